@@ -1,0 +1,133 @@
+#include "base/files/replace_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+#include "base/async/descriptor.h"
+#include "base/async/wait.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+using Step = ReplaceError::Step;
+
+// No two writers may ever share one, in this process or another.
+path temporary_beside(const path& target) {
+  static std::atomic<std::uint64_t> counter = 0;
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  const auto nanoseconds = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
+  return target.parent_path() /
+         (".brask-json-" + std::to_string(::getpid()) + "-" + std::to_string(nanoseconds) + "-" +
+          std::to_string(counter++) + ".tmp");
+}
+
+// The new content on its way to its target, removed again unless it gets there.
+class Staged {
+ public:
+  Staged(const path& target, std::string_view bytes, std::optional<mode_t> mode)
+      : Staged(target, mode.value_or(0666)) {
+    // From here on the destructor runs, whatever is thrown.
+    try {
+      if (mode) check(::fchmod(file_.get(), *mode));
+      write_all(file_.get(), bytes);
+      check(::fsync(file_.get()));
+    } catch (const std::system_error& error) {
+      throw ReplaceError(Step::write, target, error.code().value());
+    }
+    file_.close();
+  }
+  Staged(const Staged&) = delete;
+  Staged& operator=(const Staged&) = delete;
+  ~Staged() {
+    if (!replaced_) ::unlink(path_.c_str());
+  }
+
+  // These give the error number, or 0 when the content is in place.
+  int replace() {
+    replaced_ = ::rename(path_.c_str(), target_.c_str()) == 0;
+    return replaced_ ? 0 : errno;
+  }
+  int link() const { return ::link(path_.c_str(), target_.c_str()) == 0 ? 0 : errno; }
+
+ private:
+  // Never more open than wanted, not even for the moment before fchmod().
+  Staged(const path& target, mode_t mode)
+      : target_(target),
+        path_(temporary_beside(target)),
+        file_(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)) {
+    if (!file_) throw ReplaceError(Step::write, target, errno);
+  }
+
+  static void check(int result) {
+    if (result != 0) throw std::system_error(errno, std::generic_category());
+  }
+
+  const path& target_;
+  const path path_;
+  Descriptor file_;
+  bool replaced_ = false;
+};
+
+std::optional<mode_t> present_mode(const path& target) {
+  struct stat status;
+  if (::stat(target.c_str(), &status) == 0) return status.st_mode & 0777;
+  if (errno == ENOENT) return std::nullopt;
+  throw ReplaceError(Step::write, target, errno);
+}
+
+void refuse_link(const path& target) {
+  struct stat status;
+  if (::lstat(target.c_str(), &status) == 0 && S_ISLNK(status.st_mode)) {
+    throw ReplaceError(Step::write, target, ELOOP);
+  }
+}
+
+// Network file systems, scanners and synchronising programs refuse for a moment
+// what they allow the next.
+bool may_pass(int error) {
+  switch (error) {
+    case EACCES:
+    case EPERM:
+    case EEXIST:
+    case EAGAIN:
+    case ETIMEDOUT:
+    case EINTR:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+void replace_file(const path& target, std::string_view bytes, ReplaceOptions options) {
+  if (options.refuse_link) refuse_link(target);
+  Staged staged(target, bytes, options.mode ? options.mode : present_mode(target));
+
+  constexpr int kRetries = 5;
+  auto pause = std::chrono::milliseconds(30);
+  for (int retry = 0;; ++retry, pause *= 2) {
+    const int error = staged.replace();
+    if (error == 0) return;
+    if (retry == kRetries || !may_pass(error)) throw ReplaceError(Step::place, target, error);
+    sleep_for(pause);
+  }
+}
+
+bool create_file(const path& target, std::string_view bytes, std::optional<mode_t> mode) {
+  const Staged staged(target, bytes, mode);
+  const int error = staged.link();
+  if (error != 0 && error != EEXIST) throw ReplaceError(Step::place, target, error);
+  return error == 0;
+}
+
+}  // namespace brask

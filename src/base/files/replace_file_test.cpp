@@ -1,0 +1,104 @@
+#include "base/files/replace_file.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string content(const fs::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+mode_t mode(const fs::path& path) {
+  struct stat status {};
+  EXPECT_EQ(::stat(path.c_str(), &status), 0) << path;
+  return status.st_mode & 0777;
+}
+
+std::size_t files_in(const fs::path& path) {
+  return std::distance(fs::directory_iterator(path), fs::directory_iterator());
+}
+
+TEST(ReplaceFile, KeepsTheModeOfAFileAndLeavesNothingElseBehind) {
+  struct {
+    std::optional<mode_t> before, asked;
+    mode_t after;
+  } const cases[] = {
+      {{}, {}, 0644},   {{}, kOwnerOnly, 0600},
+      {0600, {}, 0600}, {0666, {}, 0666},  // wider than the umask lets a new file be
+      {0400, {}, 0400}, {0644, kOwnerOnly, 0600},
+  };
+  const mode_t umask_before = ::umask(022);
+  for (const auto& it : cases) {
+    const TemporaryDirectory directory;
+    const auto path = directory / "state.json";
+    if (it.before) {
+      std::ofstream(path) << "old";
+      ::chmod(path.c_str(), *it.before);
+    }
+    replace_file(path, "new", {.mode = it.asked});
+    EXPECT_EQ(content(path), "new");
+    EXPECT_EQ(mode(path), it.after);
+    EXPECT_EQ(files_in(directory.path()), 1u);
+  }
+  ::umask(umask_before);
+}
+
+TEST(ReplaceFile, TakesThePlaceOfALinkOrRefusesIt) {
+  const TemporaryDirectory directory;
+  const auto target = directory / "target", link = directory / "link";
+  replace_file(target, "mine");
+  fs::create_symlink(target, link);
+
+  EXPECT_THROW(replace_file(link, "new", {.refuse_link = true}), ReplaceError);
+  EXPECT_TRUE(fs::is_symlink(link));
+  replace_file(link, "new");
+  EXPECT_FALSE(fs::is_symlink(link));
+  EXPECT_EQ(content(target), "mine");
+}
+
+TEST(ReplaceFile, SaysWhatFailedAndLeavesNoTemporaryFile) {
+  const TemporaryDirectory directory;
+  fs::create_directory(directory / "folder");
+  struct {
+    const char* name;
+    ReplaceError::Step step;
+    std::errc error;
+  } const cases[] = {
+      {"missing/state.json", ReplaceError::Step::write, std::errc::no_such_file_or_directory},
+      {"folder", ReplaceError::Step::place, std::errc::is_a_directory},
+  };
+  for (const auto& it : cases) {
+    try {
+      replace_file(directory / it.name, "new");
+      ADD_FAILURE() << it.name;
+    } catch (const ReplaceError& error) {
+      EXPECT_EQ(error.step, it.step) << it.name;
+      EXPECT_EQ(error.code(), it.error) << it.name;
+    }
+    EXPECT_EQ(files_in(directory.path()), 1u);
+  }
+}
+
+TEST(CreateFile, NeverReplacesWhatIsThere) {
+  const TemporaryDirectory directory;
+  const auto path = directory / "key";
+  EXPECT_TRUE(create_file(path, "first", kOwnerOnly));
+  EXPECT_FALSE(create_file(path, "second", kOwnerOnly));
+  EXPECT_EQ(content(path), "first");
+  EXPECT_EQ(mode(path), kOwnerOnly);
+  EXPECT_EQ(files_in(directory.path()), 1u);
+}
+
+}  // namespace
+}  // namespace brask

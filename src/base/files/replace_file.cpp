@@ -39,7 +39,7 @@ class Staged {
     try {
       if (mode) check(::fchmod(file_.get(), *mode));
       write_all(file_.get(), bytes);
-      check(::fsync(file_.get()));
+      while (::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
     } catch (const std::system_error& error) {
       throw ReplaceError(Step::write, target, error.code().value());
     }

@@ -7,6 +7,8 @@
 #include <iterator>
 #include <vector>
 
+#include "base/async/wait.h"
+#include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
@@ -87,6 +89,30 @@ TEST(ReplaceFile, SaysWhatFailedAndLeavesNoTemporaryFile) {
       EXPECT_EQ(error.code(), it.error) << it.name;
     }
     EXPECT_EQ(files_in(directory.path()), 1u);
+  }
+}
+
+// A whole file of the storm is one letter over and over, as often as fits the letter.
+std::string whole(char letter) { return std::string((letter - 'a' + 1) * 10'000, letter); }
+
+TEST(OtherProcess, DISABLED_WritesAStorm) {
+  for (char letter = 'a';; letter = letter == 'z' ? 'a' : letter + 1) {
+    replace_file(OtherProcess::argument(), whole(letter));
+    if (letter == 'a') OtherProcess::report("a round");
+  }
+}
+
+TEST(ReplaceFile, LeavesAWholeFileWhenItIsKilled) {
+  const TemporaryDirectory directory;
+  const auto path = directory / "state.json";
+  for (int round = 0; round < 20; ++round) {
+    OtherProcess other("OtherProcess.DISABLED_WritesAStorm", path);
+    other.next_report();
+    sleep_for(std::chrono::microseconds(700 * round));
+    other.kill();
+    const std::string left = content(path);
+    ASSERT_FALSE(left.empty());
+    ASSERT_EQ(left, whole(left[0]));
   }
 }
 

@@ -1,0 +1,67 @@
+#include "base/files/file_lock.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <system_error>
+
+#include "base/async/wait.h"
+
+namespace brask {
+
+namespace {
+
+Descriptor open_lock_file(const std::filesystem::path& path) {
+  Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+  if (!file) {
+    throw std::system_error(errno, std::generic_category(), "Can't lock " + path.string());
+  }
+  return file;
+}
+
+bool try_lock(const Descriptor& file, FileLockMode mode) {
+  const int operation = mode == FileLockMode::shared ? LOCK_SH : LOCK_EX;
+  while (::flock(file.get(), operation | LOCK_NB) != 0) {
+    if (errno == EWOULDBLOCK) return false;
+    if (errno != EINTR)
+      throw std::system_error(errno, std::generic_category(), "Can't lock a file");
+  }
+  return true;
+}
+
+}  // namespace
+
+FileLock FileLock::acquire(const std::filesystem::path& path, FileLockMode mode) {
+  return acquire(open_lock_file(path), mode);
+}
+
+std::optional<FileLock> FileLock::try_acquire(const std::filesystem::path& path,
+                                              FileLockMode mode) {
+  return try_acquire(open_lock_file(path), mode);
+}
+
+// A flock() that blocks could not be cancelled, so this asks again and again.
+FileLock FileLock::acquire(Descriptor file, FileLockMode mode) {
+  constexpr auto kLongestPause = std::chrono::milliseconds(50);
+  auto pause = std::chrono::milliseconds(1);
+  while (!try_lock(file, mode)) {
+    sleep_for(pause);
+    pause = std::min(pause * 2, kLongestPause);
+  }
+  return FileLock(std::move(file));
+}
+
+std::optional<FileLock> FileLock::try_acquire(Descriptor file, FileLockMode mode) {
+  if (!try_lock(file, mode)) return std::nullopt;
+  return FileLock(std::move(file));
+}
+
+// Closing alone would not do while a child that was just forked has yet to exec.
+FileLock::~FileLock() {
+  if (file_) ::flock(file_.get(), LOCK_UN);
+}
+
+}  // namespace brask

@@ -1,0 +1,45 @@
+// FileLock: excludes other processes, and other tasks of this one, by a lock on
+// a whole file.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/async/descriptor.h"
+
+namespace brask {
+
+// Any number may hold a shared lock, or one an exclusive one.
+enum class FileLockMode { shared, exclusive };
+
+// Held until it is dropped, or the process ends in whatever way; what the process
+// started never keeps it. Every lock has an open file of its own, so two of one
+// process exclude each other just as well. The file is made when it is missing,
+// and stays, empty, when the lock ends: deleting it would let two in at once.
+//
+// For several holders who share one lock, put it into a std::shared_ptr.
+class FileLock {
+ public:
+  // Waits as long as others hold the lock. Not first come, first served.
+  [[nodiscard]] static FileLock acquire(const std::filesystem::path& path,
+                                        FileLockMode mode = FileLockMode::exclusive);
+
+  // Never waits: nothing when another holder is in the way.
+  [[nodiscard]] static std::optional<FileLock> try_acquire(
+      const std::filesystem::path& path, FileLockMode mode = FileLockMode::exclusive);
+
+  // The same on a file that the caller opened, in a way or with words of its own.
+  // It must be a fresh open, closed on exec.
+  [[nodiscard]] static FileLock acquire(Descriptor file, FileLockMode mode);
+  [[nodiscard]] static std::optional<FileLock> try_acquire(Descriptor file, FileLockMode mode);
+
+  FileLock(FileLock&&) = default;
+  FileLock& operator=(FileLock&&) = default;
+  ~FileLock();
+
+ private:
+  explicit FileLock(Descriptor file) : file_(std::move(file)) {}
+  Descriptor file_;
+};
+
+}  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <iterator>
@@ -9,17 +10,16 @@
 
 #include "base/async/wait.h"
 #include "base/files/other_process.h"
+#include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
-std::string content(const fs::path& path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
+std::string content(const fs::path& path) { return read_file(path).value(); }
 
 mode_t mode(const fs::path& path) {
   struct stat status {};
@@ -92,6 +92,35 @@ TEST(ReplaceFile, SaysWhatFailedAndLeavesNoTemporaryFile) {
   }
 }
 
+// Nobody may replace another's file in a sticky directory.
+TEST(OtherProcess, DISABLED_IsRefusedAsNobody) {
+  ASSERT_EQ(::setuid(65534), 0);
+  const auto path = OtherProcess::argument();
+  const bool finished = within(40ms, [&] { replace_file(path, "new"); });
+  OtherProcess::report(finished ? "finished" : "cancelled");
+  const auto start = Clock::now();
+  try {
+    replace_file(path, "new");
+  } catch (const ReplaceError& error) {
+    EXPECT_EQ(error.step, ReplaceError::Step::place);
+    OtherProcess::report(Clock::now() - start > 900ms ? error.code().message() : "too early");
+  }
+  sleep_for(1h);
+}
+
+TEST(ReplaceFile, TriesAgainWhenItIsRefusedUnlessItIsCancelled) {
+  if (::getuid() != 0) GTEST_SKIP() << "only root can become somebody else";
+  const TemporaryDirectory directory;
+  const auto path = directory / "state.json";
+  replace_file(path, "old");
+  ASSERT_EQ(::chmod(directory.path().c_str(), 01777), 0);
+  OtherProcess other("OtherProcess.DISABLED_IsRefusedAsNobody", path);
+  EXPECT_EQ(other.next_report(), "cancelled");
+  EXPECT_EQ(other.next_report(), "Operation not permitted");
+  EXPECT_EQ(content(path), "old");
+  EXPECT_EQ(files_in(directory.path()), 1u);
+}
+
 // A whole file of the storm is one letter over and over, as often as fits the letter.
 std::string whole(char letter) { return std::string((letter - 'a' + 1) * 10'000, letter); }
 
@@ -108,7 +137,7 @@ TEST(ReplaceFile, LeavesAWholeFileWhenItIsKilled) {
   for (int round = 0; round < 20; ++round) {
     OtherProcess other("OtherProcess.DISABLED_WritesAStorm", path);
     other.next_report();
-    sleep_for(std::chrono::microseconds(700 * round));
+    sleep_for(700us * round);
     other.kill();
     const std::string left = content(path);
     ASSERT_FALSE(left.empty());

@@ -4,8 +4,10 @@
 // run time always prints the same way. Structs travel through record.h.
 #pragma once
 
+#include <array>
 #include <concepts>
 #include <cstdint>
+#include <cstring>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -21,33 +23,53 @@ class Json;
 class JsonObject;
 using JsonArray = std::vector<Json>;
 
+// Sixteen bytes; texts of up to 14 bytes stand inside. Texts are always valid
+// UTF-8: what isn't becomes U+FFFD when the value is made.
 class Json {
  public:
+  using Members = std::initializer_list<std::pair<std::string_view, Json>>;
+
   // Whole numbers keep all their 64 bits: `integer` below zero, `natural` from zero up.
   enum class Kind : std::uint8_t { null, boolean, integer, natural, real, text, array, object };
 
-  Json();                                                                // null
-  Json(std::nullptr_t);                                                  //
-  Json(bool value);                                                      //
-  Json(std::integral auto value);                                        //
-  Json(double value);                                                    // not finite: null
-  Json(std::string_view text);                                           //
-  Json(const std::string& text);                                         //
-  Json(const char* text);                                                //
-  Json(JsonArray items);                                                 //
-  Json(JsonObject members);                                              //
-  Json(std::initializer_list<std::pair<std::string_view, Json>> members);  // {{"id", 7}, {"on", true}}
+  Json() = default;  // null
+  Json(std::nullptr_t) {}
+  Json(std::same_as<bool> auto value) : Json(Kind::boolean, std::uint64_t(value)) {}
+  template <std::integral Number>
+  requires(!std::same_as<Number, bool>) Json(Number number)
+      : Json(number < 0 ? Kind::integer : Kind::natural, static_cast<std::uint64_t>(number)) {}
+  Json(double number);  // null when it is not finite
+  Json(std::string_view text);
+  Json(const std::string& text) : Json(std::string_view(text)) {}
+  Json(const char* text) : Json(std::string_view(text)) {}
+  Json(JsonArray items);
+  Json(JsonObject members);
+  Json(Members members);  // {{"id", 7}, {"on", true}}
   template <class T>
-  Json(const std::optional<T>& value);                                   // null when absent
+  Json(const std::optional<T>& value) : Json(value ? Json(*value) : Json()) {}
+  // A pointer is no truth value.
+  template <class T>
+  Json(const T*) = delete;
 
-  Kind kind() const;
-  bool is_null() const;
+  Json(const Json& other);
+  Json(Json&& other) noexcept : data_(std::exchange(other.data_, Data())) {}
+  Json& operator=(const Json& other) { return *this = Json(other); }
+  Json& operator=(Json&& other) noexcept {
+    std::swap(data_, other.data_);
+    return *this;
+  }
+  ~Json() {
+    if (data_.kind >= Kind::text) release();
+  }
+
+  Kind kind() const { return data_.kind; }
+  bool is_null() const { return data_.kind == Kind::null; }
 
   // Each gives the value when it has that type, and nothing otherwise.
   std::optional<bool> boolean() const;
-  std::optional<std::int64_t> integer() const;    // any whole number that fits
-  std::optional<std::uint64_t> natural() const;   // any whole number that fits
-  std::optional<double> number() const;           // any number
+  std::optional<std::int64_t> integer() const;   // any whole number that fits
+  std::optional<std::uint64_t> natural() const;  // any whole number that fits
+  std::optional<double> number() const;          // any number
   std::optional<std::string_view> text() const;
   const JsonArray* array() const;
   JsonArray* array();
@@ -57,36 +79,105 @@ class Json {
   // The member of that name; null when there is none or this is no object.
   const Json* find(std::string_view name) const;
   const Json& operator[](std::string_view name) const;  // a null value instead of nullptr
-  // The member of that name, made when missing. Null becomes an object first;
-  // any other kind is a mistake of the caller and throws.
+  // The member of that name, made when missing. Null becomes an object first; any
+  // other kind is a mistake of the caller and throws std::logic_error.
   Json& operator[](std::string_view name);
 
+  // Numbers are equal when their kind and value are: 1 and 1.0 differ.
   bool operator==(const Json& other) const;
+
+ private:
+  friend class TextInput;
+
+  static constexpr std::uint8_t kLong = 0xFF;
+  struct alignas(8) Data {
+    Kind kind = Kind::null;
+    std::uint8_t size = 0;            // of a short text, or kLong
+    std::array<char, 14> bytes = {};  // a short text; or 2 to 5 the length, 6 to 13 the value
+  };
+
+  Json(Kind kind, std::uint64_t value);
+  // The text is known to be valid.
+  static Json valid_text(std::string_view text);
+
+  template <class T>
+  T value() const {
+    T value;
+    std::memcpy(&value, data_.bytes.data() + 6, sizeof value);
+    return value;
+  }
+  std::string_view text_view() const;
+  void release();
+
+  Data data_;
 };
 
-// Members sorted by name, each name once.
+struct JsonMember;
+
+// Members sorted by name, each name once. Iterating gives `const auto& [name, value]`.
 class JsonObject {
  public:
-  // Iterating gives `const auto& [name, value]`; the name converts to std::string_view.
+  JsonObject() = default;
+  JsonObject(std::initializer_list<std::pair<std::string_view, Json>> members);
+
+  // Takes members in any order. Of those with one name the last stays.
+  static JsonObject of(std::vector<JsonMember> members);
+
   std::size_t size() const;
   bool empty() const;
+  std::vector<JsonMember>::const_iterator begin() const;
+  std::vector<JsonMember>::const_iterator end() const;
+  // The values may be changed; the names must not.
+  std::vector<JsonMember>::iterator begin();
+  std::vector<JsonMember>::iterator end();
+
   const Json* find(std::string_view name) const;
   Json* find(std::string_view name);
+  Json& operator[](std::string_view name);      // made when missing
   void set(std::string_view name, Json value);  // adds or replaces
   bool erase(std::string_view name);
+
   bool operator==(const JsonObject& other) const;
+
+ private:
+  std::vector<JsonMember> members_;
+};
+
+// The name of a member: a text that converts to a string_view.
+class JsonName {
+ public:
+  JsonName(std::string_view name) : text_(name) {}
+  operator std::string_view() const { return *text_.text(); }
+  bool operator==(const JsonName& other) const { return text_ == other.text_; }
+
+ private:
+  friend class TextInput;
+  explicit JsonName(Json text) : text_(std::move(text)) {}
+  Json text_;
+};
+
+struct JsonMember {
+  JsonName name;
+  Json value;
+
+  bool operator==(const JsonMember&) const = default;
 };
 
 // The text is no JSON, or not what was expected. what() names the fault and ends
 // with " at line {} column {}" where the text is known.
 class JsonError : public Failure {
  public:
-  using Failure::Failure;
-  std::size_t line = 0;  // both from 1, 0 when there was no text
+  explicit JsonError(const std::string& text) : Failure(text) {}
+  JsonError(const std::string& text, std::size_t line, std::size_t column)
+      : Failure(text + " at line " + std::to_string(line) + " column " + std::to_string(column)),
+        line(line),
+        column(column) {}
+
+  std::size_t line = 0;  // both from 1; 0 when there was no text
   std::size_t column = 0;
 };
 
-// Reads one value that fills the whole text (white space around it is fine). Of
+// Reads one value that fills the whole text; white space around it is fine. Of
 // members with one name the last wins. Throws JsonError, also past 127 levels.
 Json parse_json(std::string_view text);
 

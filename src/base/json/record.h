@@ -6,11 +6,13 @@
 //     std::string id;
 //     std::string text;
 //     std::optional<std::string> color;
+//     bool pinned = false;
 //
 //     static void fields(auto& f, auto& note) {
 //       f("id", note.id, required);
 //       f("text", note.text);
 //       f("color", note.color);
+//       f("pinned", note.pinned);
 //     }
 //   };
 //
@@ -18,5 +20,155 @@
 //   #include "base/json/record_code.h"
 //   template struct brask::RecordCode<Note>;
 //
-// Everyone else calls to_json(note), from_json<Note>(value), parse_record<Note>(text)
-// and write_record(note), and pays no compile time for it.
+// Everybody else calls the functions at the end of this file and pays no compile
+// time for it. Members may be texts, booleans, numbers, Json, other records, and
+// enums, optionals, vectors and maps of these.
+//
+// What is missing keeps the default of the struct. Members of other names are
+// passed over. An optional that holds nothing is not written; null reads as
+// nothing. A Json member takes anything, null included. Besides:
+//
+//   f("sessionId", it.id, required, alias("session_id"));  // goes by two names
+//   f("timeout", it.timeout, null_when_absent);            // written as null, not left out
+//   f("tags", it.tags, omit_if(it.tags.empty()));          // not always written
+//   f("profiles", it.profiles, null_is_default);           // null reads as the type's own default
+//   f("font", it.font, required_in_array);                 // see below
+//   Limits::fields(f, it.limits);                          // a record whose members stand in this
+//   one f.others(it.extra);                                    // last: keeps unknown members, in a
+//   JsonObject
+//
+// A record may say more about itself:
+//
+//   static constexpr bool closed = true;       // refuses unknown members
+//   static constexpr bool object_only = true;  // does not read from an array of its members in
+//   order static constexpr std::string_view record_name = "NoteDto";  // in error texts; else the
+//   struct's name
+//
+// An enum counts from 0 and has a function beside it with the words of its values
+// in order:
+//
+//   enum class Policy { safe_only, serial };
+//   constexpr auto words(Policy) { return std::array{"safe_only", "serial"}; }
+//   constexpr Policy unknown_word(Policy) { return Policy::serial; }  // if any other text will do
+//
+// One of several records, told apart by a member:
+//
+//   struct Inherit { static constexpr std::string_view tag = "inherit"; static void fields(auto&,
+//   auto&) {} }; struct Fixed { static constexpr std::string_view tag = "fixed"; std::string
+//   model_id; ... }; struct Choice : Tagged<"kind", Inherit, Fixed> { using Tagged::Tagged; };
+//
+// Any other type reads and writes itself when JsonForm (record_code.h) is
+// specialised for it.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/json/json.h"
+
+namespace brask {
+
+inline constexpr struct Required {
+} required;
+inline constexpr struct RequiredInArray {
+} required_in_array;
+inline constexpr struct NullWhenAbsent {
+} null_when_absent;
+inline constexpr struct NullIsDefault {
+} null_is_default;
+struct alias {
+  std::string_view name;
+  explicit constexpr alias(std::string_view name) : name(name) {}
+};
+struct omit_if {
+  bool omit;
+  explicit constexpr omit_if(bool omit) : omit(omit) {}
+};
+
+// The name of the member that tells the alternatives of a Tagged apart.
+template <std::size_t Size>
+struct TagName {
+  char name[Size];
+  constexpr TagName(const char (&text)[Size]) { std::copy_n(text, Size, name); }
+  constexpr operator std::string_view() const { return {name, Size - 1}; }
+};
+
+template <TagName kName, class... Alternatives>
+struct Tagged : std::variant<Alternatives...> {
+  using Tagged::variant::variant;
+  static constexpr std::string_view tag_name = kName;
+
+  bool operator==(const Tagged&) const = default;
+
+  template <class Alternative>
+  const Alternative* as() const {
+    return std::get_if<Alternative>(this);
+  }
+};
+
+// The word of an enum's value, and back.
+template <class Enum>
+constexpr std::string_view to_word(Enum value) {
+  return words(value)[static_cast<std::size_t>(value)];
+}
+template <class Enum>
+constexpr std::optional<Enum> from_word(std::string_view word) {
+  constexpr auto all = words(Enum());
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    if (all[at] == word) return static_cast<Enum>(at);
+  }
+  return std::nullopt;
+}
+
+// Defined in record_code.h, for the .cpp of each record.
+template <class Record>
+struct RecordCode {
+  static Record read(const Json& value);
+  static Record parse(std::string_view text);
+  static Json write(const Record& record);
+  static std::string print(const Record& record, std::size_t indent);
+};
+
+// Throws JsonError, as does parse_record.
+template <class Record>
+Record from_json(const Json& value) {
+  return RecordCode<Record>::read(value);
+}
+
+// Reads a text that is one record. Unlike a value it may give a member twice,
+// which is refused.
+template <class Record>
+Record parse_record(std::string_view text) {
+  return RecordCode<Record>::parse(text);
+}
+
+template <class Record>
+Json to_json(const Record& record) {
+  return RecordCode<Record>::write(record);
+}
+template <class Record>
+Json to_json(const std::vector<Record>& records) {
+  JsonArray items;
+  items.reserve(records.size());
+  for (const Record& record : records) items.push_back(to_json(record));
+  return items;
+}
+
+// Text with the members in the order the record lists them: compact, or with two
+// spaces a level.
+template <class Record>
+std::string write_record(const Record& record) {
+  return RecordCode<Record>::print(record, 0);
+}
+template <class Record>
+std::string write_record_pretty(const Record& record) {
+  return RecordCode<Record>::print(record, 2);
+}
+
+}  // namespace brask

@@ -1,0 +1,20 @@
+// Bytes as text: hexadecimal and base64.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+// Lower case.
+std::string to_hex(std::string_view bytes);
+
+// The standard alphabet, padded.
+std::string to_base64(std::string_view bytes);
+
+// Strict: the padding has to be there, and unused bits have to be zero. Nothing
+// for a text that to_base64() would not give.
+std::optional<std::string> from_base64(std::string_view text);
+
+}  // namespace brask

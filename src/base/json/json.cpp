@@ -1,0 +1,244 @@
+#include "base/json/json.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+
+#include "base/text/utf8.h"
+
+namespace brask {
+
+Json::Json(Kind kind, std::uint64_t value) {
+  data_.kind = kind;
+  std::memcpy(data_.bytes.data() + 6, &value, sizeof value);
+}
+
+Json::Json(double number) {
+  if (!std::isfinite(number)) return;
+  data_.kind = Kind::real;
+  std::memcpy(data_.bytes.data() + 6, &number, sizeof number);
+}
+
+Json::Json(std::string_view text) {
+  *this = is_utf8(text) ? valid_text(text) : valid_text(to_utf8(text));
+}
+
+Json Json::valid_text(std::string_view text) {
+  Json json;
+  json.data_.kind = Kind::text;
+  if (text.size() <= json.data_.bytes.size()) {
+    json.data_.size = static_cast<std::uint8_t>(text.size());
+    std::memcpy(json.data_.bytes.data(), text.data(), text.size());
+    return json;
+  }
+  if (text.size() > std::numeric_limits<std::uint32_t>::max()) {
+    throw std::length_error("A JSON text has at most 4 GiB");
+  }
+  const auto length = static_cast<std::uint32_t>(text.size());
+  char* const copy = new char[text.size()];
+  std::memcpy(copy, text.data(), text.size());
+  json.data_.size = kLong;
+  std::memcpy(json.data_.bytes.data() + 2, &length, sizeof length);
+  std::memcpy(json.data_.bytes.data() + 6, &copy, sizeof copy);
+  return json;
+}
+
+Json::Json(JsonArray items)
+    : Json(Kind::array, reinterpret_cast<std::uintptr_t>(new JsonArray(std::move(items)))) {}
+
+Json::Json(JsonObject members)
+    : Json(Kind::object, reinterpret_cast<std::uintptr_t>(new JsonObject(std::move(members)))) {}
+
+Json::Json(Members members) : Json(JsonObject(members)) {}
+
+Json::Json(const Json& other) {
+  switch (other.kind()) {
+    case Kind::text:
+      *this = valid_text(other.text_view());
+      break;
+    case Kind::array:
+      *this = Json(*other.array());
+      break;
+    case Kind::object:
+      *this = Json(*other.object());
+      break;
+    default:
+      data_ = other.data_;
+  }
+}
+
+void Json::release() {
+  if (kind() == Kind::array) {
+    delete value<JsonArray*>();
+  } else if (kind() == Kind::object) {
+    delete value<JsonObject*>();
+  } else if (data_.size == kLong) {
+    delete[] value<char*>();
+  }
+}
+
+std::string_view Json::text_view() const {
+  if (data_.size != kLong) return {data_.bytes.data(), data_.size};
+  std::uint32_t length;
+  std::memcpy(&length, data_.bytes.data() + 2, sizeof length);
+  return {value<const char*>(), length};
+}
+
+std::optional<bool> Json::boolean() const {
+  if (kind() != Kind::boolean) return std::nullopt;
+  return value<std::uint64_t>() != 0;
+}
+
+std::optional<std::int64_t> Json::integer() const {
+  const auto number = value<std::int64_t>();
+  // A natural number beyond the signed range looks negative here.
+  if (kind() == Kind::integer || (kind() == Kind::natural && number >= 0)) return number;
+  return std::nullopt;
+}
+
+std::optional<std::uint64_t> Json::natural() const {
+  if (kind() != Kind::natural) return std::nullopt;
+  return value<std::uint64_t>();
+}
+
+std::optional<double> Json::number() const {
+  switch (kind()) {
+    case Kind::integer:
+      return static_cast<double>(value<std::int64_t>());
+    case Kind::natural:
+      return static_cast<double>(value<std::uint64_t>());
+    case Kind::real:
+      return value<double>();
+    default:
+      return std::nullopt;
+  }
+}
+
+std::optional<std::string_view> Json::text() const {
+  if (kind() != Kind::text) return std::nullopt;
+  return text_view();
+}
+
+const JsonArray* Json::array() const {
+  return kind() == Kind::array ? value<JsonArray*>() : nullptr;
+}
+JsonArray* Json::array() { return kind() == Kind::array ? value<JsonArray*>() : nullptr; }
+
+const JsonObject* Json::object() const {
+  return kind() == Kind::object ? value<JsonObject*>() : nullptr;
+}
+JsonObject* Json::object() { return kind() == Kind::object ? value<JsonObject*>() : nullptr; }
+
+const Json* Json::find(std::string_view name) const {
+  const JsonObject* members = object();
+  return members ? members->find(name) : nullptr;
+}
+
+const Json& Json::operator[](std::string_view name) const {
+  static const Json null;
+  const Json* member = find(name);
+  return member ? *member : null;
+}
+
+Json& Json::operator[](std::string_view name) {
+  if (is_null()) *this = JsonObject();
+  if (!object()) throw std::logic_error("Only a JSON object has members");
+  return (*object())[name];
+}
+
+bool Json::operator==(const Json& other) const {
+  if (kind() != other.kind()) return false;
+  switch (kind()) {
+    case Kind::real:
+      return value<double>() == other.value<double>();
+    case Kind::text:
+      return text_view() == other.text_view();
+    case Kind::array:
+      return *array() == *other.array();
+    case Kind::object:
+      return *object() == *other.object();
+    default:
+      return value<std::uint64_t>() == other.value<std::uint64_t>();
+  }
+}
+
+namespace {
+
+constexpr auto kName = [](const JsonMember& member) { return std::string_view(member.name); };
+
+// Members of one name stay in their order.
+void sort_by_name(std::vector<JsonMember>& members) {
+  constexpr std::size_t kFew = 32;
+  if (members.size() > kFew) {
+    std::ranges::stable_sort(members, {}, kName);
+    return;
+  }
+  // Most objects are small. This needs no memory of its own.
+  for (auto it = members.begin(); it != members.end(); ++it) {
+    std::rotate(std::upper_bound(members.begin(), it, kName(*it),
+                                 [](auto name, const auto& other) { return name < kName(other); }),
+                it, it + 1);
+  }
+}
+
+}  // namespace
+
+JsonObject::JsonObject(std::initializer_list<std::pair<std::string_view, Json>> members) {
+  std::vector<JsonMember> all;
+  all.reserve(members.size());
+  for (const auto& [name, value] : members) all.push_back({name, value});
+  *this = of(std::move(all));
+}
+
+JsonObject JsonObject::of(std::vector<JsonMember> members) {
+  JsonObject object;
+  object.members_ = std::move(members);
+  auto& all = object.members_;
+  const auto out_of_order = std::ranges::adjacent_find(all, std::ranges::greater_equal(), kName);
+  if (out_of_order == all.end()) return object;
+  sort_by_name(all);
+  std::size_t kept = 0;
+  for (std::size_t at = 1; at < all.size(); ++at) {
+    if (all[at].name != all[kept].name) ++kept;
+    if (at != kept) all[kept] = std::move(all[at]);
+  }
+  all.erase(all.begin() + static_cast<std::ptrdiff_t>(kept) + 1, all.end());
+  return object;
+}
+
+std::size_t JsonObject::size() const { return members_.size(); }
+bool JsonObject::empty() const { return members_.empty(); }
+std::vector<JsonMember>::const_iterator JsonObject::begin() const { return members_.begin(); }
+std::vector<JsonMember>::const_iterator JsonObject::end() const { return members_.end(); }
+std::vector<JsonMember>::iterator JsonObject::begin() { return members_.begin(); }
+std::vector<JsonMember>::iterator JsonObject::end() { return members_.end(); }
+
+const Json* JsonObject::find(std::string_view name) const {
+  const auto at = std::ranges::lower_bound(members_, name, {}, kName);
+  return at != members_.end() && kName(*at) == name ? &at->value : nullptr;
+}
+
+Json* JsonObject::find(std::string_view name) {
+  return const_cast<Json*>(std::as_const(*this).find(name));
+}
+
+Json& JsonObject::operator[](std::string_view name) {
+  // Most objects are built in order, or read that way.
+  if (members_.empty() || kName(members_.back()) < name) {
+    return members_.emplace_back(JsonMember{name, Json()}).value;
+  }
+  auto at = std::ranges::lower_bound(members_, name, {}, kName);
+  if (kName(*at) != name) at = members_.insert(at, {name, Json()});
+  return at->value;
+}
+
+void JsonObject::set(std::string_view name, Json value) { (*this)[name] = std::move(value); }
+
+bool JsonObject::erase(std::string_view name) {
+  return std::erase_if(members_, [&](const auto& member) { return kName(member) == name; }) > 0;
+}
+
+bool JsonObject::operator==(const JsonObject& other) const { return members_ == other.members_; }
+
+}  // namespace brask

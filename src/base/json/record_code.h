@@ -1,0 +1,463 @@
+// How records read and write themselves. For the .cpp files of records only: see
+// record.h.
+#pragma once
+
+#include <bit>
+#include <bitset>
+#include <concepts>
+#include <cstdint>
+#include <map>
+#include <type_traits>
+#include <utility>
+
+#include "base/json/input.h"
+#include "base/json/output.h"
+#include "base/json/record.h"
+
+namespace brask {
+
+// What every type has to offer to stand in a record: a default value is read over,
+// never the holder's.
+//
+//   static T read(JsonInput& in);
+//   static void write(JsonOutput& out, const T& value);
+template <class T>
+struct JsonForm;
+
+// "integer `7`", "string "x"", "null": what stood where something else was expected.
+std::string describe(const JsonInput::Head& found);
+[[noreturn]] void fail_type(JsonInput& in, const JsonInput::Head& found, std::string_view expected);
+[[noreturn]] void fail_value(JsonInput& in, const JsonInput::Head& found,
+                             std::string_view expected);
+// "unknown variant `x`, expected `a` or `b`"; `kind` is "variant" or "field".
+[[noreturn]] void fail_unknown(JsonInput& in, std::string_view kind, std::string_view found,
+                               const std::vector<std::string_view>& known);
+
+namespace record {
+
+struct AnyVisitor {
+  void operator()(std::string_view, auto&, auto...) {}
+  void others(auto&) {}
+};
+
+template <class T>
+concept Record = std::is_class_v<T> && requires(AnyVisitor& f, T& it) {
+  T::fields(f, it);
+};
+
+template <class T>
+concept TaggedChoice = requires {
+  T::tag_name;
+};
+
+template <class Mark, class... Marks>
+constexpr bool has = (std::same_as<Mark, Marks> || ...);
+
+template <class T>
+constexpr std::string_view name_of() {
+  if constexpr (requires { T::record_name; }) {
+    return T::record_name;
+  } else {
+    constexpr std::string_view function = __PRETTY_FUNCTION__;
+    constexpr std::size_t from = function.find("T = ") + 4;
+    constexpr auto name = function.substr(from, function.find_first_of(";]", from) - from);
+    return name.substr(name.rfind(':') + 1);
+  }
+}
+
+template <class T, class... Marks>
+void read_member(JsonInput& in, T& member, Marks...) {
+  if (has<NullIsDefault, Marks...> && in.take_null()) {
+    member = T();
+  } else {
+    member = JsonForm<T>::read(in);
+  }
+}
+
+// Which members were read, by their place in the list.
+using Seen = std::bitset<128>;
+
+// Reads the one member that `name` stands for.
+struct MemberReader {
+  JsonInput& in;
+  std::string_view name;
+  Seen& seen;
+  std::size_t place = 0;
+  bool taken = false;
+
+  template <class T, class... Marks>
+  void operator()(std::string_view member_name, T& member, Marks... marks) {
+    const std::size_t here = place++;
+    if (taken || !(name == member_name || (goes_by(marks) || ...))) return;
+    taken = true;
+    if (seen[here]) in.fail("duplicate field `" + std::string(member_name) + "`");
+    seen.set(here);
+    read_member(in, member, marks...);
+  }
+
+  void others(JsonObject& extra) {
+    if (taken) return;
+    taken = true;
+    const std::string kept(name);
+    extra.set(kept, in.value());
+  }
+
+ private:
+  bool goes_by(alias other) const { return name == other.name; }
+  bool goes_by(auto) const { return false; }
+};
+
+struct MissingCheck {
+  JsonInput& in;
+  const Seen& seen;
+  std::size_t place = 0;
+
+  template <class... Marks>
+  void operator()(std::string_view name, auto&, Marks...) {
+    const bool missing = !seen[place++];
+    if (has<Required, Marks...> && missing) in.fail("missing field `" + std::string(name) + "`");
+  }
+  void others(auto&) {}
+};
+
+struct NameList {
+  std::vector<std::string_view> names;
+
+  void operator()(std::string_view name, auto&, auto...) { names.push_back(name); }
+  void others(auto&) {}
+};
+
+template <class T>
+std::vector<std::string_view> names_of(T& record) {
+  NameList list;
+  T::fields(list, record);
+  return list.names;
+}
+
+// Reads the members in order from the items of an array.
+struct ItemReader {
+  JsonInput& in;
+  std::string expected;  // of an array that is too short
+  std::size_t place = 0;
+  bool ended = false;
+
+  template <class T, class... Marks>
+  void operator()(std::string_view, T& member, Marks... marks) {
+    ended = ended || !in.next_item();
+    if (!ended) {
+      read_member(in, member, marks...);
+    } else if (has<Required, Marks...> || has<RequiredInArray, Marks...>) {
+      in.fail("invalid length " + std::to_string(place) + ", expected " + expected);
+    }
+    ++place;
+  }
+  void others(auto&) {}
+};
+
+template <class T>
+void read_items(JsonInput& in, T& record) {
+  const std::size_t count = names_of(record).size();
+  ItemReader reader{in, "struct " + std::string(name_of<T>()) + " with " + std::to_string(count) +
+                            (count == 1 ? " element" : " elements")};
+  T::fields(reader, record);
+  if (!reader.ended && in.next_item()) throw in.too_long();
+}
+
+template <class T>
+void read_members(JsonInput& in, T& record) {
+  Seen seen;
+  while (const auto name = in.next_member()) {
+    MemberReader reader{in, *name, seen};
+    T::fields(reader, record);
+    if (reader.taken) continue;
+    if constexpr (requires { T::closed; }) fail_unknown(in, "field", *name, names_of(record));
+    in.skip();
+  }
+  MissingCheck check{in, seen};
+  T::fields(check, record);
+}
+
+struct MemberWriter {
+  JsonOutput& out;
+
+  template <class T, class... Marks>
+  void operator()(std::string_view name, const T& member, Marks... marks) {
+    if ((omits(marks) || ...)) return;
+    if constexpr (requires { member.has_value(); }) {
+      if (!member && !has<NullWhenAbsent, Marks...>) return;
+    }
+    out.name(name);
+    JsonForm<T>::write(out, member);
+  }
+  void others(const JsonObject& extra) {
+    for (const auto& [name, value] : extra) {
+      out.name(name);
+      out.value(value);
+    }
+  }
+
+ private:
+  static bool omits(omit_if condition) { return condition.omit; }
+  static bool omits(auto) { return false; }
+};
+
+template <class T>
+constexpr std::string_view number_name() {
+  if constexpr (std::is_floating_point_v<T>) {
+    return sizeof(T) == 4 ? "f32" : "f64";
+  } else {
+    constexpr std::string_view kSigned[] = {"i8", "i16", "i32", "i64"};
+    constexpr std::string_view kUnsigned[] = {"u8", "u16", "u32", "u64"};
+    return (std::is_signed_v<T> ? kSigned : kUnsigned)[std::bit_width(sizeof(T)) - 1];
+  }
+}
+
+}  // namespace record
+
+template <>
+struct JsonForm<Json> {
+  static Json read(JsonInput& in) { return in.value(); }
+  static void write(JsonOutput& out, const Json& value) { out.value(value); }
+};
+
+template <>
+struct JsonForm<bool> {
+  static bool read(JsonInput& in) {
+    const auto found = in.next();
+    if (found.kind != Json::Kind::boolean) fail_type(in, found, "a boolean");
+    return *found.scalar.boolean();
+  }
+  static void write(JsonOutput& out, bool value) { out.value(value); }
+};
+
+template <>
+struct JsonForm<std::string> {
+  static std::string read(JsonInput& in) {
+    const auto found = in.next();
+    if (found.kind != Json::Kind::text) fail_type(in, found, "a string");
+    return std::string(found.text);
+  }
+  static void write(JsonOutput& out, const std::string& value) { out.text(value); }
+};
+
+// Whole numbers are strict: 14.0 is none, and neither is what doesn't fit.
+template <std::integral T>
+struct JsonForm<T> {
+  static T read(JsonInput& in) {
+    const auto found = in.next();
+    const auto low = found.scalar.integer();
+    const auto high = found.scalar.natural();
+    if (!low && !high) fail_type(in, found, record::number_name<T>());
+    if (low ? !std::in_range<T>(*low) : !std::in_range<T>(*high)) {
+      fail_value(in, found, record::number_name<T>());
+    }
+    return static_cast<T>(low ? static_cast<T>(*low) : static_cast<T>(*high));
+  }
+  static void write(JsonOutput& out, T value) { out.value(value); }
+};
+
+template <std::floating_point T>
+struct JsonForm<T> {
+  static T read(JsonInput& in) {
+    const auto found = in.next();
+    const auto number = found.scalar.number();
+    if (!number) fail_type(in, found, record::number_name<T>());
+    return static_cast<T>(*number);
+  }
+  static void write(JsonOutput& out, T value) { out.value(static_cast<double>(value)); }
+};
+
+template <class T>
+struct JsonForm<std::optional<T>> {
+  static std::optional<T> read(JsonInput& in) {
+    // Of a Json, null is a value like any other.
+    if (!std::same_as<T, Json> && in.take_null()) return std::nullopt;
+    return JsonForm<T>::read(in);
+  }
+  static void write(JsonOutput& out, const std::optional<T>& value) {
+    if (value) {
+      JsonForm<T>::write(out, *value);
+    } else {
+      out.value(nullptr);
+    }
+  }
+};
+
+template <class T>
+struct JsonForm<std::vector<T>> {
+  static std::vector<T> read(JsonInput& in) {
+    const auto found = in.next();
+    if (found.kind != Json::Kind::array) fail_type(in, found, "a sequence");
+    std::vector<T> items;
+    while (in.next_item()) items.push_back(JsonForm<T>::read(in));
+    return items;
+  }
+  static void write(JsonOutput& out, const std::vector<T>& items) {
+    out.begin(Json::Kind::array);
+    for (const auto& item : items) JsonForm<T>::write(out, item);
+    out.end();
+  }
+};
+
+template <class T, class Less>
+struct JsonForm<std::map<std::string, T, Less>> {
+  using Map = std::map<std::string, T, Less>;
+  static Map read(JsonInput& in) {
+    const auto found = in.next();
+    if (found.kind != Json::Kind::object) fail_type(in, found, "a map");
+    Map map;
+    while (const auto name = in.next_member()) {
+      const std::string key(*name);
+      map.insert_or_assign(key, JsonForm<T>::read(in));
+    }
+    return map;
+  }
+  static void write(JsonOutput& out, const Map& map) {
+    out.begin(Json::Kind::object);
+    for (const auto& [name, value] : map) {
+      out.name(name);
+      JsonForm<T>::write(out, value);
+    }
+    out.end();
+  }
+};
+
+// Reads the word, or an object whose one member is the word, with null.
+template <class T>
+requires std::is_enum_v<T>
+struct JsonForm<T> {
+  static T read(JsonInput& in) {
+    const auto found = in.next();
+    if (found.kind == Json::Kind::text) return of(in, found.text);
+    if (found.kind != Json::Kind::object) fail_type(in, found, "string or map");
+    const auto name = in.next_member();
+    if (!name) fail_value(in, found, "map with a single key");
+    const T value = of(in, *name);
+    if (const auto unit = in.next(); unit.kind != Json::Kind::null) fail_type(in, unit, "unit");
+    if (in.next_member()) fail_value(in, found, "map with a single key");
+    return value;
+  }
+  static void write(JsonOutput& out, T value) { out.value(to_word(value)); }
+
+ private:
+  static T of(JsonInput& in, std::string_view word) {
+    if (const auto value = from_word<T>(word)) return *value;
+    if constexpr (requires { unknown_word(T()); }) {
+      return unknown_word(T());
+    } else {
+      constexpr auto all = words(T());
+      fail_unknown(in, "variant", word, {all.begin(), all.end()});
+    }
+  }
+};
+
+template <record::Record T>
+struct JsonForm<T> {
+  static T read(JsonInput& in) {
+    T record{};
+    const auto found = in.next();
+    if (found.kind == Json::Kind::object) {
+      record::read_members(in, record);
+    } else if (found.kind == Json::Kind::array && !requires { T::object_only; }) {
+      record::read_items(in, record);
+    } else {
+      fail_type(in, found, "struct " + std::string(record::name_of<T>()));
+    }
+    return record;
+  }
+  static void write(JsonOutput& out, const T& record) {
+    out.begin(Json::Kind::object);
+    record::MemberWriter writer{out};
+    T::fields(writer, record);
+    out.end();
+  }
+};
+
+template <record::TaggedChoice T>
+struct JsonForm<T> {
+  // The tag may stand behind other members, so the value is read whole first.
+  static T read(JsonInput& in) {
+    Json whole = in.value();
+    const std::string tag = take_tag(in, whole);
+    try {
+      ValueInput rest(whole);
+      return of(rest, tag, static_cast<typename T::variant*>(nullptr));
+    } catch (const JsonError& error) {
+      in.fail(error.what());
+    }
+  }
+  static void write(JsonOutput& out, const T& value) {
+    out.begin(Json::Kind::object);
+    std::visit(
+        [&]<class Alternative>(const Alternative& alternative) {
+          out.name(T::tag_name);
+          out.text(Alternative::tag);
+          record::MemberWriter writer{out};
+          Alternative::fields(writer, alternative);
+        },
+        static_cast<const typename T::variant&>(value));
+    out.end();
+  }
+
+ private:
+  // Takes the tag out of an object, or from the front of an array.
+  static std::string take_tag(JsonInput& in, Json& whole) {
+    Json tag;
+    if (JsonObject* members = whole.object(); members && members->find(T::tag_name)) {
+      tag = std::move(*members->find(T::tag_name));
+      members->erase(T::tag_name);
+    } else if (JsonArray* items = whole.array(); items && !items->empty()) {
+      tag = std::move(items->front());
+      items->erase(items->begin());
+    } else if (members || items) {
+      in.fail("missing field `" + std::string(T::tag_name) + "`");
+    } else {
+      fail_type(in, ValueInput(whole).next(),
+                "internally tagged enum " + std::string(record::name_of<T>()));
+    }
+    if (!tag.text()) fail_type(in, ValueInput(tag).next(), "variant identifier");
+    return std::string(*tag.text());
+  }
+
+  template <class... Alternatives>
+  static T of(JsonInput& rest, const std::string& tag, std::variant<Alternatives...>*) {
+    std::optional<T> value;
+    const auto take = [&]<class Alternative>(Alternative*) {
+      if (tag == Alternative::tag) value = JsonForm<Alternative>::read(rest);
+    };
+    (take(static_cast<Alternatives*>(nullptr)), ...);
+    if (!value) fail_unknown(rest, "variant", tag, {Alternatives::tag...});
+    return *std::move(value);
+  }
+};
+
+template <class Record>
+Record RecordCode<Record>::read(const Json& value) {
+  ValueInput in(value);
+  return JsonForm<Record>::read(in);
+}
+
+template <class Record>
+Record RecordCode<Record>::parse(std::string_view text) {
+  TextInput in(text);
+  Record record = JsonForm<Record>::read(in);
+  in.end();
+  return record;
+}
+
+template <class Record>
+Json RecordCode<Record>::write(const Record& record) {
+  ValueOutput out;
+  JsonForm<Record>::write(out, record);
+  return out.take();
+}
+
+template <class Record>
+std::string RecordCode<Record>::print(const Record& record, std::size_t indent) {
+  std::string text;
+  TextOutput out(text, indent);
+  JsonForm<Record>::write(out, record);
+  return text;
+}
+
+}  // namespace brask

@@ -1,0 +1,194 @@
+#include "base/json/record.h"
+
+#include <gtest/gtest.h>
+
+#include "base/json/record_code.h"
+
+namespace brask {
+namespace {
+
+enum class Policy { safe_only, force_parallel, serial };
+constexpr auto words(Policy) { return std::array{"safe_only", "force_parallel", "serial"}; }
+
+enum class Timing { immediate, later };
+constexpr auto words(Timing) { return std::array{"immediate", "later"}; }
+constexpr Timing unknown_word(Timing) { return Timing::immediate; }
+
+struct Limits {
+  std::uint8_t small = 3;
+  std::int64_t large = -1;
+  double ratio = 0.5;
+
+  static void fields(auto& f, auto& it) {
+    f("small", it.small);
+    f("large", it.large);
+    f("ratio", it.ratio);
+  }
+};
+
+struct Inherit {
+  static constexpr std::string_view tag = "inherit";
+  static void fields(auto&, auto&) {}
+};
+struct Fixed {
+  static constexpr std::string_view tag = "fixed";
+  std::string model;
+  static void fields(auto& f, auto& it) { f("model", it.model, required); }
+};
+struct Choice : Tagged<"kind", Inherit, Fixed> {
+  using Tagged::Tagged;
+};
+
+struct Everything {
+  std::string id;
+  std::string session;
+  std::optional<std::uint32_t> timeout = 600;
+  std::optional<std::string> color;
+  std::optional<Json> raw;
+  Limits limits{.small = 9};
+  std::vector<Limits> more;
+  std::map<std::string, std::optional<bool>> flags = {{"default", true}};
+  Policy policy = Policy::serial;
+  Timing timing = Timing::later;
+  Choice choice;
+  Json extra_settings;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("sessionId", it.session, alias("session_id"), alias("session"));
+    f("timeout", it.timeout, null_when_absent);
+    f("color", it.color, required_in_array);
+    f("raw", it.raw);
+    f("limits", it.limits);
+    f("more", it.more, omit_if(it.more.empty()));
+    f("flags", it.flags, null_is_default);
+    f("policy", it.policy);
+    f("timing", it.timing);
+    f("choice", it.choice);
+    f("settings", it.extra_settings, omit_if(it.extra_settings.is_null()));
+  }
+};
+
+struct Closed {
+  static constexpr bool closed = true;
+  static constexpr bool object_only = true;
+  static constexpr std::string_view record_name = "ClosedDto";
+  Limits limits;
+  static void fields(auto& f, auto& it) { Limits::fields(f, it.limits); }
+};
+
+struct Open {
+  int known = 0;
+  JsonObject others;
+  static void fields(auto& f, auto& it) {
+    f("known", it.known);
+    f.others(it.others);
+  }
+};
+
+// What reading as T and writing again makes of a text, or the fault: once straight
+// from the text, once from the value.
+template <class T>
+std::pair<std::string, std::string> again(const std::string& text) {
+  std::string from_text, from_value;
+  try {
+    from_text = write_record(parse_record<T>(text));
+  } catch (const JsonError& error) {
+    from_text = error.what();
+  }
+  try {
+    from_value = write_json(to_json(from_json<T>(parse_json(text))));
+  } catch (const JsonError& error) {
+    from_value = error.what();
+  }
+  return {from_text, from_value};
+}
+
+TEST(Record, MissingMembersKeepTheirDefaultsAndWritingFollowsTheMarks) {
+  const auto [from_text, from_value] = again<Everything>(R"({"unknown":[{}],"id":"x"})");
+  EXPECT_EQ(
+      from_text,
+      R"({"id":"x","sessionId":"","timeout":600,"limits":{"small":9,"large":-1,"ratio":0.5},)"
+      R"("flags":{"default":true},"policy":"serial","timing":"later","choice":{"kind":"inherit"}})");
+  EXPECT_EQ(parse_json(from_text), parse_json(from_value));
+  EXPECT_EQ(from_value.substr(0, 30), R"({"choice":{"kind":"inherit"},")");
+}
+
+TEST(Record, ReadsEveryKindOfMember) {
+  const std::string text =
+      R"({"id":"\u00e9","sessionId":"s","timeout":null,"color":"red","raw":null,)"
+      R"("limits":{"small":3,"large":7,"ratio":2.0},"more":[{"small":1,"large":-1,"ratio":0.5}],)"
+      R"("flags":{"a":null,"b":false},"policy":"safe_only","timing":"immediate",)"
+      R"("choice":{"kind":"fixed","model":"m"},"settings":{"x":[1]}})";
+  const std::string given =
+      R"({"session_id":"s","id":"é","timeout":null,"color":"red","raw":null,)"
+      R"("limits":{"large":7,"ratio":2},"more":[[1]],"flags":{"a":null,"b":false},)"
+      R"("policy":{"safe_only":null},"timing":"whenever","choice":["fixed","m"],"settings":{"x":[1]}})";
+  const auto [from_text, from_value] = again<Everything>(given);
+  EXPECT_EQ(parse_json(from_text), parse_json(text));
+  EXPECT_EQ(parse_json(from_value), parse_json(text));
+}
+
+TEST(Record, NamesWhatIsWrong) {
+  struct Case {
+    std::string text;
+    std::string fault;
+  };
+  const std::vector<Case> cases = {
+      {"{}", "missing field `id`"},
+      {R"({"policy":3})", "invalid type: integer `3`, expected string or map"},
+      {R"({"id":7})", "invalid type: integer `7`, expected a string"},
+      {R"({"id":"a","session":"b","session_id":"b"})", "duplicate field `sessionId`"},
+      {R"({"limits":{"small":256}})", "invalid value: integer `256`, expected u8"},
+      {R"({"limits":{"small":-1}})", "invalid value: integer `-1`, expected u8"},
+      {R"({"limits":{"small":1.0}})", "invalid type: floating point `1.0`, expected u8"},
+      {R"({"limits":null})", "invalid type: null, expected struct Limits"},
+      {R"({"more":{}})", "invalid type: map, expected a sequence"},
+      {R"({"flags":{"a":"b"}})", R"(invalid type: string "b", expected a boolean)"},
+      {R"({"policy":"Serial"})",
+       "unknown variant `Serial`, expected one of `safe_only`, `force_parallel`, `serial`"},
+      {R"({"policy":{}})", "invalid value: map, expected map with a single key"},
+      {R"({"policy":{"serial":1}})", "invalid type: integer `1`, expected unit"},
+      {R"({"choice":{"model":"m"}})", "missing field `kind`"},
+      {R"({"choice":{"kind":"fixed"}})", "missing field `model`"},
+      {R"({"choice":{"kind":"x"}})", "unknown variant `x`, expected `inherit` or `fixed`"},
+      {R"({"choice":"inherit"})",
+       R"(invalid type: string "inherit", expected internally tagged enum Choice)"},
+      {"[]", "invalid length 0, expected struct Everything with 12 elements"},
+      {R"(["a","b",1])", "invalid length 3, expected struct Everything with 12 elements"},
+      {"true", "invalid type: boolean `true`, expected struct Everything"},
+  };
+  for (const auto& [text, fault] : cases) {
+    const auto [from_text, from_value] = again<Everything>(text);
+    EXPECT_EQ(from_text.substr(0, from_text.find(" at line 1 column ")), fault) << text;
+    EXPECT_EQ(from_value, fault) << text;
+  }
+  EXPECT_EQ(again<Limits>("[1,2,3,4]").first.substr(0, 19), "trailing characters");
+  EXPECT_EQ(again<Limits>("[1,2,3,4]").second,
+            "invalid length 4, expected fewer elements in array");
+  // Only a text can say the same thing twice.
+  EXPECT_EQ(again<Limits>(R"({"small":1,"small":2})").first,
+            "duplicate field `small` at line 1 column 20");
+}
+
+TEST(Record, KeepsOrRefusesUnknownMembers) {
+  EXPECT_EQ(again<Open>(R"({"z":1,"known":2,"a":{"b":null}})").first,
+            R"({"known":2,"a":{"b":null},"z":1})");
+  EXPECT_EQ(again<Closed>(R"({"huge":1})").second,
+            "unknown field `huge`, expected one of `small`, `large`, `ratio`");
+  EXPECT_EQ(again<Closed>("[]").second, "invalid type: sequence, expected struct ClosedDto");
+  EXPECT_EQ(again<Closed>(R"({"small":1})").first, R"({"small":1,"large":-1,"ratio":0.5})");
+}
+
+TEST(Record, PassesOverWhatNobodyWantsHoweverDeepItIs) {
+  const int deep = 100'000;
+  const std::string text =
+      R"({"id":"x","skipped":)" + std::string(deep, '[') + "{}" + std::string(deep, ']') + "}";
+  EXPECT_EQ(parse_record<Everything>(text).id, "x");
+  const std::string wanted =
+      R"({"id":"x","settings":)" + std::string(127, '[') + std::string(127, ']') + "}";
+  EXPECT_EQ(again<Everything>(wanted).first.substr(0, 24), "recursion limit exceeded");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include <cstdint>
+
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+namespace {
+
+TEST(Utf8, ReplacesWhatIsInvalidAndNothingElse) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"", ""},
+      {"plain ASCII, long enough for eight at a time",
+       "plain ASCII, long enough for eight at a time"},
+      {"\u00e9\u20ac\U0001F600", "\u00e9\u20ac\U0001F600"},
+      {"a\xFF"
+       "b",
+       "a\uFFFD"
+       "b"},
+      {"\xC0\xAF", "\uFFFD\uFFFD"},                      // a slash in a long form
+      {"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},            // a surrogate
+      {"\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"},  // beyond U+10FFFF
+      {"\xF0\x9F\x98", "\uFFFD"},                        // cut off
+      {"\xF0\x9F\x98"
+       "x\xE2\x82",
+       "\uFFFD"
+       "x\uFFFD"},
+  };
+  for (const auto& [bytes, text] : cases) {
+    EXPECT_EQ(to_utf8(bytes), text);
+    EXPECT_EQ(is_utf8(bytes), bytes == text);
+    EXPECT_TRUE(is_utf8(text));
+  }
+}
+
+TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {
+  EXPECT_EQ(trim(" \t\u3000a b\u00A0\r\n"), "a b");
+  EXPECT_EQ(trim("\u2003"), "");
+  EXPECT_EQ(trim("\u200B"), "\u200B");  // a joiner, no space
+}
+
+TEST(Numbers, TakeTheWholeTextOrNothing) {
+  EXPECT_EQ(parse_number<std::uint32_t>("+42"), 42u);
+  EXPECT_EQ(parse_number<std::uint32_t>("4294967295"), 4294967295u);
+  EXPECT_EQ(parse_number<int>("-7"), -7);
+  for (const char* text : {"", "+", "-", "+-1", "-1", "4294967296", " 1", "1 ", "0x1", "1.0"}) {
+    EXPECT_EQ(parse_number<std::uint32_t>(text), std::nullopt) << text;
+  }
+}
+
+}  // namespace
+}  // namespace brask

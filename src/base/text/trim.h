@@ -1,0 +1,13 @@
+// Trimming white space.
+#pragma once
+
+#include <string_view>
+
+namespace brask {
+
+// Without the white space of any script at both ends.
+std::string_view trim(std::string_view text);
+std::string_view trim_start(std::string_view text);
+std::string_view trim_end(std::string_view text);
+
+}  // namespace brask

@@ -1,0 +1,103 @@
+#include "base/text/utf8.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+namespace brask {
+
+namespace {
+
+// How many bytes from the start are ASCII, eight at a time.
+std::size_t ascii_prefix(std::string_view bytes) {
+  std::size_t at = 0;
+  for (std::uint64_t eight; at + sizeof eight <= bytes.size(); at += sizeof eight) {
+    std::memcpy(&eight, bytes.data() + at, sizeof eight);
+    if (eight & 0x8080808080808080) break;
+  }
+  while (at < bytes.size() && static_cast<unsigned char>(bytes[at]) < 0x80) ++at;
+  return at;
+}
+
+struct Sequence {
+  std::size_t length;  // of the character, or of the bytes that one U+FFFD stands for
+  bool valid;
+};
+
+// The sequence that `bytes` begin with; the first byte is not ASCII.
+Sequence first_sequence(std::string_view bytes) {
+  const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(bytes[at]); };
+  const unsigned char first = byte(0);
+  std::size_t length = 0;
+  // What the second byte may be; it keeps out long forms, surrogates and what is
+  // beyond U+10FFFF.
+  unsigned char from = 0x80, to = 0xBF;
+  if (first >= 0xC2 && first <= 0xDF) {
+    length = 2;
+  } else if (first >= 0xE0 && first <= 0xEF) {
+    length = 3;
+    if (first == 0xE0) from = 0xA0;
+    if (first == 0xED) to = 0x9F;
+  } else if (first >= 0xF0 && first <= 0xF4) {
+    length = 4;
+    if (first == 0xF0) from = 0x90;
+    if (first == 0xF4) to = 0x8F;
+  } else {
+    return {1, false};
+  }
+  for (std::size_t at = 1; at < length; ++at) {
+    if (at == bytes.size() || byte(at) < from || byte(at) > to) return {at, false};
+    from = 0x80;
+    to = 0xBF;
+  }
+  return {length, true};
+}
+
+}  // namespace
+
+bool is_utf8(std::string_view bytes) {
+  for (;;) {
+    bytes.remove_prefix(ascii_prefix(bytes));
+    // Text beyond ASCII usually goes on for a while.
+    while (!bytes.empty() && static_cast<unsigned char>(bytes[0]) >= 0x80) {
+      const Sequence sequence = first_sequence(bytes);
+      if (!sequence.valid) return false;
+      bytes.remove_prefix(sequence.length);
+    }
+    if (bytes.empty()) return true;
+  }
+}
+
+std::string to_utf8(std::string_view bytes) {
+  if (is_utf8(bytes)) return std::string(bytes);
+  std::string text;
+  while (!bytes.empty()) {
+    Sequence sequence{ascii_prefix(bytes), true};
+    if (sequence.length == 0) sequence = first_sequence(bytes);
+    text += sequence.valid ? bytes.substr(0, sequence.length) : "\uFFFD";
+    bytes.remove_prefix(sequence.length);
+  }
+  return text;
+}
+
+void append_utf8(std::string& out, char32_t code) {
+  const auto add = [&](char32_t byte) { out += static_cast<char>(byte); };
+  const auto more = [&](int shift) { add(0x80 | ((code >> shift) & 0x3F)); };
+  if (code < 0x80) {
+    add(code);
+  } else if (code < 0x800) {
+    add(0xC0 | (code >> 6));
+    more(0);
+  } else if (code < 0x10000) {
+    add(0xE0 | (code >> 12));
+    more(6);
+    more(0);
+  } else {
+    add(0xF0 | (code >> 18));
+    more(12);
+    more(6);
+    more(0);
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,17 @@
+// UTF-8: is it, and making it so.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+bool is_utf8(std::string_view bytes);
+
+// Each invalid sequence becomes one U+FFFD; valid text stays as it is.
+std::string to_utf8(std::string_view bytes);
+
+// Appends one character. `code` is at most 0x10FFFF and no surrogate.
+void append_utf8(std::string& out, char32_t code);
+
+}  // namespace brask

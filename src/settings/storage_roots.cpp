@@ -1,0 +1,67 @@
+#include "settings/storage_roots.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <system_error>
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+// The first of the variables that is set to something.
+std::optional<path> from_environment(std::initializer_list<const char*> names) {
+  for (const char* name : names) {
+    if (const char* value = std::getenv(name); value && *value) return path(value);
+  }
+  return std::nullopt;
+}
+
+path find_user_root() {
+  if (const auto root = from_environment({"BRASK_DATA_DIR", "MARIVEX_USER_ROOT"})) return *root;
+  if (const auto home = from_environment({"HOME"})) {
+    return *home / "Library" / "Application Support" / "brask";
+  }
+  return std::filesystem::temp_directory_path() / "brask";
+}
+
+path find_product_home(const path& user_root) {
+  if (const auto home = from_environment({"BRASK_HOME_DIR", "MARIVEX_HOME", "MARIVEX_E2E_HOME"})) {
+    return *home;
+  }
+  return from_environment({"HOME"}).value_or(user_root) / ".brask";
+}
+
+void set_if_missing(const char* name, const path& value) {
+  if (from_environment({name})) return;
+  if (::setenv(name, value.c_str(), 1) != 0) {
+    throw std::system_error(errno, std::generic_category(),
+                            "Can't set " + std::string(name) + " to " + value.string());
+  }
+}
+
+}  // namespace
+
+StorageRoots StorageRoots::from_env() {
+  const path root = find_user_root();
+  return {root, root / "data", find_product_home(root)};
+}
+
+StorageRoots StorageRoots::from_user_root(const path& root) {
+  return {root, root / "data", root / "brask-home"};
+}
+
+path config_path(const StorageRoots& roots) {
+  return from_environment({"BRASK_CONFIG_PATH"}).value_or(roots.user_root / "config" / "app.json");
+}
+
+void export_storage_roots(const StorageRoots& roots) {
+  set_if_missing("MARIVEX_USER_ROOT", roots.user_root);
+  set_if_missing("MARIVEX_HOME", roots.product_home_dir);
+}
+
+}  // namespace brask

@@ -1,0 +1,26 @@
+// Where the daemon keeps its files.
+#pragma once
+
+#include <filesystem>
+
+namespace brask {
+
+struct StorageRoots {
+  std::filesystem::path user_root;         // settings, caches and data of the user
+  std::filesystem::path user_data_dir;     // "data" inside it
+  std::filesystem::path product_home_dir;  // projects, memory, assistant workspaces
+
+  // What the environment says, else the usual places.
+  static StorageRoots from_env();
+  // Everything under one directory.
+  static StorageRoots from_user_root(const std::filesystem::path& root);
+};
+
+// The settings document: BRASK_CONFIG_PATH, else "config/app.json" in the user root.
+std::filesystem::path config_path(const StorageRoots& roots);
+
+// Tells every child process where the files are, unless the environment does so
+// already. To be called while the process has one thread only.
+void export_storage_roots(const StorageRoots& roots);
+
+}  // namespace brask

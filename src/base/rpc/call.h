@@ -1,0 +1,70 @@
+// Call: what a command handler gets to see of one call.
+#pragma once
+
+#include <concepts>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/json/record.h"
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+// The readers take a parameter's name and, after it, further names that are
+// accepted as well: call.text("sessionId", "session_id"). What is missing or of
+// another type fails with "Missing 'sessionId' parameter".
+class Call {
+ public:
+  Call(Json params, EventBus events) : raw_(std::move(params)), events_(std::move(events)) {}
+
+  // The parameters. Callers may wrap them all in one member "request".
+  const Json& params() const {
+    const Json* request = raw_.find("request");
+    return request && request->object() ? *request : raw_;
+  }
+  // Exactly as they came.
+  const Json& raw_params() const { return raw_; }
+
+  // The first of the names that is there and not null, or null.
+  const Json& value(std::convertible_to<std::string_view> auto... names) const {
+    return first({names...});
+  }
+
+  std::string text(std::string_view name,
+                   std::convertible_to<std::string_view> auto... others) const {
+    return std::string(present(first({name, others...}).text(), name));
+  }
+  std::optional<std::string> optional_text(
+      std::convertible_to<std::string_view> auto... names) const {
+    const auto text = first({names...}).text();
+    return text ? std::optional(std::string(*text)) : std::nullopt;
+  }
+  bool flag(std::string_view name, std::convertible_to<std::string_view> auto... others) const {
+    return present(first({name, others...}).boolean(), name);
+  }
+
+  // All parameters as one record. Throws JsonError.
+  template <class Record>
+  Record read() const {
+    return from_json<Record>(params());
+  }
+
+  const EventBus& events() const { return events_; }
+
+ private:
+  const Json& first(std::initializer_list<std::string_view> names) const;
+
+  template <class T>
+  static T present(std::optional<T> value, std::string_view name) {
+    if (!value) throw Failure("Missing '" + std::string(name) + "' parameter");
+    return *value;
+  }
+
+  Json raw_;
+  EventBus events_;
+};
+
+}  // namespace brask

@@ -1,0 +1,41 @@
+// EventBus: how any part of the daemon tells the outside what happened.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/async/broadcast.h"
+#include "base/json/json.h"
+
+namespace brask {
+
+// What travels to the desktop shell and other listeners: an area, "://" and a
+// topic, such as "config://changed", with whatever belongs to it.
+struct HostEvent {
+  std::string name;
+  Json payload;
+};
+
+// Copies are handles on the same bus. Emitting never waits and never fails: an
+// event that nobody listens for is lost, and a listener that falls too far
+// behind loses the oldest ones and is told how many.
+class EventBus {
+ public:
+  using Receiver = Broadcast<HostEvent>::Receiver;
+
+  explicit EventBus(std::size_t capacity) : events_(std::max<std::size_t>(capacity, 32)) {}
+
+  void emit(std::string_view name, Json payload) const {
+    if (events_.has_receivers()) events_.send({std::string(name), std::move(payload)});
+  }
+
+  // Hears everything emitted from now on.
+  Receiver subscribe() const { return events_.subscribe(); }
+
+ private:
+  Broadcast<HostEvent> events_;
+};
+
+}  // namespace brask

@@ -1,0 +1,59 @@
+#include "base/rpc/router.h"
+
+#include <gtest/gtest.h>
+
+namespace brask {
+namespace {
+
+const EventBus no_events(0);
+
+RpcError error_of(const Reply& reply) { return std::get<RpcError>(reply); }
+
+TEST(Router, AnswersWithTheResultOrTheHandlersOwnWords) {
+  Router router;
+  router.add("echo", [](Call& call) { return call.raw_params(); });
+  router.add("broken", [](Call&) -> Json { throw Failure("The disk is \"full\""); });
+
+  EXPECT_EQ(std::get<Json>(router.dispatch("echo", Json(), no_events)), Json());
+  EXPECT_EQ(std::get<Json>(router.dispatch("echo", {{"a", 1}}, no_events)), Json({{"a", 1}}));
+  EXPECT_EQ(error_of(router.dispatch("broken", {}, no_events)).code, -32000);
+  EXPECT_EQ(error_of(router.dispatch("broken", {}, no_events)).message, "The disk is \"full\"");
+  EXPECT_EQ(error_of(router.dispatch("Echo", {}, no_events)).code, -32601);
+  EXPECT_EQ(error_of(router.dispatch("E'", {}, no_events)).message, "Unknown daemon command 'E''");
+}
+
+TEST(Router, RefusesATakenNameAndWrapsOnlyWhatIsThere) {
+  Router router;
+  router.add("b", [](Call&) { return Json(2); });
+  router.add("a", [](Call&) { return Json(1); });
+  EXPECT_THROW(router.add("a", [](Call&) { return Json(); }), std::logic_error);
+  EXPECT_EQ(router.names(), (std::vector<std::string>{"a", "b"}));
+
+  const auto double_it = [](Call& call, const Handler& wrapped) {
+    return Json(*wrapped(call).integer() * 2);
+  };
+  EXPECT_THROW(router.wrap("c", double_it), std::logic_error);
+  router.wrap("b", double_it);
+  router.wrap("b", double_it);
+  EXPECT_EQ(std::get<Json>(router.dispatch("b", {}, no_events)), Json(8));
+}
+
+TEST(Call, FindsItsParametersByAnyOfTheirNamesAndInsideARequest) {
+  Call plain({{"session_id", "s1"}, {"deep", nullptr}, {"count", 3}}, no_events);
+  EXPECT_EQ(plain.text("sessionId", "session_id"), "s1");
+  EXPECT_EQ(plain.optional_text("deep"), std::nullopt);
+  try {
+    plain.text("count");
+    FAIL() << "a number passed for a text";
+  } catch (const Failure& failure) {
+    EXPECT_STREQ(failure.what(), "Missing 'count' parameter");
+  }
+
+  Call wrapped({{"request", {{"id", "inner"}}}, {"id", "outer"}}, no_events);
+  EXPECT_EQ(wrapped.text("id"), "inner");
+  Call not_wrapped({{"request", "x"}, {"id", "outer"}}, no_events);
+  EXPECT_EQ(not_wrapped.text("id"), "outer");
+}
+
+}  // namespace
+}  // namespace brask

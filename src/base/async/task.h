@@ -146,6 +146,12 @@ class TaskGroup {
     for (const auto& task : tasks_) task.cancel();
   }
 
+  // As for a single task.
+  void abandon() {
+    for (auto& task : tasks_) task.abandon();
+    tasks_.clear();
+  }
+
   // The source of the next finished task, ready to be joined. It never comes
   // while the group is empty.
   struct Next {

@@ -1,0 +1,62 @@
+#include "daemon/bootstrap_commands.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <utility>
+
+#include "base/text/utf8.h"
+#include "daemon/frames.h"
+
+namespace brask {
+
+namespace {
+
+Json home_directory() {
+  for (const char* name : {"USERPROFILE", "HOME"}) {
+    if (const char* value = std::getenv(name)) return to_utf8(value);
+  }
+  return nullptr;
+}
+
+// Unlike most commands it looks into "request" only when that has a path.
+bool path_exists(const Json& params) {
+  const Json* path = params["request"].find("path");
+  if (!path) path = params.find("path");
+  const auto text = path ? path->text() : std::nullopt;
+  if (!text) throw Failure("Missing 'path' parameter");
+  std::error_code ignored;
+  return std::filesystem::exists(std::filesystem::status(*text, ignored));
+}
+
+Json emit_test_event(Call& call) {
+  const Json& params = call.raw_params();
+  const std::string event(params["event"].text().value_or("brask://daemon-test"));
+  call.events().emit(event, params["payload"]);
+  return {{"emitted", event}};
+}
+
+}  // namespace
+
+void add_bootstrap_commands(Router& router, std::string version, Watched<bool>& ending) {
+  router.add("daemon_ping", [](Call&) {
+    return Json{{"pong", true}, {"protocolVersion", kProtocolVersion}, {"pid", ::getpid()}};
+  });
+  router.add("get_app_version", [version = std::move(version)](Call&) { return Json(version); });
+  router.add("get_system_info", [](Call&) {
+    return Json{{"platform", "macos"},
+                {"arch", "x86_64"},
+                {"osVersion", nullptr},
+                {"homeDir", home_directory()}};
+  });
+  router.add("check_path_exists", [](Call& call) { return path_exists(call.raw_params()); });
+  router.add("daemon_emit_test_event", emit_test_event);
+  router.add("daemon_shutdown", [&ending](Call& call) {
+    call.events().emit("brask://daemon-shutdown", {{"reason", "rpc"}});
+    ending.set(true);
+    return Json{{"shuttingDown", true}};
+  });
+}
+
+}  // namespace brask

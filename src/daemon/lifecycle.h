@@ -1,0 +1,27 @@
+// Lifecycle: what runs when the daemon starts and when it ends.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "base/async/watched.h"
+
+namespace brask {
+
+struct Lifecycle {
+  struct Step {
+    std::string name;  // for the log, when the step takes too long
+    std::function<void()> run;
+  };
+
+  // Before the daemon is ready, in this order. A step that throws ends the start.
+  std::vector<Step> start;
+  // After the last request, in this order, each whatever became of the others.
+  std::vector<Step> stop;
+
+  // Turns true once, when the daemon is to end.
+  Watched<bool> ending;
+};
+
+}  // namespace brask

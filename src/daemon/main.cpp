@@ -1,0 +1,56 @@
+// brask-daemon: the local back end of the desktop application.
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <exception>
+#include <string>
+
+#include "base/async/task.h"
+#include "base/log/log.h"
+#include "daemon/parent_watchdog.h"
+#include "daemon/register_commands.h"
+#include "daemon/serve.h"
+#include "settings/storage_roots.h"
+
+namespace brask {
+namespace {
+
+// Every step of the end has a limit of its own. This one is for what they can't
+// foresee, such as a shell that keeps our output open and reads no more of it.
+constexpr auto kLongestEnd = std::chrono::minutes(5);
+
+void watch(const EventBus& events, Watched<bool>& ending) {
+  if (const auto parent = watched_parent()) watch_parent(*parent, events, ending);
+  wait_for(ending.until(true));
+  sleep_for(kLongestEnd);
+  log_line("did not end in time");
+  ::_exit(1);
+}
+
+int run() {
+  // A shell that closes its end makes writes fail instead of killing the daemon.
+  ::signal(SIGPIPE, SIG_IGN);
+  const auto roots = StorageRoots::from_env();
+  export_storage_roots(roots);
+
+  const EventBus events(4096);
+  Lifecycle lifecycle;
+  Router router;
+  register_commands(router, lifecycle, roots);
+
+  const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
+  LineOutput output(STDOUT_FILENO);
+  try {
+    if (!serve(STDIN_FILENO, output, router, events, lifecycle)) ::_exit(0);
+  } catch (const std::exception& error) {
+    log_line(std::string("fatal stdio server error: ") + error.what());
+    ::_exit(1);
+  }
+  return 0;
+}
+
+}  // namespace
+}  // namespace brask
+
+int main() { return brask::run(); }

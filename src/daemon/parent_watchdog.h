@@ -1,0 +1,24 @@
+// Ends the daemon when the desktop shell that started it is gone.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <optional>
+
+#include "base/async/watched.h"
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+// The process named by BRASK_PARENT_PID, if that is a sensible one.
+std::optional<std::uint32_t> watched_parent();
+
+// Whether there is a process of that id, whoever owns it.
+bool process_exists(pid_t id);
+
+// Looks every two seconds. When the parent is gone it says so, on standard error
+// and with an event, and turns `ending` true. Returns when `ending` is true.
+void watch_parent(std::uint32_t parent, const EventBus& events, Watched<bool>& ending);
+
+}  // namespace brask

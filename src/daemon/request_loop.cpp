@@ -1,0 +1,169 @@
+#include "daemon/request_loop.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "base/async/permits.h"
+#include "base/async/task.h"
+#include "daemon/frames.h"
+
+namespace brask {
+
+namespace {
+
+// How long a handler may go on after it was cancelled.
+constexpr auto kLastWords = std::chrono::seconds(5);
+
+// One running request and its one answer. The handler's task writes it, or the
+// loop that ends does: whoever claims it first.
+struct Request {
+  RpcRequestFrame frame;
+  std::atomic<bool> answered = false;
+
+  explicit Request(RpcRequestFrame frame) : frame(std::move(frame)) {}
+
+  void answer(LineOutput& output, const Reply& reply) {
+    if (!answered.exchange(true)) output.write(response_line(frame.id, reply));
+  }
+};
+
+const RpcError kEnding{RpcError::kFailed, "Daemon is shutting down"};
+
+class RequestLoop {
+ public:
+  RequestLoop(LineOutput& output, const Router& router, const EventBus& events,
+              Watched<bool>& ending)
+      : output_(output), router_(router), events_(events), ending_(ending) {}
+
+  void read_all(LineReader& input) {
+    for (;;) {
+      auto won = wait_any(ending_.until(true), tasks_.next(), input);
+      if (won.index() == 0) return;
+      if (won.index() == 1) {
+        forget_answered();
+        continue;
+      }
+      const auto& line = std::get<2>(won);
+      if (std::holds_alternative<LineReader::End>(line)) return;
+      if (const auto* text = std::get_if<std::string>(&line)) {
+        take(*text);
+      } else {
+        refuse("", kFrameTooLong,
+               "JSON-RPC request frame exceeds " + std::to_string(kMostRequestBytes) + " bytes");
+      }
+    }
+  }
+
+  void let_requests_finish() {
+    while (!tasks_.empty() && wait_any(ending_.until(true), tasks_.next()).index() != 0) {
+    }
+    for (const auto& request : running_) request->answer(output_, kEnding);
+  }
+
+  // False when some had to be left behind.
+  bool stop_requests() {
+    for (const auto& request : running_) request->answered = true;
+    tasks_.cancel();
+    const CancelShield shield;
+    const bool stopped = within(kLastWords, [this] {
+      while (!tasks_.empty()) wait_for(tasks_.next());
+    });
+    if (!stopped) tasks_.abandon();
+    return stopped;
+  }
+
+ private:
+  void take(const std::string& line) {
+    if (line.find_first_not_of(" \t\n\f\r") == std::string::npos) return;
+    RpcRequestFrame frame;
+    try {
+      frame = parse_record<RpcRequestFrame>(line);
+    } catch (const JsonError& error) {
+      return refuse("", kUnreadableFrame,
+                    std::string("Invalid JSON-RPC request frame: ") + error.what());
+    }
+    if (frame.jsonrpc != "2.0") {
+      return refuse(frame.id, kUnsupportedVersion,
+                    "Unsupported jsonrpc version '" + frame.jsonrpc + "'");
+    }
+    if (frame.method == "daemon_ping" || frame.method == "daemon_shutdown") {
+      const Reply reply = router_.dispatch(frame.method, std::move(frame.params), events_);
+      return output_.write(response_line(frame.id, reply));
+    }
+    auto permit = (is_control_request(frame.method) ? control_places_ : places_).try_take();
+    if (!permit) {
+      return refuse(frame.id, kBusy, "Daemon RPC concurrency limit reached; retry later");
+    }
+    start(std::move(frame), *std::move(permit));
+  }
+
+  void refuse(std::string_view id, int code, std::string message) {
+    output_.write(response_line(id, RpcError{code, std::move(message)}));
+  }
+
+  void start(RpcRequestFrame frame, Permit permit) {
+    const auto request = std::make_shared<Request>(std::move(frame));
+    running_.push_back(request);
+    // Uses nothing of the loop itself, which a stuck handler outlives.
+    tasks_.spawn([request, permit = std::move(permit), &router = router_, &events = events_,
+                  &output = output_, &ending = ending_] {
+      Reply reply = kEnding;
+      try {
+        reply = router.dispatch(request->frame.method, std::move(request->frame.params), events);
+      } catch (const Cancelled&) {
+        // Answered below, unless the loop did it already.
+      }
+      if (ending.get()) reply = kEnding;
+      const CancelShield shield;
+      request->answer(output, reply);
+    });
+  }
+
+  void forget_answered() {
+    std::erase_if(running_, [](const auto& request) { return request->answered.load(); });
+  }
+
+  LineOutput& output_;
+  const Router& router_;
+  const EventBus& events_;
+  Watched<bool>& ending_;
+  Permits places_{kMostRequests};
+  Permits control_places_{kMostControlRequests};
+  std::vector<std::shared_ptr<Request>> running_;
+  TaskGroup<> tasks_;
+};
+
+}  // namespace
+
+bool is_control_request(std::string_view method) {
+  static constexpr std::array<std::string_view, 4> kByName = {
+      "brask_worker_stop", "confirm_tool_execution", "report_marivex_control_result",
+      "mark_marivex_control_surface_unready"};
+  if (std::ranges::find(kByName, method) != kByName.end()) return true;
+  for (;;) {
+    const std::size_t end = method.find('_');
+    const std::string_view word = method.substr(0, end);
+    if (word == "interrupt" || word == "cancel") return true;
+    if (end == std::string_view::npos) return false;
+    method.remove_prefix(end + 1);
+  }
+}
+
+bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
+                    const EventBus& events, Watched<bool>& ending) {
+  RequestLoop loop(output, router, events, ending);
+  try {
+    loop.read_all(input);
+    loop.let_requests_finish();
+  } catch (...) {
+    loop.stop_requests();
+    throw;
+  }
+  return loop.stop_requests();
+}
+
+}  // namespace brask

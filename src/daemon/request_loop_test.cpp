@@ -1,0 +1,169 @@
+#include "daemon/request_loop.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "base/async/descriptor.h"
+#include "base/async/task.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A request loop between two pipes, with the test at the other ends.
+class RequestLoopTest : public testing::Test {
+ protected:
+  RequestLoopTest() {
+    router_.add("echo", [](Call& call) { return call.raw_params(); });
+    router_.add("fail", [](Call&) -> Json { throw Failure("It is full"); });
+    // Runs until the test opens the gate, and counts who is inside.
+    const auto wait = [this](Call&) {
+      inside_.update([](int& count) { ++count; });
+      wait_for(gate_.until(true));
+      return Json("done");
+    };
+    router_.add("slow", wait);
+    router_.add("cancel_slow", wait);
+    router_.add("daemon_ping", [](Call&) { return Json("pong"); });
+    router_.add("daemon_shutdown", [this](Call&) {
+      ending_.set(true);
+      return Json("bye");
+    });
+    loop_ = spawn([this] {
+      LineReader reader(requests_.read.get(), kMostRequestBytes);
+      const bool stopped = serve_requests(reader, output_, router_, events_, ending_);
+      answers_.write.close();
+      return stopped;
+    });
+  }
+
+  void send(const std::string& line) { write_all(requests_.write.get(), line + "\n"); }
+
+  void call(const std::string& id, const std::string& method, const std::string& params = "null") {
+    send(R"({"jsonrpc":"2.0","id":")" + id + R"(","method":")" + method + R"(","params":)" +
+         params + "}");
+  }
+
+  // The next answer's line; empty at the end.
+  std::string answer() {
+    auto line = within(20s, [this] { return wait_for(reader_); });
+    if (!line) return "no answer in time";
+    const auto* text = std::get_if<std::string>(&*line);
+    return text ? *text : "";
+  }
+
+  // The answers still to come, by id.
+  std::map<std::string, std::string> rest() {
+    std::map<std::string, std::string> answers;
+    for (std::string line = answer(); !line.empty(); line = answer()) {
+      const Json frame = parse_json(line);
+      const Json* result = frame.find("result");
+      const bool is_new = answers
+                              .emplace(frame["id"].text().value_or("no id"),
+                                       result ? write_json(*result)
+                                              : std::string(*frame["error"]["message"].text()))
+                              .second;
+      EXPECT_TRUE(is_new) << "two answers: " << line;
+    }
+    return answers;
+  }
+
+  Pipe requests_ = make_pipe();
+  Pipe answers_ = make_pipe();
+  LineOutput output_{answers_.write.get()};
+  LineReader reader_{answers_.read.get(), kMostRequestBytes};
+  const EventBus events_{0};
+  Watched<bool> ending_;
+  Watched<bool> gate_;
+  Watched<int> inside_;
+  Router router_;
+  Task<bool> loop_;
+};
+
+TEST_F(RequestLoopTest, AnswersEveryKindOfLine) {
+  const std::string invalid =
+      R"({"jsonrpc":"2.0","id":"","error":{"code":-32700,"message":"Invalid JSON-RPC request frame: )";
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {R"({"jsonrpc":"2.0","id":"é\"1","method":"echo","params":{"b":[1],"a":null}})",
+       R"({"jsonrpc":"2.0","id":"é\"1","result":{"a":null,"b":[1]}})"},
+      {R"(["2.0","2","echo"])", R"({"jsonrpc":"2.0","id":"2","result":null})"},
+      {"  \t\r\n"
+       R"({"id":"3","more":[[]],"method":"fail","jsonrpc":"2.0"} )"
+       "\r",
+       R"({"jsonrpc":"2.0","id":"3","error":{"code":-32000,"message":"It is full"}})"},
+      {R"({"jsonrpc":"2.0","id":"4","method":"Echo"})",
+       R"({"jsonrpc":"2.0","id":"4","error":{"code":-32601,"message":"Unknown daemon command 'Echo'"}})"},
+      {R"({"jsonrpc":"1.0","id":"5","method":"daemon_ping"})",
+       R"({"jsonrpc":"2.0","id":"5","error":{"code":-32600,"message":"Unsupported jsonrpc version '1.0'"}})"},
+      {R"({"jsonrpc":"2.0","method":"echo"})", invalid + "missing field `id`"},
+      {R"({"jsonrpc":"2.0","id":7,"method":"echo"})",
+       invalid + "invalid type: integer `7`, expected a string at line 1 column "},
+      {R"({"jsonrpc":"2.0","id":"8","method":"echo","method":"echo"})",
+       invalid + "duplicate field `method`"},
+      {"{}", invalid},
+      {"nonsense", invalid},
+  };
+  for (const auto& [line, expected] : cases) {
+    send(line);
+    EXPECT_EQ(answer().substr(0, expected.size()), expected);
+  }
+}
+
+TEST_F(RequestLoopTest, KeepsPlacesForControlRequestsAndThePingWhileEverythingIsBusy) {
+  for (int i = 0; i < kMostRequests; ++i) call("slow" + std::to_string(i), "slow");
+  call("one too many", "slow");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("one too many","error":{"code":-32001)"));
+  for (int i = 0; i < kMostControlRequests; ++i) call("control" + std::to_string(i), "cancel_slow");
+  call("fifth", "cancel_slow");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("fifth","error":{"code":-32001)"));
+  call("ping", "daemon_ping");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("ping","result":"pong")"));
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kMostRequests + kMostControlRequests)); }));
+
+  // At the end of the input they finish as if nothing had happened.
+  requests_.write.close();
+  gate_.set(true);
+  const auto answers = rest();
+  EXPECT_EQ(answers.size(), kMostRequests + kMostControlRequests);
+  EXPECT_EQ(answers.at("slow31"), "\"done\"");
+  EXPECT_TRUE(loop_.join());
+}
+
+TEST_F(RequestLoopTest, ShutdownAnswersEveryRunningRequestOnceAndReadsNoFurther) {
+  for (int i = 0; i < kMostRequests; ++i) call(std::to_string(i), "slow");
+  // Some handlers finish just as the daemon ends.
+  const auto opener = spawn([this] { gate_.set(true); });
+  send(R"({"jsonrpc":"2.0","id":"end","method":"daemon_shutdown"})"
+       "\n"
+       R"({"jsonrpc":"2.0","id":"late","method":"daemon_ping"})");
+  const auto answers = rest();
+  EXPECT_EQ(answers.size(), kMostRequests + 1);
+  EXPECT_EQ(answers.at("end"), "\"bye\"");
+  EXPECT_FALSE(answers.contains("late"));
+  EXPECT_TRUE(loop_.join());
+}
+
+TEST_F(RequestLoopTest, ShutdownCancelsWhatWouldNeverEnd) {
+  call("1", "slow");
+  wait_for(inside_.until(1));
+  call("end", "daemon_shutdown");
+  EXPECT_EQ(rest().at("1"), "Daemon is shutting down");
+  EXPECT_TRUE(loop_.join());
+}
+
+TEST(ControlRequest, IsKnownByAWordOfItsNameOrByName) {
+  for (const char* method : {"cancel_dialog_turn", "brask_kernel_cancel_turn", "terminal_interrupt",
+                             "btw_cancel", "cancel", "brask_worker_stop"}) {
+    EXPECT_TRUE(is_control_request(method)) << method;
+  }
+  for (const char* method : {"recover_interrupted_dialog_turn", "", "_", "Cancel_turn",
+                             "cancel-turn", "mark_marivex_control_surface_ready"}) {
+    EXPECT_FALSE(is_control_request(method)) << method;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,38 @@
+// run: a program from its start to its end, with what it wrote.
+#pragma once
+
+#include <limits>
+#include <string>
+
+#include "base/failure.h"
+#include "base/process/child.h"
+
+namespace brask {
+
+struct RunLimits {
+  Duration time = Duration::max();
+  // Of each stream; what comes beyond it is read and thrown away.
+  std::size_t output = std::numeric_limits<std::size_t>::max();
+  // How long to listen on when the program has ended but something it started
+  // holds its output open. Such a rest is left running then; otherwise it is killed.
+  std::optional<Duration> leave_rest_after = std::nullopt;
+};
+
+struct Output {
+  ExitStatus status;
+  std::string text;
+  std::string errors;
+  bool cut = false;  // some was beyond the limit
+};
+
+class TimedOut : public Failure {
+ public:
+  using Failure::Failure;
+};
+
+// Throws std::system_error when the program can't be started, and TimedOut when it
+// takes too long: it is killed then, with all that it started. So it is when this
+// is cancelled.
+Output run(Command command, const RunLimits& limits = {});
+
+}  // namespace brask

@@ -1,0 +1,47 @@
+#include "settings/program_probe.h"
+
+#include <cstdlib>
+
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+template struct RecordCode<RuntimeCapability>;
+
+namespace {
+
+bool looks_like_a_path(std::string_view command) {
+  return command.starts_with('.') || command.find_first_of("/\\") != std::string_view::npos;
+}
+
+}  // namespace
+
+ProgramProbe::ProgramProbe() : directories_(split_search_path(own_search_path())) {
+  Directories usual = {"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin"};
+  if (const char* home = std::getenv("HOME"); home && *home) {
+    usual.push_back(std::filesystem::path(home) / ".cargo" / "bin");
+    usual.push_back(std::filesystem::path(home) / ".local" / "bin");
+  }
+  for (const auto& directory : existing_once(usual)) directories_.push_back(directory);
+}
+
+std::optional<std::string> ProgramProbe::find(std::string_view command) const {
+  command = trim(command);
+  if (looks_like_a_path(command)) {
+    return is_program(command) ? std::optional<std::string>(command) : std::nullopt;
+  }
+  const auto found = find_program(command, directories_);
+  return found ? std::optional(to_utf8(found->native())) : std::nullopt;
+}
+
+RuntimeCapability ProgramProbe::capability(const std::string& command,
+                                           const ManagedRuntimes& runtimes) const {
+  if (const auto path = find(command)) return {command, true, RuntimeSource::system, path};
+  const auto managed = looks_like_a_path(command) ? std::nullopt : runtimes.find(trim(command));
+  if (managed) return {command, true, RuntimeSource::managed, to_utf8(managed->native())};
+  return {command, false, std::nullopt, std::nullopt};
+}
+
+}  // namespace brask

@@ -1,0 +1,138 @@
+#include "settings/system_commands.h"
+
+#include <cstdlib>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "base/json/record_code.h"
+#include "base/process/run.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "settings/program_probe.h"
+
+namespace brask {
+
+namespace {
+
+// Both streams of an answer fit into one line of the protocol, whatever has to be
+// escaped in them.
+constexpr std::size_t kMostOutput = 4 * 1024 * 1024;
+// A program may leave something running that holds its output open.
+constexpr auto kListenOn = std::chrono::milliseconds(200);
+
+struct EnvVar {
+  std::string key;
+  std::string value;
+  static void fields(auto& f, auto& it) {
+    f("key", it.key, required);
+    f("value", it.value, required);
+  }
+};
+
+struct RunCommandRequest {
+  bool controller_local = false;  // the shell sends these two, but one machine is like another
+  std::optional<std::string> workspace_id;
+  std::string command;
+  std::vector<std::string> args;
+  std::optional<std::string> cwd;
+  std::optional<std::vector<EnvVar>> env;
+
+  static void fields(auto& f, auto& it) {
+    f("controllerLocal", it.controller_local);
+    f("workspaceId", it.workspace_id);
+    f("command", it.command, required);
+    f("args", it.args);
+    f("cwd", it.cwd);
+    f("env", it.env);
+  }
+};
+
+std::string printable(const std::string& output) {
+  std::string text = to_utf8(output);
+  if (output.size() == kMostOutput) text += "\n[The rest of the output was left out]";
+  return text;
+}
+
+Json run_system_command(const RunCommandRequest& request) {
+  Command command{.program = std::string(trim(request.command)), .arguments = request.args};
+  if (command.program.empty()) throw Failure("Command must not be empty");
+  command.directory = trim(request.cwd.value_or(""));
+  for (const auto& [key, value] : request.env.value_or(std::vector<EnvVar>())) {
+    command.environment[key] = value;
+  }
+  try {
+    const Output output = run(command, {.output = kMostOutput, .leave_rest_after = kListenOn});
+    return {{"exitCode", output.status.code},
+            {"stdout", printable(output.text)},
+            {"stderr", printable(output.errors)},
+            {"success", output.status.success()}};
+  } catch (const std::system_error& error) {
+    throw Failure("Failed to execute command '" + command.program + "': " + error.code().message());
+  }
+}
+
+std::vector<std::string> names_in(const JsonArray& list) {
+  std::vector<std::string> names;
+  for (const Json& name : list) {
+    if (!name.text()) throw Failure("All entries in 'commands' must be strings");
+    names.emplace_back(*name.text());
+  }
+  return names;
+}
+
+Json check_response(const std::optional<std::string>& path) {
+  return {{"exists", path.has_value()}, {"path", path}};
+}
+
+Json check_commands(Call& call) {
+  const JsonArray* commands = call.value("commands").array();
+  if (!commands) throw Failure("Missing 'commands' array parameter");
+  const ProgramProbe probe;
+  JsonArray answers;
+  for (const auto& name : names_in(*commands)) {
+    answers.push_back(JsonArray{name, check_response(probe.find(name))});
+  }
+  return answers;
+}
+
+std::filesystem::path runtimes_root(const StorageRoots& roots) {
+  const char* own = std::getenv("BRASK_RUNTIME_DIR");
+  return own && *own ? std::filesystem::path(own) : roots.user_root / "runtimes";
+}
+
+Json runtime_capabilities(Call& call, const ManagedRuntimes& runtimes) {
+  const Json& asked = call.value("commands");
+  if (!asked.is_null() && !asked.array()) {
+    throw Failure("'commands' parameter must be an array of strings");
+  }
+  auto names = asked.is_null() ? std::vector<std::string>() : names_in(*asked.array());
+  if (names.empty()) {
+    names = {"node", "npm", "npx", "python", "python3", "pandoc", "soffice", "pdftoppm"};
+  }
+  const ProgramProbe probe;
+  std::vector<RuntimeCapability> capabilities;
+  for (const auto& name : names) capabilities.push_back(probe.capability(name, runtimes));
+  return to_json(capabilities);
+}
+
+}  // namespace
+
+void add_system_commands(Router& router, const StorageRoots& roots) {
+  router.add("check_command_exists",
+             [](Call& call) { return check_response(ProgramProbe().find(call.text("command"))); });
+  router.add("check_commands_exist", check_commands);
+  router.add("get_runtime_capabilities",
+             [runtimes = ManagedRuntimes(runtimes_root(roots))](Call& call) {
+               return runtime_capabilities(call, runtimes);
+             });
+  router.add("run_system_command", [](Call& call) {
+    try {
+      return run_system_command(call.read<RunCommandRequest>());
+    } catch (const JsonError& error) {
+      throw Failure(std::string("Invalid run_system_command request: ") + error.what());
+    }
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,82 @@
+#include "settings/system_commands.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace brask {
+namespace {
+
+// The family with an empty place for managed runtimes.
+class SystemCommandsTest : public testing::Test {
+ protected:
+  SystemCommandsTest() {
+    std::string pattern = "/tmp/system-commands-XXXXXX";
+    root_ = ::mkdtemp(pattern.data());
+    add_system_commands(router_, StorageRoots::from_user_root(root_));
+  }
+  ~SystemCommandsTest() override { std::filesystem::remove_all(root_); }
+
+  // The result as text, or the failure.
+  std::string call(const std::string& method, const std::string& params) {
+    const Reply reply = router_.dispatch(method, parse_json(params), events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? error->message : write_json(std::get<Json>(reply));
+  }
+
+  std::filesystem::path root_;
+  const EventBus events_{0};
+  Router router_;
+};
+
+TEST_F(SystemCommandsTest, RunsAProgramWithWhatTheRequestSays) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {R"({"command":" sh ","args":["-c","echo $A; pwd; echo no >&2; exit 3"],"cwd":" / ",)"
+       R"("env":[{"key":"A","value":"1"},{"key":"A","value":"2"}]})",
+       R"({"exitCode":3,"stderr":"no\n","stdout":"2\n/\n","success":false})"},
+      {R"({"request":{"command":"printf","args":["\\377"]}})",
+       R"({"exitCode":0,"stderr":"","stdout":"�","success":true})"},
+      {R"({"command":"sh","args":["-c","kill -9 $$"]})",
+       R"({"exitCode":-1,"stderr":"","stdout":"","success":false})"},
+      {R"({"command":"  "})", "Command must not be empty"},
+      {R"({"command":"no-such-program"})",
+       "Failed to execute command 'no-such-program': No such file or directory"},
+      {R"({"command":"ls","args":"-l"})",
+       R"(Invalid run_system_command request: invalid type: string "-l", expected a sequence)"},
+      {"{}", "Invalid run_system_command request: missing field `command`"},
+  };
+  for (const auto& [params, answer] : cases) {
+    EXPECT_EQ(call("run_system_command", params), answer) << params;
+  }
+}
+
+TEST_F(SystemCommandsTest, FindsPrograms) {
+  EXPECT_EQ(call("check_command_exists", R"({"command":" /bin/sh "})"),
+            R"({"exists":true,"path":"/bin/sh"})");
+  EXPECT_EQ(call("check_command_exists", R"({"command":" "})"), R"({"exists":false,"path":null})");
+  EXPECT_EQ(call("check_command_exists", "null"), "Missing 'command' parameter");
+  EXPECT_THAT(
+      call("check_commands_exist", R"({"commands":["sh","nope"]})"),
+      testing::MatchesRegex(
+          R"(.."sh",."exists":true,"path":"/[a-z/]*/sh"..,."nope",."exists":false,"path":null...)"));
+  EXPECT_EQ(call("check_commands_exist", R"({"commands":["sh",1]})"),
+            "All entries in 'commands' must be strings");
+}
+
+TEST_F(SystemCommandsTest, FallsBackToManagedRuntimes) {
+  const auto office = root_ / "runtimes/office/current/program";
+  std::filesystem::create_directories(office);
+  std::ofstream(office / "soffice") << "#!/bin/sh\n";
+  EXPECT_EQ(call("get_runtime_capabilities", R"({"commands":["SOFFICE","./soffice"]})"),
+            R"([{"available":true,"command":"SOFFICE","resolvedPath":")" +
+                (office / "soffice").string() +
+                R"(","source":"managed"},)"
+                R"({"available":false,"command":"./soffice","resolvedPath":null,"source":null}])");
+  EXPECT_EQ(parse_json(call("get_runtime_capabilities", "null")).array()->size(), 8u);
+}
+
+}  // namespace
+}  // namespace brask

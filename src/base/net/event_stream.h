@@ -1,0 +1,63 @@
+// Server-sent events: the text/event-stream format.
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/async/deadline.h"
+#include "base/failure.h"
+#include "base/net/http_client.h"
+
+namespace brask {
+
+struct ServerEvent {
+  std::string name = "message";
+  std::string data = {};
+  std::string id = {};  // of this event or the last one that had any
+  std::optional<Duration> retry = {};
+};
+
+// The stream is no text, or an event is too large to hold.
+class EventStreamError : public Failure {
+ public:
+  using Failure::Failure;
+};
+
+// Takes bytes in pieces of any size. Events without data don't count.
+class EventStreamParser {
+ public:
+  static constexpr std::size_t kLargestEvent = 256 * 1024 * 1024;
+
+  // Throws EventStreamError.
+  void feed(std::string_view bytes);
+
+  std::optional<ServerEvent> next();
+
+ private:
+  void end_line();
+  void end_event();
+
+  std::string line_;
+  bool first_line_ = true;
+  bool after_return_ = false;  // a line feed right after it is part of the same line end
+  ServerEvent event_;
+  std::deque<ServerEvent> events_;
+};
+
+// The events of a reply, as a source: the next one, or nothing at the end. Throws
+// HttpError and EventStreamError.
+class EventStream {
+ public:
+  explicit EventStream(const HttpReply& reply) : body_(reply.body()) {}
+
+  std::optional<std::optional<ServerEvent>> try_take();
+  Wake wake() const { return body_.wake(); }
+
+ private:
+  HttpReply::Body body_;
+  EventStreamParser parser_;
+};
+
+}  // namespace brask

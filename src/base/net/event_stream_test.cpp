@@ -1,0 +1,48 @@
+#include "base/net/event_stream.h"
+
+#include <gtest/gtest.h>
+
+namespace brask {
+namespace {
+
+// "name|data|id" of each event, from pieces of `size` bytes.
+std::vector<std::string> events_of(std::string_view text, std::size_t size) {
+  EventStreamParser parser;
+  std::vector<std::string> events;
+  for (; !text.empty(); text.remove_prefix(std::min(size, text.size()))) {
+    parser.feed(text.substr(0, size));
+    while (const auto event = parser.next()) {
+      events.push_back(event->name + "|" + event->data + "|" + event->id);
+    }
+  }
+  return events;
+}
+
+TEST(EventStreamParser, FollowsTheGrammarWhereverThePiecesEnd) {
+  using Events = std::vector<std::string>;
+  const std::vector<std::pair<std::string, Events>> cases = {
+      {"data: {}\n\n", {"message|{}|"}},
+      {"\uFEFFdata: x\r\n\r\n", {"message|x|"}},
+      {"event: a\ndata:1\ndata: 2\ndata:  3\n\ndata:b\n\n", {"a|1\n2\n 3|", "message|b|"}},
+      {"data: a\rdata: b\r\rdata: c\n\n", {"message|a\nb|", "message|c|"}},
+      {": comment\n\nevent: lost\n\ndata\n\nid: 7\ndata: x\n\ndata: y\n\n",
+       {"message|x|7", "message|y|7"}},
+      {"unknown: 1\nretry: 10\ndata: x\n\ndata: never ended\n", {"message|x|"}},
+  };
+  for (const auto& [text, events] : cases) {
+    for (const std::size_t size : {1, 2, 3, 1000}) EXPECT_EQ(events_of(text, size), events) << text;
+  }
+}
+
+TEST(EventStreamParser, RefusesWhatIsNoText) {
+  EXPECT_THROW(events_of("data: \xFF\n", 1), EventStreamError);
+}
+
+// Each byte is looked at once, however the text arrives.
+TEST(EventStreamParser, TakesALongLineByteByByte) {
+  const std::string data(2'000'000, 'x');
+  EXPECT_EQ(events_of("data: " + data + "\n\n", 1).at(0).size(), data.size() + 9);
+}
+
+}  // namespace
+}  // namespace brask

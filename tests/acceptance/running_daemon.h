@@ -1,0 +1,96 @@
+// RunningDaemon: the program itself, spoken to as the desktop shell does.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <map>
+#include <string>
+
+#include "base/async/cancel.h"
+#include "base/files/temporary_directory.h"
+#include "base/json/json.h"
+#include "base/process/child.h"
+
+namespace brask {
+
+class RunningDaemon {
+ public:
+  explicit RunningDaemon(std::map<std::string, std::string> environment = {})
+      : child_(command(std::move(environment))) {}
+
+  pid_t id() const { return child_.id(); }
+  const TemporaryDirectory& files() const { return files_; }
+
+  void send(const std::string& lines) { write_all(child_.input.get(), lines); }
+
+  // Sends a request, and gives its id.
+  std::string call(const std::string& method, const Json& params = {}) {
+    const std::string id = std::to_string(++last_id_);
+    send(write_json({{"jsonrpc", "2.0"}, {"id", id}, {"method", method}, {"params", params}}) +
+         "\n");
+    return id;
+  }
+
+  // The next line; null when the daemon writes no more.
+  Json next() {
+    for (;;) {
+      if (const auto end = received_.find('\n', begin_); end != std::string::npos) {
+        const std::string_view line(received_.data() + begin_, end - begin_);
+        begin_ = end + 1;
+        return parse_json(line);
+      }
+      received_.erase(0, std::exchange(begin_, 0));
+      std::array<char, 64 * 1024> buffer;
+      std::size_t size = 0;
+      if (!within(std::chrono::seconds(60),
+                  [&] { size = read_some(child_.output.get(), buffer); })) {
+        throw Failure("The daemon says nothing");
+      }
+      if (size == 0) return {};
+      received_.append(buffer.data(), size);
+    }
+  }
+
+  // The answer to a request; events and other answers are passed over.
+  Json answer(const std::string& id) {
+    for (;;) {
+      Json line = next();
+      if (line.is_null() || line["id"].text() == id) return line;
+    }
+  }
+  Json result(const std::string& method, const Json& params = {}) {
+    return answer(call(method, params))["result"];
+  }
+
+  // The next event of that name.
+  Json event(std::string_view name) {
+    for (;;) {
+      Json line = next();
+      if (line.is_null() || line["params"]["event"].text() == name)
+        return line["params"]["payload"];
+    }
+  }
+
+  void close_input() { child_.input.close(); }
+  void stop_reading() { child_.output.close(); }
+  ExitStatus wait() { return child_.wait(); }
+
+ private:
+  Command command(std::map<std::string, std::string> environment) {
+    environment.emplace("BRASK_DATA_DIR", files_ / "data");
+    environment.emplace("BRASK_HOME_DIR", files_ / "home");
+    const auto bin = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    return {.program = bin / "brask-daemon",
+            .environment = std::move(environment),
+            .pipe_input = true,
+            .pipe_output = true};
+  }
+
+  const TemporaryDirectory files_;
+  Child child_;
+  std::string received_;
+  std::size_t begin_ = 0;  // of what next() hasn't given yet
+  int last_id_ = 0;
+};
+
+}  // namespace brask

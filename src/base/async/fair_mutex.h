@@ -46,31 +46,50 @@ class FairMutex {
 // One FairMutex for every key in use.
 template <class Key>
 class KeyedMutex {
- public:
-  struct Held {
-    std::shared_ptr<FairMutex> mutex;
-    FairMutex::Held held;
+  struct Entry {
+    FairMutex mutex;
+    int users = 0;  // who holds it or waits for it
+  };
+  using Entries = std::map<Key, Entry>;
+
+  // Keeps an entry in the map.
+  class Use {
+   public:
+    Use(KeyedMutex& mutexes, const Key& key) : mutexes_(&mutexes) {
+      auto entries = mutexes.entries_.lock();
+      entry_ = entries->try_emplace(key).first;
+      ++entry_->second.users;
+    }
+    Use(Use&& other) noexcept
+        : mutexes_(std::exchange(other.mutexes_, nullptr)), entry_(other.entry_) {}
+    Use& operator=(Use&&) = delete;
+    ~Use() {
+      if (!mutexes_) return;
+      auto entries = mutexes_->entries_.lock();
+      if (--entry_->second.users == 0) entries->erase(entry_);
+    }
+    FairMutex& mutex() const { return entry_->second.mutex; }
+
+   private:
+    KeyedMutex* mutexes_;
+    typename Entries::iterator entry_;
   };
 
-  [[nodiscard]] Held lock(const Key& key) {
-    auto mutex = of(key);
-    auto held = mutex->lock();
-    return {std::move(mutex), std::move(held)};
-  }
+ public:
+  // Unlocks when it is dropped, which has to be before the KeyedMutex goes.
+  class Held {
+   public:
+    Held(KeyedMutex& mutexes, const Key& key) : use_(mutexes, key), held_(use_.mutex().lock()) {}
+
+   private:
+    Use use_;
+    FairMutex::Held held_;
+  };
+
+  [[nodiscard]] Held lock(const Key& key) { return Held(*this, key); }
 
  private:
-  std::shared_ptr<FairMutex> of(const Key& key) {
-    auto mutexes = mutexes_.lock();
-    if (const auto found = mutexes->find(key); found != mutexes->end()) {
-      if (auto mutex = found->second.lock()) return mutex;
-    }
-    std::erase_if(*mutexes, [](const auto& entry) { return entry.second.expired(); });
-    auto mutex = std::make_shared<FairMutex>();
-    mutexes->emplace(key, mutex);
-    return mutex;
-  }
-
-  Guarded<std::map<Key, std::weak_ptr<FairMutex>>> mutexes_;
+  Guarded<Entries> entries_;
 };
 
 }  // namespace brask

@@ -243,7 +243,7 @@ class HttpDriver::Exchange {
 };
 
 HttpDriver& HttpDriver::shared() {
-  static HttpDriver driver;
+  static HttpDriver& driver = *new HttpDriver;
   return driver;
 }
 
@@ -257,14 +257,7 @@ HttpDriver::HttpDriver()
       }()) {
   // It serves others than whoever happens to need it first.
   const CancelShield shield;
-  task_ = spawn([this] { drive(); });
-}
-
-HttpDriver::~HttpDriver() {
-  order(Order::stop, nullptr);
-  task_ = Task<>();
-  exchanges_.clear();
-  curl_multi_cleanup(multi_);
+  spawn([this] { drive(); }).abandon();
 }
 
 void HttpDriver::order(Order order, std::shared_ptr<HttpTransfer> transfer) {
@@ -273,7 +266,8 @@ void HttpDriver::order(Order order, std::shared_ptr<HttpTransfer> transfer) {
 }
 
 void HttpDriver::drive() {
-  while (carry_out_orders()) {
+  for (;;) {
+    carry_out_orders();
     int running = 0;
     curl_multi_perform(multi_, &running);
     end_finished();
@@ -285,11 +279,10 @@ void HttpDriver::drive() {
   }
 }
 
-bool HttpDriver::carry_out_orders() {
+void HttpDriver::carry_out_orders() {
   const auto orders = std::exchange(*orders_.lock(), {});
   for (const auto& [order, transfer] : orders) {
     const auto found = exchanges_.find(transfer.get());
-    if (order == Order::stop) return false;
     if (order == Order::start) {
       exchanges_.emplace(transfer.get(), std::make_unique<Exchange>(multi_, transfer));
     } else if (found == exchanges_.end()) {
@@ -302,7 +295,6 @@ bool HttpDriver::carry_out_orders() {
       exchanges_.erase(found);
     }
   }
-  return true;
 }
 
 void HttpDriver::end_finished() {

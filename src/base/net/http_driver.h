@@ -33,14 +33,12 @@ struct HttpTransfer {
 
 class HttpDriver {
  public:
-  // The one of the process. It starts with the first request and stays, so that
-  // nobody ever has to wait for its end.
+  // The one of the process. It starts with the first request and never ends, so
+  // nobody has to wait for that.
   static HttpDriver& shared();
 
-  HttpDriver();
   HttpDriver(const HttpDriver&) = delete;
   HttpDriver& operator=(const HttpDriver&) = delete;
-  ~HttpDriver();
 
   void start(std::shared_ptr<HttpTransfer> transfer) { order(Order::start, std::move(transfer)); }
   // The reader has room again.
@@ -49,19 +47,19 @@ class HttpDriver {
   void drain(std::shared_ptr<HttpTransfer> transfer) { order(Order::drain, std::move(transfer)); }
 
  private:
-  enum class Order { start, resume, drop, drain, stop };
+  enum class Order { start, resume, drop, drain };
   class Exchange;
 
+  HttpDriver();
   void order(Order order, std::shared_ptr<HttpTransfer> transfer);
-  void drive();
-  bool carry_out_orders();
+  [[noreturn]] void drive();
+  void carry_out_orders();
   void end_finished();
 
   void* const multi_;
   Guarded<std::vector<std::pair<Order, std::shared_ptr<HttpTransfer>>>> orders_;
   // Used on the driver's own thread only.
   std::map<const HttpTransfer*, std::unique_ptr<Exchange>> exchanges_;
-  Task<> task_;
 };
 
 }  // namespace brask

@@ -126,6 +126,19 @@ constexpr std::optional<Enum> from_word(std::string_view word) {
   return std::nullopt;
 }
 
+// What a type is called in messages.
+template <class T>
+constexpr std::string_view type_name() {
+  if constexpr (requires { T::record_name; }) {
+    return T::record_name;
+  } else {
+    constexpr std::string_view function = __PRETTY_FUNCTION__;
+    constexpr std::size_t from = function.find("T = ") + 4;
+    constexpr auto name = function.substr(from, function.find_first_of(";]", from) - from);
+    return name.substr(name.rfind(':') + 1);
+  }
+}
+
 // Defined in record_code.h, for the .cpp of each record.
 template <class Record>
 struct RecordCode {

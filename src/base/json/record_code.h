@@ -53,18 +53,6 @@ concept TaggedChoice = requires {
 template <class Mark, class... Marks>
 constexpr bool has = (std::same_as<Mark, Marks> || ...);
 
-template <class T>
-constexpr std::string_view name_of() {
-  if constexpr (requires { T::record_name; }) {
-    return T::record_name;
-  } else {
-    constexpr std::string_view function = __PRETTY_FUNCTION__;
-    constexpr std::size_t from = function.find("T = ") + 4;
-    constexpr auto name = function.substr(from, function.find_first_of(";]", from) - from);
-    return name.substr(name.rfind(':') + 1);
-  }
-}
-
 template <class T, class... Marks>
 void read_member(JsonInput& in, T& member, Marks...) {
   if (has<NullIsDefault, Marks...> && in.take_null()) {
@@ -157,7 +145,7 @@ struct ItemReader {
 template <class T>
 void read_items(JsonInput& in, T& record) {
   const std::size_t count = names_of(record).size();
-  ItemReader reader{in, "struct " + std::string(name_of<T>()) + " with " + std::to_string(count) +
+  ItemReader reader{in, "struct " + std::string(type_name<T>()) + " with " + std::to_string(count) +
                             (count == 1 ? " element" : " elements")};
   T::fields(reader, record);
   if (!reader.ended && in.next_item()) throw in.too_long();
@@ -361,7 +349,7 @@ struct JsonForm<T> {
     } else if (found.kind == Json::Kind::array && !requires { T::object_only; }) {
       record::read_items(in, record);
     } else {
-      fail_type(in, found, "struct " + std::string(record::name_of<T>()));
+      fail_type(in, found, "struct " + std::string(type_name<T>()));
     }
     return record;
   }
@@ -413,7 +401,7 @@ struct JsonForm<T> {
       in.fail("missing field `" + std::string(T::tag_name) + "`");
     } else {
       fail_type(in, ValueInput(whole).next(),
-                "internally tagged enum " + std::string(record::name_of<T>()));
+                "internally tagged enum " + std::string(type_name<T>()));
     }
     if (!tag.text()) fail_type(in, ValueInput(tag).next(), "variant identifier");
     return std::string(*tag.text());

@@ -1,0 +1,213 @@
+#include "base/files/confined.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <string_view>
+#include <system_error>
+
+#include "base/async/cancel.h"
+#include "base/text/utf8.h"
+
+namespace brask::confined {
+
+namespace {
+
+using std::filesystem::path;
+
+[[noreturn]] void fail() { throw std::system_error(errno, std::generic_category()); }
+
+void check(int result) {
+  if (result != 0) fail();
+}
+
+// CON, LPT1 and their like name devices on some systems, with any extension.
+bool names_device(std::string_view name) {
+  std::string stem(name.substr(0, name.find('.')));
+  stem.erase(stem.find_last_not_of(' ') + 1);
+  for (char& letter : stem) {
+    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+  }
+  constexpr std::array<std::string_view, 6> kDevices = {"CON", "PRN",    "AUX",
+                                                        "NUL", "CONIN$", "CONOUT$"};
+  if (std::ranges::count(kDevices, stem) > 0) return true;
+  if (!stem.starts_with("COM") && !stem.starts_with("LPT")) return false;
+  constexpr std::array<std::string_view, 12> kNumbers = {"1", "2", "3", "4", "5", "6",
+                                                         "7", "8", "9", "¹", "²", "³"};
+  return std::ranges::count(kNumbers, std::string_view(stem).substr(3)) > 0;
+}
+
+bool has_control_character(std::string_view name) {
+  for (std::size_t i = 0; i < name.size(); ++i) {
+    const auto byte = static_cast<unsigned char>(name[i]);
+    if (byte < 0x20 || byte == 0x7f) return true;
+    // U+0080 to U+009F
+    if (byte == 0xc2 && static_cast<unsigned char>(name[i + 1]) < 0xa0) return true;
+  }
+  return false;
+}
+
+bool plain(std::string_view name) {
+  return !name.empty() && !name.ends_with('.') && !name.ends_with(' ') &&
+         name.find_first_of("<>:\"/\\|?*") == name.npos && !has_control_character(name) &&
+         !names_device(name);
+}
+
+using Names = std::vector<std::string>;
+
+// The names of a valid relative path, at least one.
+Names split(std::string_view path) {
+  if (!is_utf8(path)) throw Forbidden();
+  for (Names names;;) {
+    const auto end = path.find('/');
+    names.emplace_back(path.substr(0, end));
+    if (!plain(names.back())) throw Forbidden();
+    if (end == path.npos) return names;
+    path.remove_prefix(end + 1);
+  }
+}
+
+// The names of a valid absolute path, none for "/".
+Names split_absolute(std::string_view path) {
+  if (!path.starts_with('/')) throw Forbidden();
+  path.remove_prefix(1);
+  return path.empty() ? Names() : split(path);
+}
+
+Descriptor open_at(int directory, const std::string& name, int flags) {
+  Descriptor file(::openat(directory, name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0666));
+  if (!file) fail();
+  return file;
+}
+
+// Reads the names first: what is removed while a directory is read may hide others.
+std::vector<Entry::Listed> list_at(int parent, const std::string& name) {
+  Descriptor file = open_at(parent, name, O_RDONLY | O_DIRECTORY);
+  const std::unique_ptr<DIR, int (*)(DIR*)> directory(::fdopendir(file.get()), ::closedir);
+  if (!directory) fail();
+  file.release();
+
+  std::vector<Entry::Listed> entries;
+  for (errno = 0; const dirent* entry = ::readdir(directory.get()); errno = 0) {
+    const std::string_view found = entry->d_name;
+    if (found == "." || found == "..") continue;
+    bool is_directory = entry->d_type == DT_DIR;
+    if (entry->d_type == DT_UNKNOWN) {
+      struct stat status;
+      is_directory =
+          ::fstatat(::dirfd(directory.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+          S_ISDIR(status.st_mode);
+    }
+    entries.push_back({std::string(found), is_directory});
+  }
+  if (errno != 0) fail();
+  return entries;
+}
+
+void remove_tree(int parent, const std::string& name) {
+  throw_if_cancelled();
+  const Descriptor directory = open_at(parent, name, O_PATH | O_DIRECTORY);
+  for (const auto& entry : list_at(directory.get(), ".")) {
+    if (entry.is_directory) {
+      remove_tree(directory.get(), entry.name);
+    } else {
+      check(::unlinkat(directory.get(), entry.name.c_str(), 0));
+    }
+  }
+  check(::unlinkat(parent, name.c_str(), AT_REMOVEDIR));
+}
+
+}  // namespace
+
+void validate_relative(const path& path) { split(path.native()); }
+void validate_absolute(const path& path) { split_absolute(path.native()); }
+
+// O_PATH, because the right to pass through a directory is enough.
+Directory Directory::child(const std::string& name) const {
+  return Directory(open_at(get(), name, O_PATH | O_DIRECTORY));
+}
+
+Directory Directory::root() { return Directory(open_at(AT_FDCWD, "/", O_PATH | O_DIRECTORY)); }
+
+Directory Directory::open(const path& absolute) {
+  Directory directory = root();
+  for (const auto& name : split_absolute(absolute.native())) directory = directory.child(name);
+  return directory;
+}
+
+Entry Directory::entry(const path& relative) const { return descend(split(relative.native())); }
+
+Entry Directory::descend(std::vector<std::string> names) const {
+  std::string last = std::move(names.back());
+  names.pop_back();
+  Directory parent = *this;
+  for (const auto& name : names) parent = parent.child(name);
+  return Entry(std::move(parent), std::move(last));
+}
+
+void Directory::mkdir_all(const path& relative) const {
+  Directory directory = *this;
+  for (const auto& name : split(relative.native())) {
+    if (::mkdirat(directory.get(), name.c_str(), 0777) != 0 && errno != EEXIST) fail();
+    directory = directory.child(name);
+  }
+}
+
+Entry Entry::authorized(const path& root, const path& target) {
+  const Names allowed = split_absolute(root.native());
+  Names names = split_absolute(target.native());
+  if (names.size() < allowed.size() ||
+      !std::ranges::equal(allowed, std::span(names).first(allowed.size())))
+    throw Forbidden();
+  if (names.empty()) names.push_back(".");
+  return Directory::root().descend(std::move(names));
+}
+
+Descriptor Entry::open_regular_file(int flags) const {
+  // A pipe would block until somebody opens its other end.
+  Descriptor file = open_at(parent_.get(), name_, flags | O_NONBLOCK);
+  struct stat status;
+  check(::fstat(file.get(), &status));
+  if (!S_ISREG(status.st_mode)) throw Forbidden();
+  return file;
+}
+
+struct stat Entry::metadata() const {
+  struct stat status;
+  check(::fstatat(parent_.get(), name_.c_str(), &status, AT_SYMLINK_NOFOLLOW));
+  if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) throw Forbidden();
+  return status;
+}
+
+std::vector<Entry::Listed> Entry::list() const { return list_at(parent_.get(), name_); }
+
+void Entry::mkdir() const { check(::mkdirat(parent_.get(), name_.c_str(), 0777)); }
+
+void Entry::remove(bool recursive) const {
+  forbid_root();
+  const bool is_directory = S_ISDIR(metadata().st_mode);
+  if (is_directory && recursive) return remove_tree(parent_.get(), name_);
+  check(::unlinkat(parent_.get(), name_.c_str(), is_directory ? AT_REMOVEDIR : 0));
+}
+
+void Entry::rename(const Entry& to) const {
+  forbid_root();
+  to.forbid_root();
+  metadata();
+  try {
+    to.metadata();
+  } catch (const std::system_error& error) {
+    if (error.code() != std::errc::no_such_file_or_directory) throw;
+  }
+  check(::renameat(parent_.get(), name_.c_str(), to.parent_.get(), to.name_.c_str()));
+}
+
+void Entry::forbid_root() const {
+  if (name_ == ".") throw Forbidden();
+}
+
+}  // namespace brask::confined

@@ -1,0 +1,107 @@
+#include "base/files/json_file.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <system_error>
+
+#include "base/async/fair_mutex.h"
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+Failure failure(const std::string& what, const path& path, const std::string& why) {
+  return Failure("Failed to " + what + " " + path.string() + ": " + why);
+}
+
+std::optional<struct stat> status_of(const path& path) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) == 0) return status;
+  if (errno == ENOENT) return std::nullopt;
+  throw failure("read JSON metadata", path, std::generic_category().message(errno));
+}
+
+void make_parent(const path& target) {
+  if (target.relative_path().empty()) {
+    throw Failure("Target path has no parent directory: " + target.string());
+  }
+  if (!target.has_parent_path()) return;
+  std::error_code error;
+  std::filesystem::create_directories(target.parent_path(), error);
+  if (error) throw Failure("Failed to create parent directory: " + error.message());
+}
+
+std::int64_t nanoseconds(const timespec& time) {
+  return time.tv_sec * std::int64_t{1'000'000'000} + time.tv_nsec;
+}
+
+}  // namespace
+
+MalformedJsonFile::MalformedJsonFile(const path& path, const JsonError& error)
+    : Failure(failure("deserialize JSON file", path, error.what())) {}
+
+ReadTimes::~ReadTimes() {
+  using std::chrono::milliseconds;
+  const Deadline now = Clock::now();
+  constexpr std::size_t kLarge = 1024 * 1024;
+  if (now - start_ < milliseconds(80) && size_ < kLarge) return;
+  const auto took = [](Duration time) { return std::to_string(time / milliseconds(1)); };
+  log_debug("files", [&] {
+    return "Read JSON file: path=" + path_.string() + " type=" + std::string(type_) +
+           " size_bytes=" + std::to_string(size_) + " read_duration_ms=" + took(read_ - start_) +
+           " parse_duration_ms=" + took(now - read_) + " total_duration_ms=" + took(now - start_);
+  });
+}
+
+std::optional<std::string> read_json_text(const path& path) {
+  if (!status_of(path)) return std::nullopt;
+  try {
+    auto text = read_file(path);
+    if (text && !is_utf8(*text)) throw failure("read JSON file", path, "it is not valid UTF-8");
+    return text;
+  } catch (const std::system_error& error) {
+    throw failure("read JSON file", path, error.code().message());
+  }
+}
+
+void write_json_text(const path& path, std::string_view text, ReplaceOptions options) {
+  static auto& writers = *new KeyedMutex<std::filesystem::path>();
+  make_parent(path);
+  const auto turn = writers.lock(path.lexically_normal());
+  try {
+    replace_file(path, text, options);
+  } catch (const ReplaceError& error) {
+    throw Failure((error.step == ReplaceError::Step::write ? "Failed to write temp JSON file: "
+                                                           : "Failed to replace JSON file: ") +
+                  error.code().message());
+  }
+}
+
+std::optional<JsonFileStamp> json_file_stamp(const path& path) {
+  const auto status = status_of(path);
+  if (!status) return std::nullopt;
+  return JsonFileStamp{.device = status->st_dev,
+                       .inode = status->st_ino,
+                       .length = static_cast<std::uint64_t>(status->st_size),
+                       .modified = nanoseconds(status->st_mtim),
+                       .changed = nanoseconds(status->st_ctim)};
+}
+
+FileLock lock_json_file(const path& path) {
+  make_parent(path);
+  std::filesystem::path lock = path;
+  lock += ".lock";
+  try {
+    return FileLock::acquire(lock);
+  } catch (const std::system_error& error) {
+    throw failure("lock JSON file", lock, error.code().message());
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,91 @@
+#include "base/yaml/yaml.h"
+
+#include <yaml-cpp/yaml.h>
+
+#include <limits>
+#include <utility>
+
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// Makes values of nodes. One anchor may stand in many places, and in itself many
+// times over, so what comes out is bounded rather than what went in.
+class Converter {
+ public:
+  Json convert(const YAML::Node& node, int level = 0) {
+    if (level > 127 || --nodes_left_ < 0) throw Failure("the document is too deep or too large");
+    switch (node.Type()) {
+      case YAML::NodeType::Sequence: {
+        JsonArray items;
+        for (const auto& item : node) items.push_back(convert(item, level + 1));
+        return items;
+      }
+      case YAML::NodeType::Map: {
+        std::vector<JsonMember> members;
+        for (const auto& member : node) {
+          if (!member.first.IsScalar()) throw Failure("a key is no plain text");
+          members.push_back(
+              {std::string_view(member.first.Scalar()), convert(member.second, level + 1)});
+        }
+        return JsonObject::of(std::move(members));
+      }
+      case YAML::NodeType::Scalar:
+        // The tag of a scalar in quotes is "!".
+        return node.Tag() == "!" ? Json(node.Scalar()) : plain(node);
+      default:
+        return nullptr;
+    }
+  }
+
+ private:
+  static Json plain(const YAML::Node& node) {
+    const std::string& text = node.Scalar();
+    if (text == "true" || text == "True" || text == "TRUE") return true;
+    if (text == "false" || text == "False" || text == "FALSE") return false;
+    if (const auto number = parse_number<std::int64_t>(text)) return *number;
+    if (const auto number = parse_number<std::uint64_t>(text)) return *number;
+    // Only what begins like a number: the library also reads words as one.
+    if (text.find_first_of("0123456789") <= 2) {
+      if (double number = 0; YAML::convert<double>::decode(node, number)) return number;
+    }
+    return text;
+  }
+
+  int nodes_left_ = 100'000;
+};
+
+}  // namespace
+
+Json parse_yaml(std::string_view text) {
+  try {
+    return Converter().convert(YAML::Load(std::string(text)));
+  } catch (const YAML::Exception& error) {
+    throw Failure(error.what());
+  }
+}
+
+FrontMatter split_front_matter(std::string_view text) {
+  constexpr std::string_view kByteOrderMark = "\uFEFF";
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+  const auto skip = [&text](std::string_view start) {
+    const bool found = text.starts_with(start);
+    if (found) text.remove_prefix(start.size());
+    return found;
+  };
+  if (!skip("---\n") && !skip("---\r\n")) throw Failure("Failed to capture content");
+  const std::size_t end = text.find("\n---");
+  if (end == std::string_view::npos) throw Failure("Failed to capture content");
+  std::string_view block = text.substr(0, end);
+  if (block.ends_with('\r')) block.remove_suffix(1);
+  try {
+    return {parse_yaml(block), std::string(trim_start(text.substr(end + 4)))};
+  } catch (const Failure& failure) {
+    throw Failure(std::string("Failed to parse YAML: ") + failure.what());
+  }
+}
+
+}  // namespace brask

@@ -43,13 +43,14 @@ std::optional<FileLock> FileLock::try_acquire(const std::filesystem::path& path,
   return try_acquire(open_lock_file(path), mode);
 }
 
-// A flock() that blocks could not be cancelled, so this asks again and again.
+// A flock() that blocks could not be cancelled, so this asks again and again: often
+// at first, since most locks are held for a moment, and seldom for one that isn't.
 FileLock FileLock::acquire(Descriptor file, FileLockMode mode) {
-  constexpr auto kLongestPause = std::chrono::milliseconds(50);
-  auto pause = std::chrono::milliseconds(1);
+  using std::chrono::microseconds;
+  const auto start = Clock::now();
   while (!try_lock(file, mode)) {
-    sleep_for(pause);
-    pause = std::min(pause * 2, kLongestPause);
+    const Duration waited = Clock::now() - start;
+    sleep_for(std::clamp<Duration>(waited / 16, microseconds(200), microseconds(50'000)));
   }
   return FileLock(std::move(file));
 }

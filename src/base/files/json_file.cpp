@@ -46,26 +46,27 @@ std::int64_t nanoseconds(const timespec& time) {
 MalformedJsonFile::MalformedJsonFile(const path& path, const JsonError& error)
     : Failure(failure("deserialize JSON file", path, error.what())) {}
 
-ReadTimes::~ReadTimes() {
+void JsonReadTimes::log(const path& path, std::string_view type, std::size_t size) const {
   using std::chrono::milliseconds;
-  const Deadline now = Clock::now();
+  const Deadline parsed = Clock::now();
   constexpr std::size_t kLarge = 1024 * 1024;
-  if (now - start_ < milliseconds(80) && size_ < kLarge) return;
+  if (parsed - start < milliseconds(80) && size < kLarge) return;
   const auto took = [](Duration time) { return std::to_string(time / milliseconds(1)); };
   log_debug("files", [&] {
-    return "Read JSON file: path=" + path_.string() + " type=" + std::string(type_) +
-           " size_bytes=" + std::to_string(size_) + " read_duration_ms=" + took(read_ - start_) +
-           " parse_duration_ms=" + took(now - read_) + " total_duration_ms=" + took(now - start_);
+    return "Read JSON file: path=" + path.string() + " type=" + std::string(type) +
+           " size_bytes=" + std::to_string(size) + " metadata_duration_ms=" + took(found - start) +
+           " read_duration_ms=" + took(read - found) + " parse_duration_ms=" + took(parsed - read) +
+           " total_duration_ms=" + took(parsed - start);
   });
 }
 
 std::optional<std::string> read_json_text(const path& path) {
-  if (!status_of(path)) return std::nullopt;
   try {
     auto text = read_file(path);
     if (text && !is_utf8(*text)) throw failure("read JSON file", path, "it is not valid UTF-8");
     return text;
   } catch (const std::system_error& error) {
+    status_of(path);  // has words of its own for a file that can't even be looked at
     throw failure("read JSON file", path, error.code().message());
   }
 }

@@ -37,38 +37,48 @@ std::optional<std::string> read_json_text(const std::filesystem::path& path);
 void write_json_text(const std::filesystem::path& path, std::string_view text,
                      ReplaceOptions options = {});
 
-// Says on the debug log how long a large or slow file took, when the reading ends.
-class ReadTimes {
- public:
-  ReadTimes(const std::filesystem::path& path, std::string_view type) : path_(path), type_(type) {}
-  ~ReadTimes();
+// Tells whether a parsed copy is still current: equal stamps, same content.
+struct JsonFileStamp {
+  std::uint64_t device;
+  std::uint64_t inode;
+  std::uint64_t length;
+  std::int64_t modified;  // both in nanoseconds since 1970
+  std::int64_t changed;
 
-  void was_read(std::size_t size) {
-    size_ = size;
-    read_ = Clock::now();
-  }
+  bool operator==(const JsonFileStamp&) const = default;
+};
 
- private:
-  const std::filesystem::path& path_;
-  const std::string_view type_;
-  const Deadline start_ = Clock::now();
-  Deadline read_ = start_;
-  std::size_t size_ = 0;
+// Nothing when there is no such file.
+std::optional<JsonFileStamp> json_file_stamp(const std::filesystem::path& path);
+
+// How long the steps of reading a file took. Those of a large or slow one go to the
+// debug log.
+struct JsonReadTimes {
+  Deadline start = Clock::now();
+  Deadline found = start;
+  Deadline read = start;
+
+  void log(const std::filesystem::path& path, std::string_view type, std::size_t size) const;
 };
 
 // The same for a record, or for a value of any kind.
 template <class T = Json>
 std::optional<T> read_json_file(const std::filesystem::path& path) {
-  ReadTimes times(path, type_name<T>());
+  JsonReadTimes times;
+  if (!json_file_stamp(path)) return std::nullopt;
+  times.found = Clock::now();
   const auto text = read_json_text(path);
   if (!text) return std::nullopt;
-  times.was_read(text->size());
+  times.read = Clock::now();
   try {
+    std::optional<T> value;
     if constexpr (std::is_same_v<T, Json>) {
-      return parse_json(*text);
+      value = parse_json(*text);
     } else {
-      return parse_record<T>(*text);
+      value = parse_record<T>(*text);
     }
+    times.log(path, type_name<T>(), text->size());
+    return value;
   } catch (const JsonError& error) {
     throw MalformedJsonFile(path, error);
   }
@@ -83,20 +93,6 @@ void write_json_file(const std::filesystem::path& path, const T& value,
     write_json_text(path, write_record(value), options);
   }
 }
-
-// Tells whether a parsed copy is still current: equal stamps, same content.
-struct JsonFileStamp {
-  std::uint64_t device;
-  std::uint64_t inode;
-  std::uint64_t length;
-  std::int64_t modified;  // both in nanoseconds since 1970
-  std::int64_t changed;
-
-  bool operator==(const JsonFileStamp&) const = default;
-};
-
-// Nothing when there is no such file.
-std::optional<JsonFileStamp> json_file_stamp(const std::filesystem::path& path);
 
 // Waits for the lock on "{path}.lock", which the functions above don't take.
 [[nodiscard]] FileLock lock_json_file(const std::filesystem::path& path);

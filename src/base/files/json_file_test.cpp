@@ -2,16 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <functional>
 
-#include "base/async/task.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/json/record_code.h"
 
 namespace brask {
 namespace {
-
-using namespace std::chrono_literals;
 
 std::string failure(const std::function<void()>& call) {
   try {
@@ -43,6 +42,35 @@ TEST(JsonFile, NamesTheFileThatCannotBeUsed) {
     EXPECT_EQ(failure([&] { write_json_text(none, ""); }),
               std::string("Target path has no parent directory: ") + none);
   }
+}
+
+struct Registry {
+  int version = 1;
+  std::string name;
+
+  static void fields(auto& f, auto& it) {
+    f("version", it.version, required);
+    f("name", it.name);
+  }
+};
+
+TEST(JsonFile, HoldsARecordOrAnyValue) {
+  const TemporaryDirectory directory;
+  const std::string path = directory / "state.json";
+  EXPECT_FALSE(read_json_file<Registry>(path));
+  write_json_file(path, Registry{2, "ünï"});
+  EXPECT_EQ(read_file(path), R"({"version":2,"name":"ünï"})");
+  EXPECT_EQ(read_json_file<Registry>(path).value().name, "ünï");
+  EXPECT_EQ(read_json_file(path), Json({{"name", "ünï"}, {"version", 2}}));
+
+  // What can't be parsed is told apart from what can't be read, and stays.
+  for (const char* text : {"", "{\"name\":\"a\"}", "{\"version\":2"}) {
+    write_json_text(path, text);
+    EXPECT_THROW(read_json_file<Registry>(path), MalformedJsonFile) << text;
+    EXPECT_EQ(read_file(path), text);
+  }
+  atomic_write_json(path, {{"b", 1}, {"a", 2}});
+  EXPECT_EQ(read_file(path), "{\n  \"a\": 2,\n  \"b\": 1\n}\n");
 }
 
 TEST(JsonFile, EveryWriteChangesTheStamp) {

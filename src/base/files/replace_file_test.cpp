@@ -1,12 +1,13 @@
 #include "base/files/replace_file.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <iterator>
-#include <vector>
 
 #include "base/async/wait.h"
 #include "base/files/other_process.h"
@@ -90,6 +91,25 @@ TEST(ReplaceFile, SaysWhatFailedAndLeavesNoTemporaryFile) {
     }
     EXPECT_EQ(files_in(directory.path()), 1u);
   }
+}
+
+// As on a full disk, the system takes a part of the content and refuses the rest.
+TEST(ReplaceFile, KeepsTheOldContentWhenTheNewDoesNotFit) {
+  const TemporaryDirectory directory;
+  const auto path = directory / "state.json";
+  replace_file(path, "old");
+
+  rlimit before{};
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+  const rlimit small{.rlim_cur = 5000, .rlim_max = before.rlim_max};
+  const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+  EXPECT_THROW(replace_file(path, std::string(10'000, 'x')), ReplaceError);
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  ::signal(SIGXFSZ, handler);
+
+  EXPECT_EQ(content(path), "old");
+  EXPECT_EQ(files_in(directory.path()), 1u);
 }
 
 // Nobody may replace another's file in a sticky directory.

@@ -1,9 +1,7 @@
 #include "base/files/save_with_backup.h"
 
 #include <algorithm>
-#include <chrono>
 #include <compare>
-#include <ctime>
 #include <functional>
 #include <optional>
 #include <regex>
@@ -14,6 +12,8 @@
 #include "base/failure.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/log/log.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -44,14 +44,6 @@ std::optional<Made> made(const std::string& backup, const std::string& document)
   return Made{match[1], match[2].matched ? std::stoi(match[2]) : 1};
 }
 
-std::string this_second() {
-  const std::time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
-  std::tm utc;
-  ::gmtime_r(&now, &utc);
-  char text[32];
-  return {text, std::strftime(text, sizeof text, "%Y%m%d_%H%M%S", &utc)};
-}
-
 // Does a step, and says which one it was when the system refuses it.
 void step(const std::string& failure, const std::function<void()>& work) {
   try {
@@ -73,7 +65,7 @@ std::vector<Made> all_made(const fs::path& backups, const std::string& document)
 
 // Always newer than the latest, even when the clock was set back.
 Made next_after(const std::vector<Made>& all) {
-  std::string now = this_second();
+  std::string now = utc_now("%Y%m%d_%H%M%S");
   if (all.empty() || all.front().second < now) return {std::move(now)};
   return {all.front().second, all.front().number + 1};
 }
@@ -95,8 +87,13 @@ void back_up(const fs::path& document, const fs::path& backups, std::size_t keep
     all.insert(all.begin(), made);
   });
   for (std::size_t i = keep; i < all.size(); ++i) {
-    std::error_code ignored;  // the next save tries again
-    fs::remove(backups / all[i].name_for(name), ignored);
+    const fs::path old = backups / all[i].name_for(name);
+    std::error_code error;
+    fs::remove(old, error);
+    if (error) {  // the next save tries again
+      log_warning("files",
+                  "Failed to remove old backup \"" + old.string() + "\": " + error.message());
+    }
   }
 }
 

@@ -1,0 +1,127 @@
+#include "settings/config/config_code.h"
+
+namespace brask {
+
+namespace {
+
+// Adds to `target` what only `incoming` has. False when they contradict each other.
+bool merge(Json& target, const Json& incoming) {
+  if (incoming.is_null() || target == incoming) return true;
+  if (target.is_null()) {
+    target = incoming;
+    return true;
+  }
+  if (!target.object() || !incoming.object()) return false;
+  for (const auto& [name, value] : *incoming.object()) {
+    if (Json* known = target.object()->find(name)) {
+      if (!merge(*known, value)) return false;
+    } else {
+      target[name] = value;
+    }
+  }
+  return true;
+}
+
+// The former form of the market had one source, whose parts stood in its place.
+struct Wire {
+  std::optional<std::vector<SkillMarketSource>> sources;
+  std::optional<std::string> provider;
+  std::string skillhub_url;
+  std::string api_token;
+
+  static void fields(auto& f, auto& it) {
+    f("sources", it.sources);
+    f("provider", it.provider);
+    f("skillhub_url", it.skillhub_url);
+    f("api_token", it.api_token);
+  }
+};
+
+}  // namespace
+
+JsonObject canonical_agent_profiles(const JsonObject& profiles) {
+  JsonObject canonical;
+  for (const auto& [name, profile] : profiles) {
+    const std::string id = canonical_agent_config_id(name);
+    Json copy = profile;
+    if (copy.find("profile_id")) copy["profile_id"] = id;
+    Json* known = canonical.find(id);
+    if (!known) {
+      canonical.set(id, std::move(copy));
+    } else if (!merge(*known, copy)) {
+      throw Failure("Conflicting Agent profile aliases for '" + id + "' (including '" +
+                    std::string(name) + "'); original configuration was preserved");
+    }
+  }
+  return canonical;
+}
+
+AgentProfiles JsonForm<AgentProfiles>::read(JsonInput& in) {
+  const Json value = in.value();
+  AgentProfiles profiles;
+  if (value.is_null()) return profiles;
+  if (!value.object()) fail_type(in, ValueInput(value).next(), "a map");
+  JsonObject canonical;
+  try {
+    canonical = canonical_agent_profiles(*value.object());
+  } catch (const Failure& failure) {
+    in.fail(failure.what());
+  }
+  for (const auto& [id, stored] : canonical) {
+    if (stored.is_null()) continue;
+    ValueInput profile(stored);
+    auto& read = profiles[std::string(id)];
+    read = JsonForm<AgentProfileConfig>::read(profile);
+    read.profile_id = id;
+  }
+  return profiles;
+}
+
+void JsonForm<AgentProfiles>::write(JsonOutput& out, const AgentProfiles& profiles) {
+  JsonForm<std::map<std::string, AgentProfileConfig>>::write(out, profiles);
+}
+
+SkillMarketConfig JsonForm<SkillMarketConfig>::read(JsonInput& in) {
+  Wire wire = JsonForm<Wire>::read(in);
+  SkillMarketConfig market;
+  if (wire.sources) {
+    market.sources = *std::move(wire.sources);
+  } else if (wire.provider && *wire.provider != SkillMarketSource().provider) {
+    market.sources = {{.id = "legacy-market",
+                       .name = *wire.provider,
+                       .provider = *wire.provider,
+                       .url = wire.skillhub_url,
+                       .enabled = true,
+                       .api_token = wire.api_token}};
+  }
+  return market;
+}
+
+void JsonForm<SkillMarketConfig>::write(JsonOutput& out, const SkillMarketConfig& market) {
+  out.begin(Json::Kind::object);
+  out.name("sources");
+  JsonForm<std::vector<SkillMarketSource>>::write(out, market.sources);
+  out.end();
+}
+
+PluginDeclarationConfig JsonForm<PluginDeclarationConfig>::read(JsonInput& in) {
+  const Json value = in.value();
+  if (const auto spec = value.text()) return {{.spec = std::string(*spec)}, true};
+  try {
+    ValueInput details(value);
+    return {JsonForm<PluginDeclarationDetails>::read(details), false};
+  } catch (const JsonError&) {
+    in.fail("data did not match any variant of untagged enum PluginDeclarationConfig");
+  }
+}
+
+void JsonForm<PluginDeclarationConfig>::write(JsonOutput& out,
+                                              const PluginDeclarationConfig& plugin) {
+  if (plugin.spec_only) {
+    out.text(plugin.details.spec);
+  } else {
+    JsonForm<PluginDeclarationDetails>::write(out, plugin.details);
+  }
+}
+
+}  // namespace brask

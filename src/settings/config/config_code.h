@@ -1,0 +1,34 @@
+// How the settings that aren't plain records read and write themselves. For the
+// .cpp files of this folder only.
+#pragma once
+
+#include "base/json/record_code.h"
+#include "settings/config/agent_identity_code.h"
+#include "settings/config/ai_config.h"
+#include "settings/config/skill_config.h"
+
+namespace brask {
+
+// The profiles by the present ids of their agents. Throws Failure when two that
+// belong to one agent contradict each other.
+JsonObject canonical_agent_profiles(const JsonObject& profiles);
+
+template <>
+struct JsonForm<AgentProfiles> {
+  static AgentProfiles read(JsonInput& in);
+  static void write(JsonOutput& out, const AgentProfiles& profiles);
+};
+
+template <>
+struct JsonForm<SkillMarketConfig> {
+  static SkillMarketConfig read(JsonInput& in);
+  static void write(JsonOutput& out, const SkillMarketConfig& market);
+};
+
+template <>
+struct JsonForm<PluginDeclarationConfig> {
+  static PluginDeclarationConfig read(JsonInput& in);
+  static void write(JsonOutput& out, const PluginDeclarationConfig& plugin);
+};
+
+}  // namespace brask

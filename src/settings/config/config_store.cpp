@@ -1,0 +1,222 @@
+#include "settings/config/config_store.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "base/files/atomic_write_json.h"
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "settings/config/config_backup.h"
+#include "settings/config/key_path.h"
+#include "settings/config/load_config.h"
+#include "settings/config/model_routes.h"
+#include "settings/config/redaction.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kChanged = "config://changed";
+
+// The agent stops working without sound compaction settings, so these are checked
+// whoever writes them.
+void check_compaction(const Json& document, std::string_view path) {
+  const Json& compaction = document["ai"]["compaction"];
+  const bool touched =
+      path == "ai" || path == "ai.compaction" || path.starts_with("ai.compaction.");
+  if (!touched || compaction.is_null()) return;
+  try {
+    from_json<ContextCompactionSettings>(compaction);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid ai.compaction configuration: ") + error.what());
+  }
+}
+
+// Throws for the first thing that worked before a change and doesn't after it.
+void check_change(const LoadedConfig& before, const LoadedConfig& after) {
+  for (const auto& finding : after.diagnostics) {
+    const bool lost = finding.resolution == ConfigResolution::disabled ||
+                      finding.resolution == ConfigResolution::reset_to_default;
+    if (lost && std::ranges::find(before.diagnostics, finding) == before.diagnostics.end()) {
+      throw Failure("Invalid configuration update: " + finding.path + ": " + finding.message);
+    }
+  }
+}
+
+// Writes down the revisions that the pools of accounts have after a change.
+void update_account_pools(const AIConfig& before, const AIConfig& after, Json& document) {
+  std::vector<AIModelConfig> models = after.models;
+  reconcile_account_pools(before.models, models, true);
+  for (std::size_t at = 0; at < models.size(); ++at) {
+    if (models[at].auth == after.models[at].auth) continue;
+    (*document["ai"]["models"].array())[at]["auth"] = to_json(models[at])["auth"];
+  }
+}
+
+// Says what made the document, for those who find the file.
+void stamp(Json& document) {
+  const GlobalConfig usual;
+  document["product_id"] = usual.product_id;
+  document["schema_version"] = usual.schema_version;
+  document["version"] = usual.version;
+  document["last_modified"] = unix_milliseconds();
+}
+
+}  // namespace
+
+// What was found at our path.
+struct ConfigStore::File {
+  Json document = JsonObject();
+  std::optional<JsonFileStamp> stamp;
+  GuardSources guard_sources;
+  std::string fault;
+};
+
+// Keeps every other writer out, of this process and of others.
+struct ConfigStore::Turn {
+  FairMutex::Held here;
+  FileLock everywhere;
+};
+
+ConfigStore::ConfigStore(std::filesystem::path path) : path_(std::move(path)) { take(read()); }
+
+std::shared_ptr<const Json> ConfigStore::document() const { return current_.lock()->document; }
+
+std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
+  const Current current = *current_.lock();
+  Typed typed = *typed_.lock();
+  if (typed.document != current.document) {
+    typed.document = current.document;
+    typed.fault = current.fault;
+    try {
+      if (typed.fault.empty()) {
+        typed.config = std::make_shared<GlobalConfig>(load_config(*current.document).config);
+      }
+    } catch (const Failure& failure) {
+      typed.fault = failure.what();
+      log_warning("config", "The settings can't be used: " + typed.fault);
+    }
+    *typed_.lock() = typed;
+  }
+  if (!typed.config) throw Failure("Configuration error: " + typed.fault);
+  return typed.config;
+}
+
+void ConfigStore::set(std::string_view path, Json value, const EventBus& events) {
+  path = trim(path);
+  const Turn turn = take_turn();
+  Json document = writable_document();
+  set_at_path(document, path, value);
+  check_compaction(document, path);
+  save(std::move(document));
+  events.emit(kChanged, {{"path", path}, {"value", redact_config_value(path, value)}});
+}
+
+void ConfigStore::remove(std::string_view path, const EventBus& events) {
+  const Turn turn = take_turn();
+  Json document = writable_document();
+  remove_at_path(document, path);
+  save(std::move(document));
+  events.emit(kChanged, {{"path", trim(path)}, {"reset", true}});
+}
+
+std::filesystem::path ConfigStore::reset(const EventBus& events) {
+  const Turn turn = take_turn();
+  auto backup = back_up_config(path_, "pre-reset", "Reset aborted");
+  save(JsonObject());
+  events.emit(kChanged, {{"path", nullptr}, {"reset", true}});
+  return backup;
+}
+
+std::shared_ptr<const Json> ConfigStore::reload() {
+  const Turn turn = take_turn();
+  File file = read();
+  if (!file.fault.empty()) {
+    stamp_.reset();
+    throw Failure(file.fault);
+  }
+  take(std::move(file));
+  return document();
+}
+
+void ConfigStore::edit(const std::function<void(Json& document)>& change) {
+  const Turn turn = take_turn();
+  const Json before = writable_document();
+  Json after = before;
+  change(after);
+  if (after == before) return;
+  const LoadedConfig was = load_config(before);
+  const LoadedConfig now = load_config(after);
+  check_change(was, now);
+  check_channel_routes(now.config.ai.models);
+  update_account_pools(was.config.ai, now.config.ai, after);
+  stamp(after);
+  save(std::move(after));
+}
+
+ConfigStore::File ConfigStore::read() const {
+  File file;
+  const auto refuse = [&](const std::string& fault, const std::string& until) {
+    file.fault = fault;
+    file.stamp.reset();
+    log_line(fault + "; refusing blind overwrites until " + until);
+  };
+  const std::string name = "'" + path_.string() + "'";
+  try {
+    file.stamp = json_file_stamp(path_);
+    const auto text = read_file(path_);
+    if (!text) return file;
+    if (!is_utf8(*text)) throw Failure("stream did not contain valid UTF-8");
+    Json document = parse_json(*text);
+    if (!document.object()) {
+      refuse("Config file " + name + " does not contain a JSON object", "repaired");
+      return file;
+    }
+    file.guard_sources = account_guard_sources(document);
+    restore_account_models(document);
+    file.document = std::move(document);
+  } catch (const JsonError& error) {
+    refuse("Failed to parse config file " + name + ": " + error.what(), "repaired");
+  } catch (const std::system_error& error) {
+    refuse("Failed to read config file " + name + ": " + error.code().message(), "readable");
+  } catch (const Failure& failure) {
+    refuse("Failed to read config file " + name + ": " + failure.what(), "readable");
+  }
+  return file;
+}
+
+void ConfigStore::take(File file) {
+  stamp_ = file.stamp;
+  guard_sources_ = std::move(file.guard_sources);
+  *current_.lock() = {std::make_shared<const Json>(std::move(file.document)), file.fault};
+}
+
+ConfigStore::Turn ConfigStore::take_turn() { return {writers_.lock(), lock_json_file(path_)}; }
+
+// The document to change. When somebody else has written the file, theirs.
+Json ConfigStore::writable_document() {
+  const auto refuse = [&](const std::string& why) {
+    return Failure("Refusing to overwrite unreadable config file '" + path_.string() + "': " + why);
+  };
+  if (const auto stamp = json_file_stamp(path_); stamp && stamp != stamp_) {
+    File file = read();
+    if (!file.fault.empty()) throw refuse(file.fault);
+    take(std::move(file));
+  }
+  Json document = *this->document();
+  if (const auto why = why_foreign(document)) throw refuse(*why);
+  return document;
+}
+
+void ConfigStore::save(Json document) {
+  if (const auto why = why_foreign(document)) throw Failure(*why);
+  Json stored = document;
+  protect_account_models(stored, guard_sources_);
+  atomic_write_json(path_, stored, {.mode = kOwnerOnly});
+  take({std::move(document), json_file_stamp(path_), account_guard_sources(stored), {}});
+}
+
+}  // namespace brask

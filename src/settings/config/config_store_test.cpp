@@ -1,0 +1,162 @@
+#include "settings/config/config_store.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "base/async/task.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+class ConfigStoreTest : public testing::Test {
+ protected:
+  void write(const std::string& text) {
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream(path) << text;
+  }
+  Json file() const { return parse_json(read_file(path).value()); }
+
+  const TemporaryDirectory files;
+  const std::filesystem::path path = files / "config" / "app.json";
+  const EventBus events{64};
+};
+
+std::string failure_of(const auto& action) {
+  try {
+    action();
+    return "";
+  } catch (const Failure& failure) {
+    return failure.what();
+  }
+}
+
+TEST_F(ConfigStoreTest, TheFirstSettingMakesTheFile) {
+  ConfigStore store(path);
+  EXPECT_EQ(*store.document(), Json(JsonObject()));
+  EXPECT_EQ(store.config()->app.language, GlobalConfig().app.language);
+  EXPECT_FALSE(std::filesystem::exists(path)) << "reading leaves nothing behind";
+
+  auto heard = events.subscribe();
+  store.set(" ai.web.api_key ", "sk-1", events);
+  EXPECT_EQ(file(), (Json{{"ai", {{"web", {{"api_key", "sk-1"}}}}}}));
+  struct stat status;
+  ASSERT_EQ(::stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  const HostEvent event = *std::get<0>(wait_for(heard));
+  EXPECT_EQ(event.name, "config://changed");
+  EXPECT_EQ(event.payload, (Json{{"path", "ai.web.api_key"}, {"value", "[REDACTED]"}}));
+}
+
+TEST_F(ConfigStoreTest, PathsLeadThroughObjectsOnly) {
+  write(R"({"n": 1, "ai": {"models": [{"id": "a"}]}})");
+  ConfigStore store(path);
+  const std::pair<const char*, const char*> cases[] = {
+      {"n.b.c", ""},
+      {"ai.models.0.id",
+       "Config path 'ai.models.0.id' leads through a list; write the whole list instead"},
+      {"a..b", "Invalid config path: 'a..b'"},
+      {"  ", "Config path must not be empty"},
+      {"ai.compactions", ""},
+      {"ai.compaction.enabled",
+       "Invalid ai.compaction configuration: invalid type: integer `7`, expected a boolean"},
+      {"schema_version", "Configuration file schema_version must be 1, found 7"},
+  };
+  for (const auto& [at, why] : cases) {
+    EXPECT_EQ(failure_of([&] { store.set(at, 7, events); }), why) << at;
+  }
+  store.remove("n.b", events);
+  store.remove("not.there", events);
+  EXPECT_EQ(file(), parse_json(R"({"n": {}, "ai": {"compactions": 7, "models": [{"id": "a"}]}})"));
+}
+
+TEST_F(ConfigStoreTest, NeverWritesOverAFileItCouldNotRead) {
+  for (const std::string text : {R"({"app": )", "[]", "\"\xFF\"", R"({"schema_version": 2})"}) {
+    write(text);
+    ConfigStore store(path);
+    const std::string why = failure_of([&] { store.set("a", 1, events); });
+    EXPECT_TRUE(why.starts_with("Refusing to overwrite unreadable config file")) << why;
+    EXPECT_NE(failure_of([&] { store.remove("a", events); }), "");
+    EXPECT_NE(failure_of([&] { store.edit([](Json& it) { it["a"] = 1; }); }), "");
+    EXPECT_NE(failure_of([&] { store.config(); }), "") << "defaults would hide the user's settings";
+    EXPECT_EQ(read_file(path), text);
+
+    const auto backup = store.reset(events);
+    EXPECT_EQ(read_file(backup), text);
+    EXPECT_EQ(file(), Json(JsonObject()));
+    EXPECT_NO_THROW(store.config());
+    store.set("a", 1, events);
+    EXPECT_EQ(*ConfigStore(path).document(), (Json{{"a", 1}}));
+  }
+}
+
+TEST_F(ConfigStoreTest, AFileThatBreaksLaterLeavesTheSettingsAlone) {
+  write(R"({"app": {"language": "de"}})");
+  ConfigStore store(path);
+  const auto before = store.config();
+  write("{");
+  EXPECT_NE(failure_of([&] { store.reload(); }), "");
+  EXPECT_NE(failure_of([&] { store.set("a", 1, events); }), "");
+  EXPECT_EQ(store.config(), before);
+
+  write(R"({"app": {"language": "fr"}, "by": "hand"})");
+  store.set("a", 1, events);
+  EXPECT_EQ(*store.document(), parse_json(R"({"a": 1, "app": {"language": "fr"}, "by": "hand"})"));
+  EXPECT_EQ(store.config()->app.language, "fr");
+}
+
+TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {
+  write(R"({"newer": {"kept": true}, "ai": {"models": [{"id": "pool", "auth":
+      {"type": "subscription_pool", "provider": "codex", "accounts": ["a"], "later": 1}}]}})");
+  ConfigStore store(path);
+  ConfigStore of_other_process(path);
+  constexpr int kWrites = 250;
+  const auto each = [&](const auto& write) {
+    return spawn([&, write] {
+      for (int at = 0; at < kWrites; ++at) write("n" + std::to_string(at), at);
+    });
+  };
+  Task<> writers[] = {
+      each([&](const std::string& name, int at) { store.set("shell." + name, at, events); }),
+      each([&](const std::string& name, int at) {
+        store.edit([&](Json& document) { document["acp_clients"][name] = at; });
+      }),
+      each([&](const std::string& name, int at) {
+        of_other_process.set("other." + name, at, events);
+      }),
+      each([&](const std::string&, int) { store.config(); }),
+  };
+  for (auto& writer : writers) writer.join();
+
+  const ConfigStore reopened(path);
+  const Json& document = *reopened.document();
+  for (const char* kind : {"shell", "acp_clients", "other"}) {
+    ASSERT_NE(document[kind].object(), nullptr) << kind;
+    EXPECT_EQ(document[kind].object()->size(), std::size_t{kWrites}) << kind;
+  }
+  EXPECT_EQ(document["newer"]["kept"], Json(true));
+  EXPECT_EQ((*document["ai"]["models"].array())[0]["auth"]["later"], Json(1));
+  EXPECT_EQ((*file()["ai"]["models"].array())[0]["auth"]["type"].text(), "api_key");
+}
+
+TEST_F(ConfigStoreTest, ServicesCantBreakWhatWorks) {
+  write(R"({"ai": {"models": [{"id": "a", "name": "A", "provider": "p", "enabled": true},
+                              {"id": "b", "name": "", "provider": "p", "enabled": true}]}})");
+  ConfigStore store(path);
+  const std::string before = read_file(path).value();
+  const auto rename_first = [&](const char* name) {
+    return failure_of(
+        [&] { store.edit([&](Json& it) { (*it["ai"]["models"].array())[0]["name"] = name; }); });
+  };
+  EXPECT_EQ(rename_first(" "),
+            "Invalid configuration update: ai.models[0]: Model name is required at index 0");
+  EXPECT_EQ(read_file(path), before);
+  EXPECT_EQ(rename_first("New"), "") << "that the other was broken before is no reason";
+  EXPECT_EQ(file()["product_id"].text(), "brask");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,96 @@
+#include "settings/config/model_selection.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+template struct RecordCode<AgentModelSelections>;
+template struct RecordCode<AgentModelSelection>;
+template struct RecordCode<AgentModelDefaultsConfig>;
+template struct RecordCode<SubagentModelDefaultsConfig>;
+template struct RecordCode<SubagentModelSelection>;
+template struct RecordCode<ModelPoolDefinition>;
+
+namespace {
+
+bool is_blank(std::string_view text) { return trim(text).empty(); }
+
+AgentModelSelection from_legacy(const SubagentModelSelection& legacy) {
+  const auto* fixed = legacy.as<FixedModel>();
+  return fixed ? AgentModelSelection(ModelChoice{fixed->model_id})
+               : AgentModelSelection(InheritedModel());
+}
+
+// The model or pool that a selection names, if it names one.
+template <class Selection>
+std::optional<std::string_view> reference_of(const Selection& selection) {
+  if (const auto* model = selection.template as<ModelChoice>()) return model->model_ref;
+  if (const auto* pool = selection.template as<PoolChoice>()) return pool->pool_id;
+  return std::nullopt;
+}
+
+}  // namespace
+
+AgentModelSelections AgentModelSelections::from_legacy(const AgentModelDefaultsConfig& legacy) {
+  AgentModelSelections selections;
+  selections.mode = ModelChoice{legacy.mode};
+  selections.subagents.standard = brask::from_legacy(legacy.subagents.standard);
+  selections.subagents.fork = brask::from_legacy(legacy.subagents.fork);
+  selections.subagents.builtin.clear();
+  for (const auto& [name, selection] : legacy.subagents.builtin) {
+    selections.subagents.builtin.emplace(name, brask::from_legacy(selection));
+  }
+  return selections;
+}
+
+std::optional<std::string> AgentModelSelections::fault() const {
+  const auto names_nothing = [](const auto& selection) {
+    const auto reference = reference_of(selection);
+    return reference && is_blank(*reference);
+  };
+  if (names_nothing(mode) || names_nothing(subagents.standard) || names_nothing(subagents.fork) ||
+      std::ranges::any_of(subagents.builtin,
+                          [&](const auto& entry) { return names_nothing(entry.second); })) {
+    return "Agent model selections must have non-empty model or pool references";
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> ModelPoolDefinition::fault() const {
+  if (is_blank(id) || is_blank(name)) return "Model pool ID and name are required";
+  if (strategy != "ordered" && strategy != "balanced") return "Unsupported model pool strategy";
+  static const std::set<std::string_view> kAliases = {"fast", "auto", "primary", "default"};
+  std::set<std::string_view> seen;
+  for (const std::string_view member : member_model_ids) {
+    if (is_blank(member) || kAliases.contains(member)) {
+      return "Pool members must reference concrete model configurations";
+    }
+    if (!seen.insert(member).second) return "A model configuration cannot appear twice in a pool";
+  }
+  return std::nullopt;
+}
+
+ModelPoolDefinition ModelPoolDocument::get(std::string_view id) const {
+  if (version != 1) {
+    throw Failure("Unsupported model pool schema version: " + std::to_string(version));
+  }
+  const auto matches = [&](const Json& pool) { return pool["id"].text() == id; };
+  const auto found = std::ranges::find_if(pools, matches);
+  if (found == pools.end()) throw Failure("Model pool not found: " + std::string(id));
+  if (std::any_of(found + 1, pools.end(), matches)) {
+    throw Failure("Duplicate model pool ID: " + std::string(id));
+  }
+  try {
+    auto pool = from_json<ModelPoolDefinition>(*found);
+    if (const auto fault = pool.fault()) throw Failure(*fault);
+    return pool;
+  } catch (const JsonError& error) {
+    throw Failure("Model pool needs repair: " + std::string(id) + ": " + error.what());
+  }
+}
+
+}  // namespace brask

@@ -59,6 +59,11 @@ path config_path(const StorageRoots& roots) {
   return from_environment({"BRASK_CONFIG_PATH"}).value_or(roots.user_root / "config" / "app.json");
 }
 
+path account_identity_path(const StorageRoots& roots) {
+  return from_environment({"BRASK_ACCOUNT_IDENTITY_PATH"})
+      .value_or(roots.user_root / "account_identity.json");
+}
+
 void export_storage_roots(const StorageRoots& roots) {
   set_if_missing("MARIVEX_USER_ROOT", roots.user_root);
   set_if_missing("MARIVEX_HOME", roots.product_home_dir);

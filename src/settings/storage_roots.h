@@ -19,6 +19,9 @@ struct StorageRoots {
 // The settings document: BRASK_CONFIG_PATH, else "config/app.json" in the user root.
 std::filesystem::path config_path(const StorageRoots& roots);
 
+// Who is signed in: BRASK_ACCOUNT_IDENTITY_PATH, else a file in the user root.
+std::filesystem::path account_identity_path(const StorageRoots& roots);
+
 // Tells every child process where the files are, unless the environment does so
 // already. To be called while the process has one thread only.
 void export_storage_roots(const StorageRoots& roots);

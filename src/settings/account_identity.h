@@ -1,0 +1,111 @@
+// AccountIdentity: who is signed in on this machine.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/json/record.h"
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+struct MarketUserSummary {
+  std::int64_t github_id = 0;
+  std::optional<std::string> account_id;
+  std::string login;
+  std::string avatar_url;
+
+  static void fields(auto& f, auto& it) {
+    f("githubId", it.github_id, required);
+    f("accountId", it.account_id);
+    f("login", it.login, required);
+    f("avatarUrl", it.avatar_url, required);
+  }
+};
+
+// A user, as the account service describes them.
+struct MarketMe {
+  std::optional<std::string> email;
+  MarketUserSummary user;
+  bool is_admin = false;
+
+  static void fields(auto& f, auto& it) {
+    f("email", it.email);
+    f("user", it.user, required);
+    f("isAdmin", it.is_admin);
+  }
+
+  // The id that the rest of the system knows the user by.
+  std::optional<std::string> user_id() const;
+};
+
+// The relay account that belongs to the user.
+struct AccountHint {
+  std::string username;
+  std::string relay_url;
+
+  static void fields(auto& f, auto& it) {
+    f("username", it.username, required);
+    f("relay_url", it.relay_url, required);
+  }
+};
+
+struct StoredAccountIdentity {
+  std::optional<MarketMe> me;  // nobody: signed out
+  std::optional<AccountHint> hint;
+  bool token_expired = false;
+
+  static void fields(auto& f, auto& it) {
+    f("me", it.me, null_when_absent);
+    f("hint", it.hint, null_when_absent);
+    f("tokenExpired", it.token_expired);
+  }
+};
+
+// A sign-in that the user finishes in the browser while we are asked how it goes.
+struct DesktopAuthStart {
+  std::string transaction_id;
+  std::string authorization_url;
+  std::int64_t expires_at = 0;  // seconds since 1970
+  std::uint32_t poll_interval_seconds = 3;
+
+  static void fields(auto& f, auto& it) {
+    f("transactionId", it.transaction_id);
+    f("authorizationUrl", it.authorization_url);
+    f("expiresAt", it.expires_at);
+    f("pollIntervalSeconds", it.poll_interval_seconds);
+  }
+};
+
+enum class SignInStatus { pending, authorized, expired };
+constexpr auto words(SignInStatus) { return std::array{"pending", "authorized", "expired"}; }
+
+// Keeps no secrets. The file is written before anybody hears of a change.
+class AccountIdentity {
+ public:
+  // Reads the file. Without a good one nobody is signed in.
+  explicit AccountIdentity(std::filesystem::path path);
+
+  StoredAccountIdentity identity() const { return *identity_.lock(); }
+
+  DesktopAuthStart start_sign_in();
+  // Throws Failure for an unknown transaction.
+  SignInStatus poll_sign_in(const std::string& transaction_id, const EventBus& events);
+  void sign_out(const EventBus& events);
+
+ private:
+  bool is_pending(const std::string& transaction_id);
+  void store(const StoredAccountIdentity& identity);
+
+  const std::filesystem::path path_;
+  FairMutex changes_;
+  Guarded<StoredAccountIdentity> identity_;
+  Guarded<std::map<std::string, std::int64_t>> pending_;  // transactions and when they expire
+};
+
+}  // namespace brask

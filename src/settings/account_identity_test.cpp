@@ -1,0 +1,91 @@
+#include "settings/account_identity.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <fstream>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/json/json.h"
+#include "base/net/test_server.h"
+
+namespace brask {
+namespace {
+
+class AccountIdentityTest : public testing::Test {
+ protected:
+  void TearDown() override { ::unsetenv("BRASK_ACCOUNT_API_URL"); }
+
+  std::string failure_of_poll(AccountIdentity& account, const std::string& id) {
+    try {
+      account.poll_sign_in(id, events);
+      return "";
+    } catch (const Failure& failure) {
+      return failure.what();
+    }
+  }
+
+  const TemporaryDirectory files;
+  const std::filesystem::path path = files / "account_identity.json";
+  const EventBus events{64};
+};
+
+TEST_F(AccountIdentityTest, SignsInOnceTheUserIsDoneInTheBrowser) {
+  std::atomic<bool> done = false;
+  std::string asked;
+  TestServer service([&](TestServer::Connection& connection) {
+    while (!(asked = connection.request()).empty()) {
+      if (done) {
+        connection.answer(R"({"user": {"githubId": 42, "login": "jo", "avatarUrl": ""}})");
+      } else {
+        connection.send("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
+      }
+    }
+  });
+  ::setenv("BRASK_ACCOUNT_API_URL", (service.url() + "// ").c_str(), 1);
+  std::ofstream(path) << R"({"hint": {"username": "jo", "relay_url": "r"}, "tokenExpired": true})";
+
+  AccountIdentity account(path);
+  EXPECT_TRUE(account.identity().token_expired);
+  const auto start = account.start_sign_in();
+  EXPECT_EQ(start.authorization_url,
+            service.url("") + "/auth/desktop/authorize?transactionId=" + start.transaction_id);
+  EXPECT_NE(account.start_sign_in().transaction_id, start.transaction_id);
+  EXPECT_EQ(account.poll_sign_in(start.transaction_id, events), SignInStatus::pending);
+  done = true;
+  auto heard = events.subscribe();
+  EXPECT_EQ(account.poll_sign_in(start.transaction_id, events), SignInStatus::authorized);
+  EXPECT_EQ(std::get<0>(wait_for(heard))->payload, (Json{{"status", "signed-in"}}));
+  EXPECT_EQ(failure_of_poll(account, start.transaction_id),
+            "GitHub authorization transaction was not found.");
+
+  const auto stored = AccountIdentity(path).identity();
+  EXPECT_EQ(stored.me->user_id(), "42");
+  EXPECT_EQ(stored.hint->username, "jo");
+  EXPECT_FALSE(stored.token_expired);
+
+  const auto abandoned = account.start_sign_in();
+  account.sign_out(events);
+  EXPECT_NE(failure_of_poll(account, abandoned.transaction_id), "");
+  EXPECT_EQ(parse_json(read_file(path).value()),
+            parse_json(R"({"hint": null, "me": null, "tokenExpired": false})"));
+}
+
+TEST_F(AccountIdentityTest, NamesTheUser) {
+  struct Case {
+    std::optional<std::string> account;
+    std::int64_t github;
+    const char* login;
+    std::optional<std::string> id;
+  };
+  const Case cases[] = {
+      {" a1 ", 42, "jo", "a1"}, {" ", 42, "jo", "42"}, {{}, 0, " jo ", "jo"}, {{}, 0, " ", {}}};
+  for (const auto& [account, github, login, id] : cases) {
+    const MarketMe me{.user = {.github_id = github, .account_id = account, .login = login}};
+    EXPECT_EQ(me.user_id(), id);
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,31 @@
+#include "settings/assistant_workspaces.h"
+
+#include <algorithm>
+#include <string>
+
+#include "base/failure.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+using std::filesystem::path;
+
+path assistant_workspace_base_dir(const StorageRoots& roots) {
+  return roots.product_home_dir / "personal_assistant";
+}
+
+path resolve_assistant_workspace_dir(const StorageRoots& roots, std::string_view assistant_id) {
+  const std::string id(trim(assistant_id));
+  if (id.find_first_of(std::string_view("/\0", 2)) != id.npos) {
+    throw Failure("Invalid assistant id: " + id);
+  }
+  return assistant_workspace_base_dir(roots) / (id.empty() ? "workspace" : "workspace-" + id);
+}
+
+bool is_local_assistant_workspace_path(const StorageRoots& roots, const path& path) {
+  const auto base = assistant_workspace_base_dir(roots).lexically_normal();
+  const auto normal = path.lexically_normal();
+  return path.is_absolute() && std::ranges::mismatch(base, normal).in1 == base.end();
+}
+
+}  // namespace brask

@@ -1,0 +1,47 @@
+#include "settings/language_commands.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+TEST(LanguageCommands, KnowThreeLanguagesByManyNames) {
+  const TemporaryDirectory files;
+  const EventBus events(64);
+  ConfigStore store(files / "app.json");
+  Router router;
+  add_language_commands(router, store);
+  const auto call = [&](const std::string& method, const std::string& params) {
+    const Reply reply = router.dispatch(method, parse_json(params), events);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? error->message : write_json(std::get<Json>(reply));
+  };
+
+  const std::array<const char*, 3> steps[] = {
+      {"i18n_get_config", "null",
+       R"({"autoDetect":false,"currentLanguage":"zh-CN","fallbackLanguage":"en-US"})"},
+      {"i18n_set_language", R"({"request":{"language":" EN_us"}})",
+       R"("Language switched to: en-US")"},
+      {"set_i18n_language", R"({"language":" fr"})", "Unsupported language:  fr"},
+      {"i18n_get_current_language", "null", R"("en-US")"},
+      {"i18n_set_config", R"({"config":{"autoDetect":"yes"}})",
+       R"x("i18n config saved (no language change)")x"},
+      {"i18n_set_config", R"({"autoDetect":true,"fallbackLanguage":"zh_hant"})",
+       R"("i18n config saved")"},
+      // The good half of a request stays.
+      {"i18n_set_config", R"({"currentLanguage":"zh-HK","fallbackLanguage":"zh-SG"})",
+       "Unsupported language: zh-SG"},
+      {"get_i18n_config", "null",
+       R"({"autoDetect":true,"currentLanguage":"zh-TW","fallbackLanguage":"zh-TW"})"},
+  };
+  for (const auto& [method, params, outcome] : steps) {
+    EXPECT_EQ(call(method, params), outcome) << method << params;
+  }
+  store.set("app.language", 42, events);
+  EXPECT_EQ(call("i18n_get_current_language", "null"), R"("zh-CN")");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,215 @@
+#include "settings/workspace_directories.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <ranges>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/failure.h"
+#include "base/files/file_lock.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string text(const fs::path& path) { return to_utf8(path.native()); }
+
+std::string source_and_destination(const fs::path& from, const fs::path& to) {
+  return ": source=" + text(from) + ", destination=" + text(to);
+}
+
+// How older versions named the directory of a local workspace: "/work/My App" was in
+// "work-my-app", and a longer name than 120 letters ended in a part of its hash.
+std::string build_project_runtime_slug(const std::string& root) {
+  std::string slug;
+  for (const char c : root) {
+    const char lower = to_lower(c);
+    if ((lower >= 'a' && lower <= 'z') || (lower >= '0' && lower <= '9')) {
+      slug += lower;
+    } else if ((c & 0xC0) != 0x80) {  // one for a character, however many bytes it has
+      slug += '-';
+    }
+  }
+  slug.erase(0, slug.find_first_not_of('-'));
+  slug.erase(slug.find_last_not_of('-') + 1);
+  if (slug.empty()) return "workspace";
+  if (slug.size() <= 120) return slug;
+  slug.resize(107);
+  slug.erase(slug.find_last_not_of('-') + 1);
+  return slug + '-' + to_hex(sha256(root)).substr(0, 12);
+}
+
+std::string sanitize_remote_mirror_path_component(std::string_view component) {
+  std::string name(trim(component));
+  if (name.empty()) return "_";
+  if (name == ".") return "_dot_";
+  if (name == "..") return "_dotdot_";
+  std::ranges::replace_if(
+      name, [](char c) { return c == '/' || c == '\0'; }, '-');
+  return name;
+}
+
+// How older versions named the directory of a remote workspace: by its own path.
+fs::path remote_root_to_mirror_subpath(std::string_view root) {
+  fs::path subpath;
+  for (const auto part : std::views::split(root, '/')) {
+    const std::string_view name(part.begin(), part.end());
+    if (name.empty() || name == ".") continue;
+    if (name == "..") {
+      subpath = subpath.parent_path();
+    } else {
+      subpath /= sanitize_remote_mirror_path_component(name);
+    }
+  }
+  return subpath.empty() ? "_root" : subpath;
+}
+
+struct Places {
+  fs::path now, older;
+};
+
+Places places_of(const StorageRoots& roots, const fs::path& workspace) {
+  const std::string root = canonical_workspace_root_norm(workspace);
+  return {projects_root(roots) / local_workspace_runtime_key(root),
+          projects_root(roots) / build_project_runtime_slug(root)};
+}
+
+Places places_of(const StorageRoots& roots, std::string_view host, std::string_view workspace) {
+  const std::string root = normalize_remote_workspace_path(workspace);
+  return {projects_root(roots) / remote_workspace_runtime_key(host, root),
+          remote_ssh_mirror_root_dir(roots) /
+              sanitize_remote_mirror_path_component(to_lower(host)) /
+              remote_root_to_mirror_subpath(root)};
+}
+
+// Why the directory is still at its older place, if it is.
+std::error_code move_directory(const Places& places) {
+  std::error_code error;
+  if (fs::exists(places.now, error) || !fs::is_directory(places.older, error)) return {};
+  fs::rename(places.older, places.now, error);
+  // Another task or process may have been quicker.
+  std::error_code ignored;
+  return fs::exists(places.now, ignored) ? std::error_code() : error;
+}
+
+// What there is to move of a remote workspace. Its older directory also holds those of
+// the workspaces below it, which stay.
+std::vector<std::string> parts_in(const fs::path& directory) {
+  std::vector<std::string> parts;
+  for (const char* name : {"sessions", "request-traces", "snapshots", "locks", "config", "plans"}) {
+    std::error_code ignored;
+    if (fs::is_directory(directory / name, ignored)) parts.push_back(name);
+  }
+  return parts;
+}
+
+// Moves all parts, or throws and leaves them where they are.
+void move_parts(const Places& places) {
+  const auto& [now, older] = places;
+  const auto parts = parts_in(older);
+  for (const auto& part : parts) {
+    if (fs::exists(now / part)) {
+      throw Failure("Cannot migrate legacy remote workspace runtime into an existing directory" +
+                    source_and_destination(older / part, now / part));
+    }
+  }
+  std::error_code error;
+  fs::create_directories(now, error);
+  if (error) {
+    throw Failure("Failed to prepare new remote workspace runtime: runtime_root=" + text(now) +
+                  ", error=" + error.message());
+  }
+  for (auto part = parts.begin(); part != parts.end(); ++part) {
+    fs::rename(older / *part, now / *part, error);
+    if (!error) continue;
+    const Failure failure("Failed to migrate legacy remote workspace runtime directory" +
+                          source_and_destination(older / *part, now / *part) +
+                          ", error=" + error.message());
+    while (part != parts.begin()) {
+      --part;
+      fs::rename(now / *part, older / *part, error);
+      if (!error) continue;
+      log_error("storage", "Failed to roll back remote runtime migration" +
+                               source_and_destination(now / *part, older / *part) +
+                               ", error=" + error.message());
+    }
+    throw failure;
+  }
+  ::rmdir(older.c_str());  // fails, as it should, while there is more in it
+}
+
+}  // namespace
+
+fs::path projects_root(const StorageRoots& roots) { return roots.product_home_dir / "projects"; }
+
+fs::path worktrees_root(const StorageRoots& roots) { return roots.product_home_dir / "worktrees"; }
+
+fs::path remote_ssh_mirror_root_dir(const StorageRoots& roots) {
+  return roots.product_home_dir / "remote_ssh";
+}
+
+fs::path project_runtime_root(const StorageRoots& roots, const fs::path& workspace) {
+  const Places places = places_of(roots, workspace);
+  const auto error = move_directory(places);
+  if (!error) return places.now;
+  log_warning("storage",
+              "Failed to migrate legacy workspace runtime: legacy_root=" + text(places.older) +
+                  ", runtime_root=" + text(places.now) + ", error=" + error.message());
+  return places.older;
+}
+
+fs::path remote_workspace_runtime_root(const StorageRoots& roots, std::string_view host,
+                                       std::string_view workspace) {
+  const Places places = places_of(roots, host, workspace);
+  if (parts_in(places.older).empty()) return places.now;
+  try {
+    // Whoever looked while they move would find some of them at each place.
+    const auto lock = FileLock::acquire(remote_ssh_mirror_root_dir(roots) / ".migration.lock");
+    move_parts(places);
+    return places.now;
+  } catch (const std::exception& failure) {
+    log_warning("storage", failure.what());
+    return places.older;
+  }
+}
+
+fs::path local_workspace_sessions_dir(const StorageRoots& roots, const fs::path& workspace) {
+  return places_of(roots, workspace).now / "sessions";
+}
+
+fs::path remote_workspace_sessions_dir(const StorageRoots& roots, std::string_view host,
+                                       std::string_view workspace) {
+  return places_of(roots, host, workspace).now / "sessions";
+}
+
+fs::path legacy_local_workspace_sessions_dir(const StorageRoots& roots, const fs::path& workspace) {
+  return places_of(roots, workspace).older / "sessions";
+}
+
+fs::path legacy_remote_workspace_sessions_dir(const StorageRoots& roots, std::string_view host,
+                                              std::string_view workspace) {
+  return places_of(roots, host, workspace).older / "sessions";
+}
+
+fs::path sparks_dir(const StorageRoots& roots) {
+  const Places places = {roots.user_data_dir / "sparks", roots.user_data_dir / "miniapps"};
+  const auto error = move_directory(places);
+  if (!error) return places.now;
+  log_error("storage", "Failed to migrate Spark data directory " + text(places.older) + " -> " +
+                           text(places.now) + ": " + error.message());
+  return places.older;
+}
+
+}  // namespace brask

@@ -1,0 +1,41 @@
+// Where the daemon keeps what belongs to workspaces: outside of them, in a directory
+// each. Nothing here makes one; whoever writes does.
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+#include "settings/storage_roots.h"
+
+namespace brask {
+
+std::filesystem::path projects_root(const StorageRoots& roots);  // holds them all, by their keys
+std::filesystem::path worktrees_root(const StorageRoots& roots);
+
+// The runtime directory of a workspace. If its data still lie where older versions had
+// them, they are moved there first; what can't be moved stays in use at the old place.
+std::filesystem::path project_runtime_root(const StorageRoots& roots,
+                                           const std::filesystem::path& workspace);
+std::filesystem::path remote_workspace_runtime_root(const StorageRoots& roots,
+                                                    std::string_view host,
+                                                    std::string_view workspace);
+
+// Its "sessions", for those who look at both places and move nothing.
+std::filesystem::path local_workspace_sessions_dir(const StorageRoots& roots,
+                                                   const std::filesystem::path& workspace);
+std::filesystem::path remote_workspace_sessions_dir(const StorageRoots& roots,
+                                                    std::string_view host,
+                                                    std::string_view workspace);
+std::filesystem::path legacy_local_workspace_sessions_dir(const StorageRoots& roots,
+                                                          const std::filesystem::path& workspace);
+std::filesystem::path legacy_remote_workspace_sessions_dir(const StorageRoots& roots,
+                                                           std::string_view host,
+                                                           std::string_view workspace);
+
+// Older versions had the data of remote workspaces here.
+std::filesystem::path remote_ssh_mirror_root_dir(const StorageRoots& roots);
+
+// The mini apps, each a workspace of its own. Moved like runtime directories.
+std::filesystem::path sparks_dir(const StorageRoots& roots);
+
+}  // namespace brask

@@ -1,0 +1,138 @@
+#include "settings/workspace_directories.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "base/async/task.h"
+#include "base/files/temporary_directory.h"
+#include "settings/assistant_workspaces.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+class WorkspaceDirectories : public testing::Test {
+ protected:
+  // A file that shows where its directory has gone.
+  static void put(const fs::path& directory) {
+    fs::create_directories(directory);
+    std::ofstream(directory / "file") << "data";
+  }
+  static bool is_at(const fs::path& directory) { return fs::exists(directory / "file"); }
+
+  const TemporaryDirectory files_;
+  const StorageRoots roots_ = StorageRoots::from_user_root(files_.path());
+  const fs::path projects_ = roots_.product_home_dir / "projects";
+  const fs::path mirrors_ = roots_.product_home_dir / "remote_ssh";
+};
+
+TEST_F(WorkspaceDirectories, FindWhatOlderVersionsWrote) {
+  const std::string a107(107, 'a');
+  const std::vector<std::pair<std::string, std::string>> local = {
+      {"/no/My App", "no-my-app"},
+      {"///", "workspace"},
+      {"/no/caf\u00e9/x", "no-caf--x"},
+      {"/" + std::string(120, 'a'), std::string(120, 'a')},
+      {"/" + std::string(130, 'a'), a107 + "-bf0657bbd27b"},
+  };
+  for (const auto& [workspace, name] : local) {
+    if (fs::exists(workspace)) continue;
+    EXPECT_EQ(legacy_local_workspace_sessions_dir(roots_, workspace),
+              projects_ / name / "sessions");
+  }
+  const std::vector<std::pair<std::string, std::string>> remote = {
+      {"/home/dev/../app", "home/app"},
+      {"/home/dev/../ops/./my app/", "home/ops/my app"},
+      {"/a/../../b", "b"},
+      {"/a/ .. /b", "a/_dotdot_/b"},
+      {"/a/ /b", "a/_/b"},
+      {"/", "_root"},
+      {"/..", "_root"},
+      {"", "_root"},
+  };
+  for (const auto& [workspace, path] : remote) {
+    EXPECT_EQ(legacy_remote_workspace_sessions_dir(roots_, " Dev/Box ", workspace),
+              mirrors_ / "dev-box" / path / "sessions");
+  }
+}
+
+TEST_F(WorkspaceDirectories, MoveOlderDirectoriesOnce) {
+  put(projects_ / "no-app" / "sessions");
+  const auto now = local_workspace_sessions_dir(roots_, "/no/app").parent_path();
+  EXPECT_EQ(project_runtime_root(roots_, "/no/app"), now);
+  EXPECT_TRUE(is_at(now / "sessions"));
+
+  put(projects_ / "no-app" / "sessions");  // by an older version that still runs
+  EXPECT_EQ(project_runtime_root(roots_, "/no/app"), now);
+  EXPECT_TRUE(is_at(projects_ / "no-app" / "sessions"));
+
+  put(roots_.user_data_dir / "miniapps" / "clock");
+  EXPECT_EQ(sparks_dir(roots_), roots_.user_data_dir / "sparks");
+  EXPECT_TRUE(is_at(sparks_dir(roots_) / "clock"));
+}
+
+TEST_F(WorkspaceDirectories, MoveRemoteDataWithoutTheWorkspacesBelow) {
+  const auto older = mirrors_ / "box" / "srv";
+  put(older / "sessions");
+  put(older / "plans");
+  put(older / "app" / "sessions");
+  const auto now = remote_workspace_sessions_dir(roots_, "box", "/srv").parent_path();
+
+  std::vector<Task<fs::path>> tasks;
+  for (int i = 0; i < 8; ++i) {
+    tasks.push_back(spawn([&] { return remote_workspace_runtime_root(roots_, "Box", "/srv/"); }));
+  }
+  for (auto& task : tasks) EXPECT_EQ(task.join(), now);
+  EXPECT_TRUE(is_at(now / "sessions") && is_at(now / "plans"));
+  EXPECT_TRUE(is_at(older / "app" / "sessions"));
+
+  remote_workspace_runtime_root(roots_, "box", "/srv/app");
+  EXPECT_FALSE(fs::exists(older / "app"));
+}
+
+TEST_F(WorkspaceDirectories, KeepRemoteDataTogetherWhenTheyCantMove) {
+  const auto older = mirrors_ / "box" / "srv";
+  put(older / "sessions");
+  put(older / "plans");
+  const auto now = remote_workspace_sessions_dir(roots_, "box", "/srv").parent_path();
+
+  // "sessions" can go there, but "plans" would have to move into itself.
+  fs::create_directories(older / "plans" / "inside");
+  fs::create_directory_symlink(older / "plans" / "inside", projects_);
+  EXPECT_EQ(remote_workspace_runtime_root(roots_, "box", "/srv"), older);
+  EXPECT_TRUE(is_at(older / "sessions") && is_at(older / "plans"));
+
+  fs::remove(projects_);
+  put(now / "plans");
+  EXPECT_EQ(remote_workspace_runtime_root(roots_, "box", "/srv"), older);
+  EXPECT_TRUE(is_at(older / "sessions") && is_at(older / "plans") && is_at(now / "plans"));
+}
+
+TEST(AssistantWorkspaces, StayInTheirDirectory) {
+  const StorageRoots roots = StorageRoots::from_user_root("/r");
+  const fs::path base = "/r/brask-home/personal_assistant";
+  EXPECT_EQ(resolve_assistant_workspace_dir(roots, " "), base / "workspace");
+  EXPECT_EQ(resolve_assistant_workspace_dir(roots, " a b "), base / "workspace-a b");
+  EXPECT_THROW(resolve_assistant_workspace_dir(roots, "a/../../b"), Failure);
+
+  const std::vector<std::pair<std::string, bool>> cases = {
+      {base, true},
+      {base / "workspace" / "notes", true},
+      {base.string() + "/", true},
+      {base.string() + "-2", false},
+      {base / ".." / "projects", false},
+      {"/r/brask-home", false},
+      {"r/brask-home/personal_assistant", false},
+      {"", false},
+  };
+  for (const auto& [path, inside] : cases) {
+    EXPECT_EQ(is_local_assistant_workspace_path(roots, path), inside) << path;
+  }
+}
+
+}  // namespace
+}  // namespace brask

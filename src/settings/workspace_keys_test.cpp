@@ -1,0 +1,91 @@
+#include "settings/workspace_keys.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/temporary_directory.h"
+#include "settings/ssh_connection_id.h"
+
+namespace brask {
+namespace {
+
+// Data on disk are found by these: no version may ever give others.
+TEST(WorkspaceKeys, StayTheSameForEver) {
+  EXPECT_EQ(local_workspace_runtime_key("/work/app"), "871c87feacd2f155e1cb016a");
+  EXPECT_EQ(local_workspace_runtime_key("/Users/dev/app"), "099bd697f79ec4df39b13073");
+  EXPECT_EQ(local_workspace_stable_storage_id("/work/app"),
+            "local_9dd7412552c136bd43e23e6838c100db");
+  EXPECT_EQ(local_workspace_stable_storage_id("/Users/dev/app"),
+            "local_b87916abc3e8bdd1f2fb7c8f2a81f5a9");
+  EXPECT_EQ(remote_workspace_runtime_key(" Build-Box ", "/home/dev/app"),
+            "7928b621e91d5e9950e01a1f");
+  EXPECT_EQ(remote_workspace_runtime_key("devbox", "/srv/app"), "99fa960323bc3b208f7d91f3");
+  EXPECT_EQ(remote_workspace_stable_id("DevBox", "/srv/app"),
+            "remote_82d247cb4be685e09424d75c659ec2a4");
+  const auto host = ssh_workspace_identity_host("devbox", "ssh-user@devbox#2222");
+  EXPECT_EQ(remote_workspace_stable_id(host, "/srv/app"),
+            "remote_5a78f6ce0cfdf7647441e087a00d7608");
+}
+
+TEST(WorkspaceKeys, KnowAnExistingDirectoryByAnyOfItsPaths) {
+  const TemporaryDirectory files;
+  std::filesystem::create_directory(files / "app");
+  std::filesystem::create_directory_symlink("app", files / "link");
+  const auto root = canonical_workspace_root_norm(files / "app");
+  EXPECT_EQ(canonical_workspace_root_norm(files / "link"), root);
+  EXPECT_EQ(canonical_workspace_root_norm(files / "app/"), root);
+  // One that is gone is known by its text alone.
+  EXPECT_EQ(canonical_workspace_root_norm("/no such\\app\xFF/"), "/no such/app\uFFFD/");
+}
+
+TEST(WorkspaceKeys, NormalizeRemotePaths) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {" \\home\\dev//app/ ", "/home/dev/app"},
+      {"//srv///app//", "/srv/app"},
+      {"////", "/"},
+      {"", ""},
+      {"a//b/", "a/b"},
+  };
+  for (const auto& [path, normal] : cases) {
+    EXPECT_EQ(normalize_remote_workspace_path(path), normal);
+  }
+}
+
+TEST(SshConnectionId, TellsThePortsOfAHostApart) {
+  const std::vector<std::pair<std::string, std::optional<std::string>>> cases = {
+      {"ssh-dev@buildbox#2222", "2222"},
+      {" ssh-user@devbox#2222~1-abc ", "2222~1"},
+      {"ssh-dev@buildbox#0022", "0022"},
+      {"workspace-host-ssh-dev%40buildbox%232222~1-extra", "2222~1"},
+      {"workspace-host-ssh-dev%40buildbox%232222%", std::nullopt},
+      {"workspace-host-ssh-dev%40buildbox%232222-%4", std::nullopt},
+      {"workspace-host-ssh-dev%40buildbox%232222-%ff", std::nullopt},
+      {"ssh-dev@buildbox", std::nullopt},
+      {"ssh-dev#22", std::nullopt},
+      {"dev@buildbox#22", std::nullopt},
+      {"ssh-dev@buildbox#70000", std::nullopt},
+      {"ssh-dev@buildbox#+22", std::nullopt},
+      {"ssh-dev@buildbox#", std::nullopt},
+      {"ssh-dev@buildbox#22~", std::nullopt},
+      {"ssh-dev@buildbox#22~x", std::nullopt},
+      {"ssh-dev@buildbox#~1", std::nullopt},
+  };
+  for (const auto& [id, scope] : cases) {
+    EXPECT_EQ(ssh_connection_id_port_scope(id), scope) << id;
+    EXPECT_EQ(ssh_workspace_identity_host(" Box ", id), scope ? "Box#" + *scope : " Box ") << id;
+  }
+}
+
+TEST(SshConnectionId, ComparesWithoutItsPort) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"ssh-user@devbox:2222", "ssh-user@devbox"},
+      {"ssh-a@b:+22", "ssh-a@b"},
+      {"ssh-a@b:99999", "ssh-a@b:99999"},
+      {"ssh-host:22", "ssh-host:22"},
+      {"ssh-a:1@b", "ssh-a:1@b"},
+      {"a@b:22", "a@b:22"},
+  };
+  for (const auto& [id, canonical] : cases) EXPECT_EQ(canonical_ssh_connection_id(id), canonical);
+}
+
+}  // namespace
+}  // namespace brask

@@ -11,7 +11,6 @@
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
-#include "settings/storage_roots.h"
 
 namespace brask {
 namespace {
@@ -37,7 +36,8 @@ int run() {
   const EventBus events(4096);
   Lifecycle lifecycle;
   Router router;
-  register_commands(router, lifecycle, roots);
+  Services services(roots);
+  register_commands(router, lifecycle, services);
 
   const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
   LineOutput output(STDOUT_FILENO);

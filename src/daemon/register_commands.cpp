@@ -1,13 +1,27 @@
 #include "daemon/register_commands.h"
 
 #include "daemon/bootstrap_commands.h"
+#include "settings/account_commands.h"
+#include "settings/config/config_commands.h"
+#include "settings/config/installer_handoff.h"
+#include "settings/language_commands.h"
+#include "settings/shell_commands.h"
 #include "settings/system_commands.h"
 
 namespace brask {
 
-void register_commands(Router& router, Lifecycle& lifecycle, const StorageRoots& roots) {
+void register_commands(Router& router, Lifecycle& lifecycle, Services& services) {
+  lifecycle.start.push_back({"The installer's choices", [&] {
+                               const auto directory = config_path(services.roots).parent_path();
+                               take_installer_handoff(directory, services.config);
+                             }});
+
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
-  add_system_commands(router, roots);
+  add_config_commands(router, services.config);
+  add_language_commands(router, services.config);
+  add_system_commands(router, services.roots);
+  add_shell_commands(router, services.roots, kVersion);
+  add_account_commands(router, services.account);
 }
 
 }  // namespace brask

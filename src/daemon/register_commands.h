@@ -3,14 +3,13 @@
 
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
-#include "settings/storage_roots.h"
+#include "daemon/services.h"
 
 namespace brask {
 
 inline constexpr auto kVersion = "1.2.0";
 
-// Builds the services that the families share, adds every family in its order,
-// and what has to happen at the daemon's start and end.
-void register_commands(Router& router, Lifecycle& lifecycle, const StorageRoots& roots);
+// Adds every family in its order, and what has to happen at the daemon's start and end.
+void register_commands(Router& router, Lifecycle& lifecycle, Services& services);
 
 }  // namespace brask

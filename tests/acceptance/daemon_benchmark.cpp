@@ -40,5 +40,31 @@ void BM_StartToReady(benchmark::State& state) {
 }
 BENCHMARK(BM_StartToReady)->UseRealTime()->Unit(benchmark::kMillisecond);
 
+// While a write is under way all the time.
+void BM_GetConfigBesideAWriter(benchmark::State& state, const char* path) {
+  RunningDaemon daemon;
+  JsonArray models;
+  for (int i = 0; i < 200; ++i) {
+    models.push_back({{"id", "model-" + std::to_string(i)},
+                      {"name", "Model"},
+                      {"provider", "openai"},
+                      {"base_url", "https://models.example/v1"},
+                      {"enabled", true},
+                      {"custom_request_body", std::string(500, ' ')}});
+  }
+  daemon.result("set_config", {{"path", "ai.models"}, {"value", models}});
+  std::string write = daemon.call("set_config", {{"path", "n"}, {"value", 0}});
+  for (auto _ : state) {
+    const std::string id = daemon.call("get_config", {{"path", path}});
+    for (Json line = daemon.next(); line["id"].text() != id; line = daemon.next()) {
+      if (line["id"].text() == write) {
+        write = daemon.call("set_config", {{"path", "n"}, {"value", 0}});
+      }
+    }
+  }
+}
+BENCHMARK_CAPTURE(BM_GetConfigBesideAWriter, one_value, "n")->UseRealTime();
+BENCHMARK_CAPTURE(BM_GetConfigBesideAWriter, all_models, "ai.models")->UseRealTime();
+
 }  // namespace
 }  // namespace brask

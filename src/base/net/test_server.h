@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
 

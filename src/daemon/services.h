@@ -1,0 +1,18 @@
+// What the families of commands share. Lives as long as the process.
+#pragma once
+
+#include "settings/account_identity.h"
+#include "settings/config/config_store.h"
+#include "settings/storage_roots.h"
+
+namespace brask {
+
+struct Services {
+  explicit Services(const StorageRoots& roots) : roots(roots) {}
+
+  const StorageRoots roots;
+  ConfigStore config{config_path(roots)};
+  AccountIdentity account{account_identity_path(roots)};
+};
+
+}  // namespace brask

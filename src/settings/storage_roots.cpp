@@ -26,7 +26,7 @@ path find_user_root() {
   if (const auto home = from_environment({"HOME"})) {
     return *home / "Library" / "Application Support" / "brask";
   }
-  return std::filesystem::temp_directory_path() / "brask";
+  return from_environment({"TMPDIR"}).value_or("/tmp") / "brask";
 }
 
 path find_product_home(const path& user_root) {

@@ -18,7 +18,7 @@ TEST(StorageRoots, FollowTheEnvironmentInItsOrder) {
   };
   const std::vector<Case> cases = {
       {{{"HOME", "/h"}}, "/h/Library/Application Support/brask", "/h/.brask"},
-      {{{"HOME", ""}, {"TMPDIR", "/tmp"}}, "/tmp/brask", "/tmp/brask/.brask"},
+      {{{"HOME", ""}, {"TMPDIR", "/gone"}}, "/gone/brask", "/gone/brask/.brask"},
       {{{"HOME", "/h"}, {"BRASK_DATA_DIR", ""}, {"MARIVEX_USER_ROOT", "/u"}}, "/u", "/h/.brask"},
       {{{"HOME", "/h"}, {"BRASK_DATA_DIR", "/d"}, {"MARIVEX_USER_ROOT", "/u"}}, "/d", "/h/.brask"},
       {{{"HOME", "/h"}, {"MARIVEX_E2E_HOME", "/e"}, {"MARIVEX_USER_ROOT", "/u"}}, "/u", "/e"},

@@ -1,5 +1,5 @@
 // Where the daemon keeps what belongs to workspaces: outside of them, in a directory
-// each. Nothing here makes one; whoever writes does.
+// each. A path that comes from here need not exist yet.
 #pragma once
 
 #include <filesystem>

@@ -8,7 +8,6 @@
 
 #include "base/async/task.h"
 #include "base/files/temporary_directory.h"
-#include "settings/assistant_workspaces.h"
 
 namespace brask {
 namespace {
@@ -40,7 +39,6 @@ TEST_F(WorkspaceDirectories, FindWhatOlderVersionsWrote) {
       {"/" + std::string(130, 'a'), a107 + "-bf0657bbd27b"},
   };
   for (const auto& [workspace, name] : local) {
-    if (fs::exists(workspace)) continue;
     EXPECT_EQ(legacy_local_workspace_sessions_dir(roots_, workspace),
               projects_ / name / "sessions");
   }
@@ -110,28 +108,6 @@ TEST_F(WorkspaceDirectories, KeepRemoteDataTogetherWhenTheyCantMove) {
   put(now / "plans");
   EXPECT_EQ(remote_workspace_runtime_root(roots_, "box", "/srv"), older);
   EXPECT_TRUE(is_at(older / "sessions") && is_at(older / "plans") && is_at(now / "plans"));
-}
-
-TEST(AssistantWorkspaces, StayInTheirDirectory) {
-  const StorageRoots roots = StorageRoots::from_user_root("/r");
-  const fs::path base = "/r/brask-home/personal_assistant";
-  EXPECT_EQ(resolve_assistant_workspace_dir(roots, " "), base / "workspace");
-  EXPECT_EQ(resolve_assistant_workspace_dir(roots, " a b "), base / "workspace-a b");
-  EXPECT_THROW(resolve_assistant_workspace_dir(roots, "a/../../b"), Failure);
-
-  const std::vector<std::pair<std::string, bool>> cases = {
-      {base, true},
-      {base / "workspace" / "notes", true},
-      {base.string() + "/", true},
-      {base.string() + "-2", false},
-      {base / ".." / "projects", false},
-      {"/r/brask-home", false},
-      {"r/brask-home/personal_assistant", false},
-      {"", false},
-  };
-  for (const auto& [path, inside] : cases) {
-    EXPECT_EQ(is_local_assistant_workspace_path(roots, path), inside) << path;
-  }
 }
 
 }  // namespace

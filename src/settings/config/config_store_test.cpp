@@ -113,7 +113,7 @@ TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {
       {"type": "subscription_pool", "provider": "codex", "accounts": ["a"], "later": 1}}]}})");
   ConfigStore store(path);
   ConfigStore of_other_process(path);
-  constexpr int kWrites = 250;
+  constexpr int kWrites = 350;
   const auto each = [&](const auto& write) {
     return spawn([&, write] {
       for (int at = 0; at < kWrites; ++at) write("n" + std::to_string(at), at);

@@ -1,0 +1,84 @@
+#include "agent/user_questions.h"
+
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+class UserQuestionsTest : public testing::Test {
+ protected:
+  // Asks in session "s", shown in "a" and "b" as well; returns once it is pending.
+  Task<UserQuestions::Outcome> ask(const std::string& tool_id, Deadline deadline = kNever) {
+    auto changes = questions.revision().changes();
+    auto task = spawn([this, tool_id, deadline] {
+      return questions.ask({.tool_id = tool_id,
+                            .session_id = "s",
+                            .model_round_id = "r",
+                            .questions = {{"responseDeadlineMs", 1}}},
+                           {{"a", "turn"}, {"b", {}}, {"b", {}}}, deadline);
+    });
+    wait_for(changes);
+    return task;
+  }
+  std::string failure_of(const auto& action) {
+    try {
+      action();
+      return "";
+    } catch (const Failure& failure) {
+      return failure.what();
+    }
+  }
+
+  UserQuestions questions;
+};
+
+TEST_F(UserQuestionsTest, EverySessionThatShowsAQuestionMayAnswerIt) {
+  auto first = ask("t1");
+  auto second = ask("t2");
+  EXPECT_EQ(questions.counts(), (std::map<std::string, std::size_t>{{"a", 2}, {"b", 2}, {"s", 2}}));
+  const auto shown = questions.pending("a");
+  ASSERT_EQ(shown.size(), 2u);
+  EXPECT_EQ(shown[0].tool_id, "t1");
+  EXPECT_EQ(shown[0].session_id, "a");
+  EXPECT_EQ(shown[0].dialog_turn_id, "turn");
+  EXPECT_EQ(shown[0].model_round_id, std::nullopt);
+  EXPECT_NE(shown[0].questions.find("responseHostNowMs"), nullptr);
+
+  EXPECT_EQ(failure_of([&] { questions.cancel("x", "t1"); }), "Waiting channel not found: t1");
+  questions.answer("t1", 7);
+  EXPECT_EQ(std::get<Json>(first.join()), Json(7));
+  questions.cancel("b", "t2");
+  EXPECT_TRUE(std::holds_alternative<UserQuestions::Withdrawn>(second.join()));
+  EXPECT_NE(failure_of([&] { questions.answer("t2", 7); }), "");
+  EXPECT_FALSE(questions.cancel("t2"));
+}
+
+TEST_F(UserQuestionsTest, TheDeadlineHoldsUntilTheUserBegins) {
+  auto unseen = ask("t1", after(20ms));
+  EXPECT_TRUE(std::holds_alternative<UserQuestions::TimedOut>(unseen.join()));
+  EXPECT_TRUE(questions.pending("s").empty());
+
+  auto begun = ask("t2", after(200ms));
+  questions.start_interaction("a", "t2");
+  questions.start_interaction("s", "t2");
+  EXPECT_EQ(questions.pending("s")[0].questions["responseDeadlineMs"], Json());
+  sleep_for(300ms);
+  questions.answer("t2", "late");
+  EXPECT_EQ(std::get<Json>(begun.join()), Json("late"));
+}
+
+TEST_F(UserQuestionsTest, AQuestionGoesWithWhoeverAsked) {
+  auto replaced = ask("t");
+  auto asked = ask("t");
+  EXPECT_TRUE(std::holds_alternative<UserQuestions::Withdrawn>(replaced.join()));
+  EXPECT_EQ(questions.pending("s").size(), 1u);
+  asked = {};
+  EXPECT_TRUE(questions.pending("s").empty());
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,324 @@
+#include "remote/peer_host_policy.h"
+
+#include <algorithm>
+#include <map>
+
+namespace brask {
+
+namespace {
+
+enum class Class { peer_host, controller_only, peer_control, retired };
+
+struct Group {
+  Class kind;
+  std::string_view refusal;  // of hosts without a desktop, or why it is retired
+  std::string_view commands;
+};
+
+constexpr Group kGroups[] = {
+    {Class::peer_host, "", R"(
+activate_session_goal archive_session btw_ask_stream btw_cancel cancel_dialog_turn
+cancel_session cancel_tool check_path_exists cleanup_invalid_workspaces
+clear_decision_model_credential clear_project_permission_grants clear_session_thread_goal
+clear_web_search_credential compact_session copy_session create_control_conversation
+create_directory create_file create_session delete_all_archived_sessions delete_directory
+delete_file delete_model_pool delete_persisted_session delete_session
+ensure_control_conversation ensure_coordinator_session explorer_get_children
+explorer_get_children_paginated explorer_get_file_tree fork_session get_acp_clients
+get_agent_profile_config get_agent_profile_configs get_ai_model_catalog get_all_tools_info
+get_available_modes get_chat_mcp_catalog get_config get_configs get_current_workspace
+get_decision_model_credential_status get_directory_children get_directory_children_paginated
+get_file_editor_sync_hash get_file_metadata get_file_tree get_global_skill_settings
+get_mode_skill_configs get_model_configs get_model_pool_status get_model_pools
+get_model_routing_status get_models_dev_catalog_status get_opened_workspaces
+get_recent_workspaces get_runtime_logging_info get_session_file_diff_stats get_session_files
+get_session_interaction_mailbox get_session_lineage get_session_model_target
+get_session_permission_mode get_session_stats get_session_thread_goal get_session_usage_report
+get_skill_configs get_system_info get_token_usage_statistics get_watched_paths
+get_web_search_credential_status get_workspace_icon get_workspace_info git_get_branches
+git_get_changed_files git_get_commits git_get_diff git_get_enhanced_branches git_get_repository
+git_get_repository_basic git_get_repository_trust git_get_status git_get_tracked_change_count
+git_is_repository git_resolve_revision html_preview_read_resource
+initialize_workspace_startup_state interrupt_dialog_turn list_ai_models_by_config
+list_archived_sessions list_background_command_activities list_directory_files list_files
+list_manageable_subagents list_miniapps list_pending_permission_requests list_persisted_sessions
+list_persisted_sessions_count list_persisted_sessions_page list_project_permission_audit
+list_project_permission_grants list_subagents list_visible_subagents
+load_persisted_session_metadata load_session_event_backfill load_session_trajectory
+load_session_turn_window load_session_turns manage_dialog_queue miniapp_worker_list_running
+notify_cron_host_ready open_remote_workspace open_workspace probe_vizize_gateway
+product_control_invoke project_ai_model_reasoning_catalog read_file_content
+record_voice_exchange recover_interrupted_dialog_turn refresh_models_dev_catalog_now
+reload_config remove_project_permission_grant rename_file rename_session
+reorder_opened_workspaces respond_permission respond_permission_batch restore_session
+restore_session_view restore_session_with_turns retry_model_pool_member rollback_session_to_turn
+save_decision_model_credential save_model_pool save_session_metadata save_session_turn
+save_web_search_credential search_session_content set_active_workspace set_config
+set_session_thread_goal_status set_workspace_icon ssh_list_saved_connections start_dialog_turn
+start_file_watch start_user_question_interaction stop_file_watch submit_user_answers
+subscribe_permission_requests terminal_ack terminal_close terminal_create terminal_execute
+terminal_get terminal_get_history terminal_get_shells terminal_has_shell_integration
+terminal_list terminal_resize terminal_send_command terminal_shutdown_all terminal_signal
+terminal_write test_ai_config_connection touch_session_activity unarchive_session
+update_active_turn_permission_mode update_session_mode update_session_model
+update_session_model_target update_session_permission_mode update_session_thread_goal_objective
+workspace_file_upload write_file_content)"},
+    {Class::peer_host, "the CLI peer host has no handler for this command", R"(
+accept_file accept_operation accept_session add_skill apply_patch archive_all_sessions
+brask_agy_auth_list_accounts brask_agy_auth_remove_account brask_agy_auth_set_api_key
+brask_agy_auth_sign_in brask_agy_auth_status brask_agy_auth_switch_account brask_agy_auth_usage
+brask_automations_create brask_automations_delete brask_automations_get brask_automations_list
+brask_automations_runs brask_automations_set_enabled brask_automations_test_event
+brask_automations_update brask_bg_job_cancel brask_bg_job_dismiss brask_bg_job_list
+brask_bg_job_read brask_item_close brask_item_comment brask_item_create brask_item_events
+brask_item_get brask_item_link brask_item_list brask_item_update brask_kernel_cancel_turn
+brask_kernel_get_tree brask_kernel_list_presets brask_kernel_open_session
+brask_kernel_queue_follow_up brask_kernel_resolve_permission brask_kernel_steer_turn
+brask_kernel_submit_turn brask_kernel_switch_branch brask_kernel_switch_model
+brask_kernel_switch_preset brask_super_agent_cancel_mission brask_super_agent_chief_search
+brask_super_agent_discard_workflow_draft brask_super_agent_dismiss_alert
+brask_super_agent_dispatch_mission brask_super_agent_distill_cooldown
+brask_super_agent_launch_workflow_draft brask_super_agent_list_sessions
+brask_super_agent_overview brask_super_agent_reconcile_startup brask_super_agent_record_handoff
+brask_super_agent_reinforce_squad brask_super_agent_resolve_approvals
+brask_super_agent_resume_worker brask_super_agent_run_patrol
+brask_super_agent_update_chief_config brask_super_agent_update_profile
+brask_super_agent_upsert_workflow_draft brask_super_agent_vector_config_get
+brask_super_agent_vector_config_set brask_turn_enqueue_or_steer brask_turn_queue_cancel
+brask_turn_queue_list brask_turn_queue_set_mode brask_worker_dispatch brask_worker_list
+brask_worker_steer brask_worker_stop cancel_mcp_remote_oauth cancel_search cancel_transfer
+check_command_exists check_commands_exist check_git_isolation clear_mcp_remote_auth
+close_workspace collab_connect_room collab_create_invite collab_create_room
+collab_delete_tavel_endpoint collab_get_room collab_get_tavel_prompt_templates collab_join_room
+collab_leave_room collab_list_rooms collab_list_tavel_endpoints collab_mount_agent
+collab_remove_member collab_reset_thread_hops collab_send_message collab_tavel_bridge_control
+collab_tavel_bridge_status collab_update_agent_tier collab_upsert_tavel_endpoint
+compile_workspace_latex compress_path compute_diff control_background_command
+control_deep_review_queue create_assistant_workspace create_cron_job create_custom_agent
+create_subagent create_turn_checkpoint debug_close_devtools debug_element_picked decompress_path
+delete_assistant_workspace delete_cron_job delete_custom_agent delete_mcp_server delete_skill
+delete_subagent download_skill_market ensure_assistant_bootstrap execute_tool export_config
+export_local_file_to_path fetch_mcp_app_resource generate_commit_message generate_session_title
+get_all_modified_files get_app_state get_app_version get_assistant_workspaces
+get_available_tools get_baseline_snapshot_diff get_clipboard_files get_clipboard_image
+get_custom_agent_detail get_default_review_team_definition get_file_change_history get_file_diff
+get_file_watch_status get_global_config_health get_health_status get_mcp_prompt
+get_mcp_remote_oauth_session get_mcp_server_status get_mcp_servers get_mcp_tool_ui_uri
+get_memory_paths get_operation_diff get_operation_summary get_primary_assistant_workspace
+get_project_permission_rules get_readonly_tools_info get_runtime_capabilities
+get_session_operations get_session_turns get_snapshot_sessions get_snapshot_system_stats
+get_startup_native_trace get_statistics get_subagent_detail get_tool_info get_turn_checkpoints
+get_turn_files git_add_files git_add_worktree git_checkout_branch git_cherry_pick
+git_cherry_pick_abort git_cherry_pick_continue git_commit git_create_branch git_delete_branch
+git_get_file_content git_get_graph git_list_worktrees git_pull git_push git_remove_worktree
+git_reset_files git_reset_to_commit import_config initialize_ai initialize_mcp_servers
+initialize_mcp_servers_non_destructive list_agent_tool_names list_cron_jobs list_mcp_prompts
+list_mcp_resources list_sessions list_skill_market load_mcp_json_config localize_skills_metadata
+memory_cloud_embedding_get_config memory_cloud_embedding_set_config memory_cloud_embedding_test
+memory_workbench_consolidate memory_workbench_consolidation_diff memory_workbench_forget_entry
+memory_workbench_list memory_workbench_remember memory_workbench_rollback_consolidation
+memory_workbench_search memory_workbench_update_entry open_html_file_in_browser paste_files
+preview_commit_message probe_model_reasoning_capabilities quick_commit_message
+read_background_command_output read_mcp_resource refresh_model_client reject_file
+reject_operation reload_custom_agents reload_session_context reload_subagents
+remote_close_workspace remote_create_dir remote_download_to_local_path remote_execute
+remote_exists remote_get_tree remote_open_workspace remote_read_dir remote_read_file
+remote_remove remote_remove_workspace remote_rename remote_upload_from_local_path
+remote_write_file remove_recent_workspace replace_mode_skill_selection
+reset_agent_profile_config reset_assistant_workspace reset_config reset_memory
+reset_mode_skill_selection reset_workspace_persona_files restart_mcp_server retry_file_watch
+reveal_in_explorer reveal_models_dev_cache_directory rewind_session_to_turn rollback_session
+run_init_agents_md run_system_command save_mcp_json_config save_merged_diff_content
+save_project_permission_rules scan_workspace_info send_background_command_input
+send_mcp_app_message send_system_notification set_agent_profile_config set_global_skill_disabled
+set_macos_edit_menu_mode set_mode_skill_disabled set_primary_assistant_workspace
+set_session_memory_mode set_subagent_timeout start_mcp_remote_oauth start_mcp_server
+start_search_file_contents_stream start_search_filenames_stream steer_dialog_turn
+stop_mcp_server submit_mcp_interaction_response test_ai_connection test_image_generation_service
+truncate_turn_checkpoints update_app_status update_cron_job update_custom_agent
+update_mcp_remote_auth update_session_title update_subagent update_subagent_config
+update_workspace_info upload_image_contexts validate_config validate_skill_path
+validate_tool_input worktree_bind_session worktree_create worktree_create_branch worktree_list
+worktree_list_projects worktree_promote worktree_recreate worktree_remove worktree_status)"},
+    {Class::peer_host, "the CLI peer host does not run this desktop IDE surface", R"(
+editor_ai_cancel editor_ai_stream search_build_index search_file_contents search_filenames
+search_files search_get_repo_status search_rebuild_index search_referenceable_sessions
+search_skill_market ssh_connect ssh_delete_connection ssh_disconnect ssh_disconnect_all
+ssh_get_config ssh_get_server_info ssh_has_stored_password ssh_is_connected
+ssh_list_config_hosts ssh_list_docker_containers ssh_list_port_forwards
+ssh_list_remote_listening_ports ssh_list_wsl_distributions ssh_save_connection
+ssh_start_port_forward ssh_stop_port_forward ssh_test_connection)"},
+    {Class::peer_host,
+     "ACP agents cannot be managed or launched from a controller on the CLI peer host yet; "
+     "use the `acp clients` commands on that device",
+     R"(
+cancel_acp_dialog_turn create_acp_flow_session get_acp_client_models get_acp_session_commands
+get_acp_session_options initialize_acp_clients install_acp_client_cli load_acp_json_config
+predownload_acp_client_adapter probe_acp_client_requirements save_acp_json_config
+set_acp_session_config_option set_acp_session_model start_acp_dialog_turn stop_acp_client
+submit_acp_permission_response)"},
+    {Class::peer_host, "the CLI peer host does not manage subscription account sign-in", R"(
+cancel_subscription_login get_subscription_account_quota get_subscription_login_status
+list_subscription_account_instances list_subscription_accounts logout_subscription_account
+logout_subscription_account_instance refresh_subscription_account
+refresh_subscription_account_instance set_subscription_account_enabled
+start_subscription_account_login start_subscription_login)"},
+    {Class::peer_host, "the CLI peer host has no browser or OS automation runtime", R"(
+computer_use_get_status)"},
+    {Class::peer_host,
+     "the CLI peer host does not export diagnostics bundles; collect its log directory on "
+     "that device instead",
+     R"(
+export_diagnostics_bundle)"},
+    {Class::peer_host, "the CLI peer host does not expose the remote-workspace UI surface", R"(
+remote_get_workspace_info)"},
+    {Class::controller_only, "", R"(
+account_connect_devices account_delete_device account_device_rpc account_execute_on_device
+account_get_credential_hint account_github_info account_github_poll account_github_start
+account_list_devices account_load_older_session account_login account_logout
+account_online_devices account_relay_capabilities account_status account_subscribe_session
+account_token_expired account_unsubscribe_session account_update_device_alias
+app_update_apply_and_restart app_update_check app_update_discard_staged app_update_download
+app_update_get_status append_flow_chat_diagnostics brask_channel_sync_apply
+brask_channel_sync_fetch_models brask_channel_sync_list_targets brask_channel_sync_preview
+brask_channel_sync_test_connection brask_mcp_build_injection brask_mcp_server_status
+brask_spark_agent_cancel brask_spark_agent_cancel_stale_runs brask_spark_agent_ensure_session
+brask_spark_agent_run brask_spark_agent_turn_text brask_spark_ai brask_spark_bundle_export
+brask_spark_bundle_import brask_spark_bundle_inspect brask_spark_bus_authorize
+brask_spark_create brask_spark_db_execute brask_spark_db_query brask_spark_delete
+brask_spark_draft brask_spark_get brask_spark_list brask_spark_manage brask_spark_pip_close
+brask_spark_pip_open brask_spark_pip_snap brask_spark_render_slide_page
+brask_spark_snapshot_capture brask_spark_snapshot_list brask_spark_snapshot_rollback
+brask_spark_storage brask_spark_surface_mark_ready brask_spark_surface_report_result
+brask_spark_update brask_spark_worker brask_voice_cancel_download brask_voice_correct
+brask_voice_get_catalog brask_voice_prepare_model brask_voice_remove_model
+brask_voice_test_cloud brask_voice_transcribe brask_voice_vocab_add brask_voice_vocab_list
+brask_voice_vocab_remove brask_voice_vocab_scan_workspace browser_webview_set_agent_target_state
+clean_snapshot_storage confirm_frontend_update debug_devtools_available debug_open_devtools
+delete_character_pack desktop_card_delete desktop_card_get desktop_card_list
+desktop_card_refresh desktop_card_set_always_on_top desktop_card_set_checklist_item
+desktop_card_set_visible desktop_external_control dispatch_answer dispatch_append
+dispatch_cancel dispatch_continue dispatch_list_jobs dispatch_list_targets
+dispatch_load_transcript dispatch_probe_target dispatch_query dispatch_save_transcript
+dispatch_status dispatch_submit dispatch_sync_model_config dispatch_sync_result
+fingerprint_browser_close_preview_target fingerprint_browser_delete_profile
+fingerprint_browser_get_status fingerprint_browser_import_local fingerprint_browser_install
+fingerprint_browser_launch_profile fingerprint_browser_open_preview_target
+fingerprint_browser_open_runtime_dir fingerprint_browser_set_default_profile
+fingerprint_browser_stop_profile fingerprint_browser_uninstall
+fingerprint_browser_update_settings fingerprint_browser_upsert_profile
+frontend_update_candidate_failed frontend_update_candidate_ready get_frontend_update_status
+get_local_models_dev_catalogs get_prevent_sleep_enabled git_trust_repository
+hide_main_window_after_close_request html_preview_create html_preview_release i18n_get_config
+i18n_get_current_language i18n_get_supported_languages i18n_set_config i18n_set_language
+import_character_pack initialize_tray_after_startup inspect_snapshot_storage
+list_character_packs load_character_pack_asset local_file_download
+mark_marivex_control_surface_ready mark_marivex_control_surface_unready
+mark_miniapp_web_surface_ready miniapp_presentation miniapp_shell_call minimize_to_tray
+peer_controller_set_active peer_host_bridge_ready peer_host_invoke_complete
+pellwick_browser_connect pellwick_browser_disconnect pellwick_open_data_dir
+pellwick_set_default_browser pellwick_set_default_mode pellwick_sync_runtime quit_app
+remote_connect_configure_bot remote_connect_get_bot_verbose_mode remote_connect_get_device_info
+remote_connect_get_form_state remote_connect_get_lan_ip remote_connect_get_lan_network_info
+remote_connect_get_methods remote_connect_set_allowed remote_connect_set_bot_verbose_mode
+remote_connect_set_form_state remote_connect_start remote_connect_status remote_connect_stop
+remote_connect_stop_bot remote_connect_weixin_qr_poll remote_connect_weixin_qr_start
+report_ide_control_result report_marivex_control_result report_miniapp_web_result
+resolve_browser_dropped_file_paths reveal_session_storage_directory rollback_frontend_update
+set_file_drop_preview_target set_main_window_transient_geometry set_prevent_sleep_enabled
+set_tray_unread_count show_main_window spark_bundle_export spark_bundle_import
+spark_bundle_inspect spark_pip_close spark_pip_open spark_pip_snap startup_window_control
+toggle_main_window_fullscreen write_clipboard_image)"},
+    {Class::peer_control, "", R"(
+dispatch_target_answer dispatch_target_append dispatch_target_cancel dispatch_target_continue
+dispatch_target_list dispatch_target_probe dispatch_target_query dispatch_target_status
+dispatch_target_submit dispatch_target_workspace_bundle_begin
+dispatch_target_workspace_bundle_chunk dispatch_target_workspace_bundle_commit
+dispatch_target_workspace_provision dispatch_target_workspace_sync
+dispatch_target_workspace_sync_chunk peer_control_attach peer_control_detach peer_mode_ping)"},
+    {Class::retired, "the external source service has been retired", R"(
+acknowledge_external_ecosystems_command apply_external_hook_import_command
+apply_external_mcp_import_command apply_external_source_control_action_command
+choose_external_mcp_conflict_command choose_external_subagent_conflict_command
+expand_external_prompt_command_command get_external_ecosystem_awareness_command
+get_external_hook_catalog get_external_hook_import_snapshot get_external_source_control_snapshot
+get_external_source_discovery_snapshot get_external_source_snapshot
+get_instruction_source_catalog get_native_prompt_command_conflicts_command
+get_workspace_reference_snapshot list_removed_external_sessions
+mutate_external_hook_import_command plan_external_hook_import_command
+plan_external_mcp_import_command restore_removed_external_session
+reveal_external_source_location set_external_mcp_server_decision_command
+set_external_mcp_servers_enabled_command set_external_source_conflict_choice_command
+set_external_source_enabled_command set_external_subagent_activation_command
+set_external_subagent_model_binding_command set_external_subagents_enabled_command
+set_external_tool_conflict_choice_command set_external_tool_target_decision_command
+set_external_tool_targets_enabled_command set_native_prompt_command_conflict_choice_command
+update_external_integration_policy_command)"},
+    {Class::retired, "the legacy GenUI provider has been retired", R"(
+gen_ui_provider_call)"},
+};
+
+// Hosts with a desktop know these under other names.
+constexpr std::string_view kAliases = R"(
+get_workspace_info list_files list_miniapps list_persisted_sessions_count
+miniapp_worker_list_running rename_session)";
+
+template <class Use>
+void for_each_word(std::string_view text, Use use) {
+  for (;;) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \n"), text.size()));
+    if (text.empty()) return;
+    const std::string_view word = text.substr(0, text.find_first_of(" \n"));
+    use(word);
+    text.remove_prefix(word.size());
+  }
+}
+
+struct Command {
+  const Group* group;
+  bool alias = false;
+};
+
+const std::map<std::string_view, Command>& commands() {
+  static const auto all = [] {
+    std::map<std::string_view, Command> all;
+    for (const Group& group : kGroups) {
+      for_each_word(group.commands, [&](auto name) { all.emplace(name, Command{&group}); });
+    }
+    for_each_word(kAliases, [&](auto name) { all.at(name).alias = true; });
+    return all;
+  }();
+  return all;
+}
+
+}  // namespace
+
+PeerHostVerdict peer_host_verdict(std::string_view name, PeerHostKind host) {
+  using enum PeerHostVerdict::Kind;
+  if (name.empty()) return {empty_name};
+  const auto found = commands().find(name);
+  if (found == commands().end()) {
+    if (name.starts_with("lsp_")) return {retired, "the Marivex LSP runtime has been retired"};
+    return {unregistered};
+  }
+  const auto& [group, alias] = found->second;
+  switch (group->kind) {
+    case Class::controller_only:
+      return {controller_only};
+    case Class::peer_control:
+      return {peer_control};
+    case Class::retired:
+      return {retired, group->refusal};
+    case Class::peer_host:
+      break;
+  }
+  if (host == PeerHostKind::command_line) {
+    if (!group->refusal.empty()) return {unsupported, group->refusal};
+  } else if (alias) {
+    return {unsupported,
+            "this name is a CLI peer host alias; the desktop host registers the canonical command"};
+  }
+  return {dispatch};
+}
+
+}  // namespace brask

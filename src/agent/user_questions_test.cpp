@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
+#include "base/failure_of.h"
 
 namespace brask {
 namespace {
@@ -23,14 +24,6 @@ class UserQuestionsTest : public testing::Test {
     });
     wait_for(changes);
     return task;
-  }
-  std::string failure_of(const auto& action) {
-    try {
-      action();
-      return "";
-    } catch (const Failure& failure) {
-      return failure.what();
-    }
   }
 
   UserQuestions questions;

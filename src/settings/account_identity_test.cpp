@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/json/json.h"
@@ -16,15 +17,6 @@ namespace {
 class AccountIdentityTest : public testing::Test {
  protected:
   void TearDown() override { ::unsetenv("BRASK_ACCOUNT_API_URL"); }
-
-  std::string failure_of_poll(AccountIdentity& account, const std::string& id) {
-    try {
-      account.poll_sign_in(id, events);
-      return "";
-    } catch (const Failure& failure) {
-      return failure.what();
-    }
-  }
 
   const TemporaryDirectory files;
   const std::filesystem::path path = files / "account_identity.json";
@@ -57,7 +49,7 @@ TEST_F(AccountIdentityTest, SignsInOnceTheUserIsDoneInTheBrowser) {
   auto heard = events.subscribe();
   EXPECT_EQ(account.poll_sign_in(start.transaction_id, events), SignInStatus::authorized);
   EXPECT_EQ(std::get<0>(wait_for(heard))->payload, (Json{{"status", "signed-in"}}));
-  EXPECT_EQ(failure_of_poll(account, start.transaction_id),
+  EXPECT_EQ(failure_of([&] { account.poll_sign_in(start.transaction_id, events); }),
             "GitHub authorization transaction was not found.");
 
   const auto stored = AccountIdentity(path).identity();
@@ -67,7 +59,7 @@ TEST_F(AccountIdentityTest, SignsInOnceTheUserIsDoneInTheBrowser) {
 
   const auto abandoned = account.start_sign_in();
   account.sign_out(events);
-  EXPECT_NE(failure_of_poll(account, abandoned.transaction_id), "");
+  EXPECT_NE(failure_of([&] { account.poll_sign_in(abandoned.transaction_id, events); }), "");
   EXPECT_EQ(parse_json(read_file(path).value()),
             parse_json(R"({"hint": null, "me": null, "tokenExpired": false})"));
 }

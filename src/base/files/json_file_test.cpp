@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
+#include "base/failure_of.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -12,15 +11,6 @@
 namespace brask {
 namespace {
 
-std::string failure(const std::function<void()>& call) {
-  try {
-    call();
-    return "";
-  } catch (const Failure& failure) {
-    return failure.what();
-  }
-}
-
 TEST(JsonFile, NamesTheFileThatCannotBeUsed) {
   const TemporaryDirectory directory;
   const std::string path = directory / "state.json";
@@ -28,18 +18,18 @@ TEST(JsonFile, NamesTheFileThatCannotBeUsed) {
   EXPECT_EQ(json_file_stamp(path), std::nullopt);
 
   write_json_text(path, "\"\xff\"");
-  EXPECT_EQ(failure([&] { read_json_text(path); }),
+  EXPECT_EQ(failure_of([&] { read_json_text(path); }),
             "Failed to read JSON file " + path + ": it is not valid UTF-8");
-  EXPECT_EQ(failure([&] { read_json_text(path + "/below"); }),
+  EXPECT_EQ(failure_of([&] { read_json_text(path + "/below"); }),
             "Failed to read JSON metadata " + path + "/below: Not a directory");
-  EXPECT_EQ(failure([&] { read_json_text(directory.path()); }),
+  EXPECT_EQ(failure_of([&] { read_json_text(directory.path()); }),
             "Failed to read JSON file " + directory.path().string() + ": Is a directory");
-  EXPECT_EQ(failure([&] { write_json_text(path + "/below", ""); }),
+  EXPECT_EQ(failure_of([&] { write_json_text(path + "/below", ""); }),
             "Failed to create parent directory: Not a directory");
-  EXPECT_EQ(failure([&] { write_json_text(directory.path(), ""); }),
+  EXPECT_EQ(failure_of([&] { write_json_text(directory.path(), ""); }),
             "Failed to replace JSON file: Is a directory");
   for (const char* none : {"", "/"}) {
-    EXPECT_EQ(failure([&] { write_json_text(none, ""); }),
+    EXPECT_EQ(failure_of([&] { write_json_text(none, ""); }),
               std::string("Target path has no parent directory: ") + none);
   }
 }

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/failure.h"
+#include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 
@@ -40,12 +41,8 @@ TEST(SaveWithBackup, LeavesTheDocumentWhenNoBackupCanBeMade) {
   const TemporaryDirectory directory;
   save_with_backup(directory.path(), "data", "old", 5);
   std::ofstream(directory / "backups") << "in the way";
-  try {
-    save_with_backup(directory.path(), "data", "new", 5);
-    ADD_FAILURE();
-  } catch (const Failure& failure) {
-    EXPECT_STREQ(failure.what(), "Failed to create backup directory: Not a directory");
-  }
+  EXPECT_EQ(failure_of([&] { save_with_backup(directory.path(), "data", "new", 5); }),
+            "Failed to create backup directory: Not a directory");
   EXPECT_EQ(read_file(directory / "data.json"), "old");
 }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/failure_of.h"
+
 namespace brask {
 namespace {
 
@@ -42,12 +44,7 @@ TEST(Call, FindsItsParametersByAnyOfTheirNamesAndInsideARequest) {
   Call plain({{"session_id", "s1"}, {"deep", nullptr}, {"count", 3}}, no_events);
   EXPECT_EQ(plain.text("sessionId", "session_id"), "s1");
   EXPECT_EQ(plain.optional_text("deep"), std::nullopt);
-  try {
-    plain.text("count");
-    FAIL() << "a number passed for a text";
-  } catch (const Failure& failure) {
-    EXPECT_STREQ(failure.what(), "Missing 'count' parameter");
-  }
+  EXPECT_EQ(failure_of([&] { plain.text("count"); }), "Missing 'count' parameter");
 
   Call wrapped({{"request", {{"id", "inner"}}}, {"id", "outer"}}, no_events);
   EXPECT_EQ(wrapped.text("id"), "inner");

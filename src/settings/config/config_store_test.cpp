@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/async/task.h"
+#include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 
@@ -24,15 +25,6 @@ class ConfigStoreTest : public testing::Test {
   const std::filesystem::path path = files / "config" / "app.json";
   const EventBus events{64};
 };
-
-std::string failure_of(const auto& action) {
-  try {
-    action();
-    return "";
-  } catch (const Failure& failure) {
-    return failure.what();
-  }
-}
 
 TEST_F(ConfigStoreTest, TheFirstSettingMakesTheFile) {
   ConfigStore store(path);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/failure_of.h"
 #include "settings/config/key_path.h"
 
 namespace brask {
@@ -74,12 +75,7 @@ TEST(LoadConfig, RefusesWhatItCantServe) {
        "Failed to deserialize config file: invalid type: string \"big\", expected u32"},
   };
   for (const auto& [document, why] : cases) {
-    try {
-      load(document);
-      ADD_FAILURE() << document;
-    } catch (const Failure& failure) {
-      EXPECT_STREQ(failure.what(), why);
-    }
+    EXPECT_EQ(failure_of([&] { load(document); }), why);
   }
 }
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/failure.h"
+#include "base/failure_of.h"
 
 namespace brask {
 namespace {
@@ -11,15 +11,6 @@ AIModelConfig model(const std::string& id, std::vector<std::string> fallbacks = 
   AIModelConfig model{.id = id, .enabled = true, .capabilities = {ModelCapability::text_chat}};
   if (!fallbacks.empty()) model.channel_routing = {.fallback_model_ids = std::move(fallbacks)};
   return model;
-}
-
-std::string failure_of(const auto& action) {
-  try {
-    action();
-    return "";
-  } catch (const Failure& failure) {
-    return failure.what();
-  }
 }
 
 TEST(ModelRoutes, TheAnswerTakesItsShareOfTheWindow) {

@@ -17,6 +17,10 @@ bool is_legacy_agent_id(std::string_view id);
 // The key under which an agent's profile is stored now.
 std::string canonical_agent_config_id(std::string_view id);
 
+// Two profiles that turn out to be one agent's: adds to `target` what only `incoming`
+// has. False when they contradict each other.
+bool merge_agent_profile(Json& target, const Json& incoming);
+
 // An agent's id as settings and sessions store it. A former name of the standard
 // agent reads as its present one.
 struct AgentId {

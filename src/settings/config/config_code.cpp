@@ -4,24 +4,6 @@ namespace brask {
 
 namespace {
 
-// Adds to `target` what only `incoming` has. False when they contradict each other.
-bool merge(Json& target, const Json& incoming) {
-  if (incoming.is_null() || target == incoming) return true;
-  if (target.is_null()) {
-    target = incoming;
-    return true;
-  }
-  if (!target.object() || !incoming.object()) return false;
-  for (const auto& [name, value] : *incoming.object()) {
-    if (Json* known = target.object()->find(name)) {
-      if (!merge(*known, value)) return false;
-    } else {
-      target[name] = value;
-    }
-  }
-  return true;
-}
-
 // The former form of the market had one source, whose parts stood in its place.
 struct Wire {
   std::optional<std::vector<SkillMarketSource>> sources;
@@ -48,7 +30,7 @@ JsonObject canonical_agent_profiles(const JsonObject& profiles) {
     Json* known = canonical.find(id);
     if (!known) {
       canonical.set(id, std::move(copy));
-    } else if (!merge(*known, copy)) {
+    } else if (!merge_agent_profile(*known, copy)) {
       throw Failure("Conflicting Agent profile aliases for '" + id + "' (including '" +
                     std::string(name) + "'); original configuration was preserved");
     }

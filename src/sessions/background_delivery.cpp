@@ -1,0 +1,40 @@
+#include "sessions/background_delivery.h"
+
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+template <class Enum>
+struct JsonForm<OpenWord<Enum>> {
+  static OpenWord<Enum> read(JsonInput& in) {
+    const Json value = in.value();
+    if (const auto word = value.text()) return OpenWord<Enum>(std::string(*word));
+    try {
+      ValueInput word(value);
+      return JsonForm<Enum>::read(word);  // {"quiet": null}
+    } catch (const JsonError&) {
+      in.fail("data did not match any variant of untagged enum " + std::string(type_name<Enum>()));
+    }
+  }
+  static void write(JsonOutput& out, const OpenWord<Enum>& value) { out.text(value.word); }
+};
+
+template struct RecordCode<BackgroundDelivery>;
+
+std::optional<BackgroundDelivery> BackgroundDelivery::from_metadata(const Json& metadata,
+                                                                    std::string_view run_id) {
+  const Json* stored = metadata.find("backgroundDelivery");
+  if (!stored) return std::nullopt;
+  try {
+    auto delivery = from_json<BackgroundDelivery>(*stored);
+    const bool sound = delivery.schema_version == 1 && delivery.run_id == run_id &&
+                       !trim(delivery.task_id).empty() && delivery.source == "scheduled_job";
+    if (sound) return delivery;
+  } catch (const JsonError&) {
+    // A newer version may write it otherwise.
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask

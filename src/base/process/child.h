@@ -3,29 +3,13 @@
 
 #include <sys/types.h>
 
-#include <map>
 #include <optional>
-#include <string>
-#include <vector>
 
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
+#include "base/process/command.h"
 
 namespace brask {
-
-// What to start. The program gets our environment with these changes, and none of
-// our open files.
-struct Command {
-  std::string program;  // a path, or a name that is looked up along the child's PATH
-  std::vector<std::string> arguments = {};
-  std::string directory = {};  // empty: ours
-  std::map<std::string, std::string> environment = {};
-
-  // What isn't piped is /dev/null, but for the errors, which go where ours go.
-  bool pipe_input = false;
-  bool pipe_output = false;
-  bool pipe_errors = false;
-};
 
 struct ExitStatus {
   int code = -1;   // -1 when a signal ended it
@@ -34,16 +18,18 @@ struct ExitStatus {
   bool success() const { return code == 0; }
 };
 
-// It leads a process group of its own, so that whatever it starts ends with it.
-// Dropping the child kills the whole group.
+// It leads a process group of its own, so that whatever it starts ends with it:
+// dropping the child kills the whole group. Used by one thread at a time; its
+// pipes and its end() may be waited for by others.
 class Child {
  public:
   // Throws std::system_error when the program can't be started.
   explicit Child(const Command& command);
-  Child(Child&& other) noexcept;
+  Child(Child&& other) noexcept = default;
   Child& operator=(Child&&) = delete;
   ~Child();
 
+  // Also the id of its group. No other process gets it while the Child is there.
   pid_t id() const { return id_; }
 
   // Our ends of the pipes.
@@ -57,21 +43,23 @@ class Child {
   ExitStatus wait();
 
   enum class Ending {
-    already_over,  // nothing was left to end
-    graceful,      // all of it ended when asked to
-    forced,        // some of it was still there after `grace`, and was killed
+    already_exited,  // nothing was left to end
+    graceful,        // all of it ended when asked to
+    forced,          // some of it was still there after `grace`, and was killed
   };
-  // Ends the whole group.
+  // Ends the whole group. Throws std::system_error when the system forbids it, as
+  // for programs of another user.
   Ending terminate(Duration grace);
 
-  // The same behind the caller's back, for those who can't wait.
+  // The same behind the caller's back, for destructors and others who can't wait.
+  // What is left when our own process ends is killed then.
   static void terminate_later(Child child, Duration grace);
 
   // What the program leaves running when it has ended may stay.
   void spare_the_rest() { spare_the_rest_ = true; }
 
  private:
-  // Looks whether the program has ended, without waiting.
+  // Both look without waiting.
   bool has_ended();
   bool group_is_alive();
   void signal_group(int signal);
@@ -79,8 +67,6 @@ class Child {
   pid_t id_ = 0;
   Descriptor process_;  // readable once the program has ended
   std::optional<ExitStatus> status_;
-  // Once the group was seen gone its id may belong to strangers.
-  bool gone_ = false;
   bool spare_the_rest_ = false;
 };
 

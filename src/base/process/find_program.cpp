@@ -3,63 +3,12 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <system_error>
 
-#include "base/process/run.h"
-#include "base/text/trim.h"
-
 namespace brask {
 
-namespace {
-
 namespace fs = std::filesystem;
-
-bool directory_exists(const fs::path& path) {
-  std::error_code ignored;
-  return fs::is_directory(path, ignored);
-}
-
-void add(Directories& directories, const Directories& more) {
-  directories.insert(directories.end(), more.begin(), more.end());
-}
-
-// "node" and "node@20" of a package manager that keeps several versions.
-Directories node_directories() {
-  Directories found;
-  for (const fs::path root : {"/opt/homebrew/opt", "/usr/local/opt"}) {
-    found.push_back(root / "node" / "bin");
-    std::error_code unreadable;
-    for (const auto& entry : fs::directory_iterator(root, unreadable)) {
-      if (entry.path().filename().string().starts_with("node@")) {
-        found.push_back(entry.path() / "bin");
-      }
-    }
-  }
-  return existing_once(found);
-}
-
-Directories ask_login_shell() {
-  std::vector<std::string> shells;
-  if (const char* own = std::getenv("SHELL")) shells.emplace_back(trim(own));
-  shells.insert(shells.end(), {"/bin/zsh", "/bin/bash"});
-  for (auto shell = shells.begin(); shell != shells.end(); ++shell) {
-    if (shell->empty() || std::find(shells.begin(), shell, *shell) != shell) continue;
-    try {
-      const Output output = run({.program = *shell, .arguments = {"-lc", "printf '%s' \"$PATH\""}},
-                                {.time = std::chrono::seconds(5)});
-      if (!output.status.success()) continue;
-      auto directories = existing_once(split_search_path(trim(output.text)));
-      if (!directories.empty()) return directories;
-    } catch (const std::exception&) {
-      // This shell can't tell; the next one may.
-    }
-  }
-  return {};
-}
-
-}  // namespace
 
 std::string own_search_path() {
   const char* path = std::getenv("PATH");
@@ -82,13 +31,21 @@ std::string join_search_path(const Directories& directories) {
   return path;
 }
 
-Directories existing_once(const Directories& directories) {
-  Directories kept;
-  for (const auto& directory : directories) {
-    if (directory_exists(directory) && std::ranges::find(kept, directory) == kept.end()) {
-      kept.push_back(directory);
+void add_new(Directories& directories, const Directories& more) {
+  for (const auto& directory : more) {
+    if (std::ranges::find(directories, directory) == directories.end()) {
+      directories.push_back(directory);
     }
   }
+}
+
+Directories existing_once(const Directories& directories) {
+  Directories kept;
+  add_new(kept, directories);
+  std::erase_if(kept, [](const fs::path& directory) {
+    std::error_code ignored;
+    return !fs::is_directory(directory, ignored);
+  });
   return kept;
 }
 
@@ -106,28 +63,6 @@ std::optional<fs::path> find_program(std::string_view name, const Directories& d
     if (is_program(directory / name)) return directory / name;
   }
   return std::nullopt;
-}
-
-Directories tool_directories() {
-  static const Directories of_login_shell = ask_login_shell();
-  Directories directories = {"/opt/homebrew/bin", "/opt/homebrew/sbin", "/usr/local/bin",
-                             "/usr/local/sbin",   "/opt/local/bin",     "/opt/local/sbin"};
-  add(directories, node_directories());
-  add(directories, of_login_shell);
-  return existing_once(directories);
-}
-
-const std::string& tool_search_path() {
-  static const std::string path = [] {
-    Directories directories = split_search_path(own_search_path());
-    for (const auto& directory : tool_directories()) {
-      if (std::ranges::find(directories, directory) == directories.end()) {
-        directories.push_back(directory);
-      }
-    }
-    return join_search_path(directories);
-  }();
-  return path;
 }
 
 }  // namespace brask

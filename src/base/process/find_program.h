@@ -1,4 +1,4 @@
-// Finding programs.
+// Finding programs in a list of directories, such as PATH.
 #pragma once
 
 #include <filesystem>
@@ -18,6 +18,9 @@ std::string own_search_path();
 Directories split_search_path(std::string_view path);
 std::string join_search_path(const Directories& directories);
 
+// Appends those that aren't there yet.
+void add_new(Directories& directories, const Directories& more);
+
 // Without those that come again, or that are no directories now.
 Directories existing_once(const Directories& directories);
 
@@ -28,13 +31,5 @@ bool is_program(const std::filesystem::path& file);
 // path, and found if it is a program.
 std::optional<std::filesystem::path> find_program(std::string_view name,
                                                   const Directories& directories);
-
-// Where users install their tools, whatever our own PATH says: the usual package
-// directories, Node installations, and what a login shell finds. The shell is
-// asked once, and for a few seconds at the most.
-Directories tool_directories();
-
-// The PATH for the tools we run: ours and then tool_directories(), found out once.
-const std::string& tool_search_path();
 
 }  // namespace brask

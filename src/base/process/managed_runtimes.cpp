@@ -5,6 +5,7 @@
 #include <string>
 #include <system_error>
 
+#include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 
@@ -97,11 +98,8 @@ Directories ManagedRuntimes::directories() const {
 
 std::optional<std::string> ManagedRuntimes::search_path(std::string_view base) const {
   Directories all = directories();
-  for (const auto& more : {split_search_path(trim(base)), tool_directories()}) {
-    for (const auto& directory : more) {
-      if (std::ranges::find(all, directory) == all.end()) all.push_back(directory);
-    }
-  }
+  add_new(all, split_search_path(trim(base)));
+  add_new(all, tool_directories());
   if (all.empty()) return std::nullopt;
   return join_search_path(all);
 }
@@ -111,9 +109,7 @@ std::optional<ManagedRuntimes::Resolved> ManagedRuntimes::resolve(std::string_vi
     if (!is_file(command)) return std::nullopt;
     return Resolved{command};
   }
-  if (const auto found = find_program(command, split_search_path(tool_search_path()))) {
-    return Resolved{*found};
-  }
+  if (const auto found = find_tool(command)) return Resolved{*found};
   if (const auto found = find(command)) return Resolved{*found, true};
   return std::nullopt;
 }

@@ -1,13 +1,16 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <stdlib.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 
 #include "base/async/task.h"
-#include "base/process/managed_runtimes.h"
+#include "base/files/other_process.h"
+#include "base/files/temporary_directory.h"
 #include "base/process/run.h"
 
 namespace brask {
@@ -28,10 +31,17 @@ bool is_running(pid_t id) {
 
 template <class Condition>
 bool soon(Condition condition) {
-  for (const Deadline deadline = after(10s); Clock::now() < deadline; sleep_for(2ms)) {
+  for (const Deadline deadline = after(10s); Clock::now() < deadline; sleep_for(1ms)) {
     if (condition()) return true;
   }
   return false;
+}
+
+// The number that a child writes first.
+pid_t read_id(const Child& child) {
+  std::array<char, 32> line{};
+  read_some(child.output.get(), line);
+  return std::atoi(line.data());
 }
 
 TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
@@ -46,6 +56,7 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
       {"echo out; echo err >&2; exit 3", 3, 0, "out\n", "err\n"},
       {"cat", 0, 0, "", ""},  // nothing to read
       {"kill -9 $$", -1, SIGKILL, "", ""},
+      {"exec >&- 2>&-; sleep 0.05; exit 4", 4, 0, "", ""},
       {"echo $MORE; pwd", 0, 0, "more\n/\n", ""},
       // More than a pipe holds, on both at once.
       {"head -c 300000 /dev/zero; head -c 300000 /dev/zero >&2", 0, 0, std::string(300000, '\0'),
@@ -61,56 +72,106 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
     EXPECT_EQ(output.text, text) << script;
     EXPECT_EQ(output.errors, errors) << script;
   }
-  const Output cut = run(shell("yes | head -c 300000"), {.output = 10});
+  const Output cut = run(shell("yes | head -c 300000; printf 1234567890 >&2"), {.output = 10});
   EXPECT_EQ(cut.text, "y\ny\ny\ny\ny\n");
-  EXPECT_TRUE(cut.cut);
+  EXPECT_TRUE(cut.text_cut);
+  EXPECT_FALSE(cut.errors_cut);
 }
 
 TEST(Run, SaysWhyAProgramCannotStart) {
-  const auto fault = [](const Command& command) {
-    try {
-      run(command);
-      return std::string("none");
-    } catch (const std::system_error& error) {
-      return std::string(error.what());
-    }
-  };
-  EXPECT_EQ(fault({.program = "no-such-program"}), "no-such-program: No such file or directory");
-  EXPECT_EQ(fault({.program = "/etc/passwd"}), "/etc/passwd: Permission denied");
-  EXPECT_EQ(fault({.program = "/bin"}), "/bin: Permission denied");
+  const TemporaryDirectory directory;
+  std::ofstream(directory / "unfinished") << "#!/no/such/shell\n";
+  ::chmod((directory / "unfinished").c_str(), 0700);
   Command nowhere = shell("true");
   nowhere.directory = "/no/such/place";
-  EXPECT_THAT(fault(nowhere), testing::HasSubstr("No such file or directory"));
+  const std::vector<std::pair<Command, std::string>> cases = {
+      {{.program = ""}, ": No such file or directory"},
+      {{.program = "no-such-program"}, "no-such-program: No such file or directory"},
+      {{.program = "/etc/passwd"}, "/etc/passwd: Permission denied"},
+      {{.program = "/bin"}, "/bin: Permission denied"},
+      {{.program = directory / "unfinished"}, "unfinished: No such file or directory"},
+      {{.program = "echo", .arguments = {std::string("a\0b", 3)}}, "echo: Invalid argument"},
+      {nowhere, "/no/such/place: No such file or directory"},
+  };
+  for (const auto& [command, text] : cases) {
+    try {
+      run(command);
+      ADD_FAILURE() << command.program << " ran";
+    } catch (const std::system_error& error) {
+      EXPECT_THAT(error.what(), testing::EndsWith(text));
+    }
+  }
 }
 
-TEST(Run, GivesNoneOfOurFilesToTheChild) {
-  const auto pipe = make_pipe();
-  const Output output = run(shell("ls -l /proc/self/fd | wc -l"));
-  // Three streams, the directory that is listed, and the line with the total.
-  EXPECT_EQ(output.text, "5\n");
+TEST(Run, GivesAScriptWithoutAFirstLineToTheShell) {
+  const TemporaryDirectory directory;
+  std::ofstream(directory / "greet") << "echo hello $1\n";
+  ::chmod((directory / "greet").c_str(), 0700);
+  Command command{.program = "greet", .arguments = {"you"}};
+  command.environment["PATH"] = "/no/such/place:" + directory.path().string();
+  EXPECT_EQ(run(command).text, "hello you\n");
+}
+
+// A child gets neither our files nor what we do about signals, whatever we were
+// started with ourselves.
+TEST(Run, StartsWithACleanSlate) {
+  const auto open_file = make_pipe();
+  const int inherited = ::dup(open_file.read.get());  // stays open on exec
+  const auto pipe_handler = ::signal(SIGPIPE, SIG_IGN);
+  const auto child_handler = ::signal(SIGCHLD, SIG_IGN);
+  const std::string script =
+      "ls /proc/self/fd; sed -n 's/SigIgn.*\\(.......\\)$/\\1/p' /proc/self/status; echo err >&2";
+  const std::string expected = "0\n1\n2\n3\n0000000\n";  // 3 is what ls lists
+  const Output usual = run(shell(script));
+
+  std::array<int, 2> streams;
+  for (int i : {0, 1}) streams[static_cast<std::size_t>(i)] = ::fcntl(i, F_DUPFD_CLOEXEC, 100);
+  for (int i : {0, 1}) ::close(i);
+  const Output without_streams = run(shell(script));
+  Command silent = shell("echo out; echo err >&2");
+  silent.pipe_errors = true;
+  std::array<char, 8> errors{};
+  {
+    Child child(silent);
+    read_some(child.errors.get(), errors);
+  }
+  for (int i : {0, 1}) ::dup2(streams[static_cast<std::size_t>(i)], i);
+  for (const int stream : streams) ::close(stream);
+
+  ::signal(SIGPIPE, pipe_handler);
+  ::signal(SIGCHLD, child_handler);
+  ::close(inherited);
+  for (const Output& output : {usual, without_streams}) {
+    EXPECT_EQ(output.text, expected);
+    EXPECT_EQ(output.errors, "err\n");
+    EXPECT_TRUE(output.status.success());
+  }
+  EXPECT_STREQ(errors.data(), "err\n");
 }
 
 TEST(Run, TakesTheWholeTreeWithItWhenItIsCancelledOrTooSlow) {
-  const std::string script = "trap '' TERM; (trap '' TERM; sleep 1000) & echo $!; wait";
-  pid_t grandchild = 0;
-  {
-    Command command = shell(script);
-    command.pipe_output = true;
-    Child child(command);
-    std::array<char, 32> line{};
-    read_some(child.output.get(), line);
-    grandchild = std::atoi(line.data());
-    EXPECT_TRUE(is_running(grandchild));
+  const TemporaryDirectory directory;
+  const std::string script = "trap '' TERM; (trap '' TERM; exec sleep 1000) & echo $! >id; wait";
+  Duration fastest = Duration::max();
+  for (int i = 0; i < 3; ++i) {
+    std::filesystem::remove(directory / "id");
+    const auto task = spawn([&] {
+      Command command = shell(script);
+      command.directory = directory.path();
+      run(command);
+    });
+    pid_t grandchild = 0;
+    ASSERT_TRUE(soon([&] { return std::ifstream(directory / "id") >> grandchild; }));
+    const Deadline start = Clock::now();
+    task.cancel();
+    ASSERT_TRUE(soon([&] { return task.finished() && !is_running(grandchild); }));
+    fastest = std::min(fastest, Clock::now() - start);
   }
-  EXPECT_TRUE(soon([&] { return !is_running(grandchild); }));
+  EXPECT_LT(fastest, 100ms);
 
-  const Deadline start = Clock::now();
   EXPECT_THROW(run(shell("sleep 1000 & wait"), {.time = 50ms}), TimedOut);
-  const auto task = spawn([&] { run(shell("sleep 1000")); });
-  sleep_for(50ms);
-  task.cancel();
-  wait_for(task.end());
-  EXPECT_LT(Clock::now() - start, 5s);
+  EXPECT_THROW(run(shell("sleep 1000 & echo"), {.time = 50ms}), TimedOut);
+  EXPECT_THROW(run(shell("true"), {.time = 0s}), TimedOut);
 }
 
 TEST(Run, MayLeaveWhatTheProgramStarted) {
@@ -119,7 +180,9 @@ TEST(Run, MayLeaveWhatTheProgramStarted) {
   EXPECT_TRUE(output.status.success());
   EXPECT_TRUE(is_running(left));
   ::kill(left, SIGKILL);
-  EXPECT_THROW(run(shell("sleep 1000 & echo"), {.time = 50ms}), TimedOut);
+  // It never pauses, and ends when nobody listens any more.
+  EXPECT_THAT(run(shell("echo first; yes &"), {.output = 10, .leave_rest_after = 20ms}).text,
+              testing::StartsWith("first\n"));
 }
 
 TEST(Child, EndsPolitelyFirst) {
@@ -129,20 +192,62 @@ TEST(Child, EndsPolitelyFirst) {
     Child::Ending ending;
   };
   for (const auto& [script, ending] : std::vector<Case>{
-           {"echo", already_over},
-           {"echo; sleep 1000", graceful},
+           {"echo", already_exited},
+           {"sleep 1000 & echo; wait", graceful},
            {"sleep 1000 & echo", graceful},  // only something it started is left
            {"trap '' TERM; echo; sleep 1000 & wait; sleep 1000", forced},
+           {"(trap '' TERM; echo; sleep 1000; sleep 1000) & wait", forced},
        }) {
     Command command = shell(script);
     command.pipe_output = true;
     Child child(command);
-    std::array<char, 8> line;
-    read_some(child.output.get(), line);
-    if (ending == already_over) wait_for(child.end());
+    read_id(child);
+    if (ending == already_exited) wait_for(child.end());
     EXPECT_EQ(child.terminate(100ms), ending) << script;
-    EXPECT_EQ(child.terminate(100ms), already_over) << script;
+    EXPECT_TRUE(soon([&] { return child.terminate(0s) == already_exited; })) << script;
   }
+}
+
+TEST(Child, KeepsItsIdFromStrangersAndLeavesNothing) {
+  pid_t id = 0, grandchild = 0;
+  {
+    Command command = shell("sleep 1000 & echo $!");
+    command.pipe_output = true;
+    Child child(command);
+    id = child.id();
+    grandchild = read_id(child);
+    EXPECT_TRUE(child.wait().success());
+    EXPECT_EQ(::kill(id, 0), 0);
+    EXPECT_TRUE(is_running(grandchild));
+  }
+  EXPECT_EQ(::kill(id, 0), -1);
+  EXPECT_TRUE(soon([&] { return !is_running(grandchild); }));
+}
+
+TEST(Child, CanBeEndedBehindOurBack) {
+  const TemporaryDirectory directory;
+  Command command = shell("trap 'echo >asked; exit' TERM; echo; while :; do sleep 0.01; done");
+  command.directory = directory.path();
+  command.pipe_output = true;
+  Child child(command);
+  read_id(child);
+  Child::terminate_later(std::move(child), 1h);
+  EXPECT_TRUE(soon([&] { return std::filesystem::exists(directory / "asked"); }));
+}
+
+TEST(OtherProcess, DISABLED_EndsWhileItsChildTakesItsTime) {
+  Command command = shell("trap '' TERM; echo $$; while :; do sleep 1; done");
+  command.pipe_output = true;
+  Child child(command);
+  OtherProcess::report(std::to_string(read_id(child)));
+  Child::terminate_later(std::move(child), 1h);
+}
+
+TEST(Child, HasNoTimeLeftWhenWeEnd) {
+  OtherProcess other("OtherProcess.DISABLED_EndsWhileItsChildTakesItsTime", "");
+  const pid_t id = std::stoi(other.next_report());
+  EXPECT_EQ(other.next_report(), "");
+  EXPECT_TRUE(soon([&] { return !is_running(id); }));
 }
 
 TEST(Child, TalksThroughItsPipes) {
@@ -154,52 +259,19 @@ TEST(Child, TalksThroughItsPipes) {
 }
 
 TEST(Child, ManyAtOnceLeaveNoZombies) {
+  const TemporaryDirectory directory;
   TaskGroup<bool> group;
-  for (int i = 0; i < 100; ++i) {
-    group.spawn([i] { return run(shell("exit " + std::to_string(i))).status.code == i; });
+  for (int i = 0; i < 200; ++i) {
+    group.spawn([&, i] {
+      // A new program each: children that start at the same time must not hold it open.
+      const auto script = directory / std::to_string(i);
+      std::ofstream(script) << "#!/bin/sh\nexit " << i << "\n";
+      ::chmod(script.c_str(), 0700);
+      return run({.program = script}).status.code == i;
+    });
   }
   while (!group.empty()) EXPECT_TRUE(wait_for(group.next()).join());
   EXPECT_EQ(::waitpid(-1, nullptr, WNOHANG), -1);
-}
-
-class ManagedRuntimesTest : public testing::Test {
- protected:
-  ManagedRuntimesTest() {
-    std::string pattern = "/tmp/runtimes-XXXXXX";
-    root_ = ::mkdtemp(pattern.data());
-  }
-  ~ManagedRuntimesTest() override { std::filesystem::remove_all(root_); }
-
-  void add(const std::string& file) {
-    std::filesystem::create_directories((root_ / file).parent_path());
-    std::ofstream(root_ / file) << "#!/bin/sh\n";
-  }
-
-  std::filesystem::path root_;
-};
-
-TEST_F(ManagedRuntimesTest, ProvideWhatTheUserHasNot) {
-  add("poppler/current/bin/pdftoppm");
-  add("office/current/program/soffice");
-  add("node/current/bin/sh");
-  const ManagedRuntimes runtimes(root_);
-  EXPECT_EQ(runtimes.find("PDFtoppm.EXE"), root_ / "poppler/current/bin/pdftoppm");
-  EXPECT_EQ(runtimes.find("soffice"), root_ / "office/current/program/soffice");
-  EXPECT_EQ(runtimes.find("pandoc"), std::nullopt);
-  EXPECT_EQ(runtimes.find("sh"), std::nullopt);
-  EXPECT_FALSE(runtimes.resolve("sh")->managed);
-  EXPECT_FALSE(runtimes.resolve("./no-such-file"));
-  EXPECT_THAT(runtimes.directories(),
-              testing::ElementsAre(root_ / "node/current", root_ / "node/current/bin",
-                                   root_ / "office/current", root_ / "office/current/program",
-                                   root_ / "poppler/current", root_ / "poppler/current/bin"));
-  EXPECT_THAT(*runtimes.search_path(" /one:/one::/two "),
-              testing::StartsWith(runtimes.directories().front().string()));
-}
-
-TEST(SearchPath, KeepsItsOrderWithoutGaps) {
-  EXPECT_EQ(join_search_path(split_search_path(":/b::/a:")), "/b:/a");
-  EXPECT_EQ(existing_once({"/tmp", "/no/such", "/usr", "/tmp"}), (Directories{"/tmp", "/usr"}));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "base/process/run.h"
 
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <array>
 
@@ -10,24 +12,32 @@ namespace {
 // Collects one stream of a child up to a limit.
 class Collector {
  public:
-  Collector(int descriptor, std::size_t limit, std::string& text, bool& cut)
-      : source_(ready::to_read(descriptor)), limit_(limit), text_(text), cut_(cut) {}
+  Collector(const Descriptor& stream, std::size_t limit, std::string& text, bool& cut)
+      : more_(ready::to_read(stream.get())), limit_(limit), text_(text), cut_(cut) {}
 
   // The source of more to read; never ready once the stream has ended.
-  const ready& more() const { return source_; }
-  bool ended() const { return source_.descriptor < 0; }
+  const ready& more() const { return more_; }
+  bool ended() const { return more_.descriptor < 0; }
 
-  void read() {
-    std::array<char, 16 * 1024> buffer;
-    const std::size_t size = read_some(source_.descriptor, buffer);
-    if (size == 0) source_.descriptor = -1;
+  std::size_t read() {
+    std::array<char, 64 * 1024> buffer;
+    const std::size_t size = read_some(more_.descriptor, buffer);
+    if (size == 0) more_.descriptor = -1;
     const std::size_t kept = std::min(size, limit_ - text_.size());
     text_.append(buffer.data(), kept);
     cut_ = cut_ || kept < size;
+    return size;
+  }
+
+  // Reads no more than what is there now, however much is written meanwhile.
+  void read_the_present() {
+    int present = 0;
+    if (ended() || ::ioctl(more_.descriptor, FIONREAD, &present) != 0) return;
+    while (present > 0 && !ended()) present -= static_cast<int>(read());
   }
 
  private:
-  ready source_;
+  ready more_;
   const std::size_t limit_;
   std::string& text_;
   bool& cut_;
@@ -38,31 +48,30 @@ class Collector {
 Output run(Command command, const RunLimits& limits) {
   command.pipe_output = true;
   command.pipe_errors = true;
-  Deadline deadline = after(limits.time);
+  const Deadline deadline = after(limits.time);
   Child child(command);
   child.input.close();
+
   Output result;
-  Collector text(child.output.get(), limits.output, result.text, result.cut);
-  Collector errors(child.errors.get(), limits.output, result.errors, result.cut);
+  Collector text(child.output, limits.output, result.text, result.text_cut);
+  Collector errors(child.errors, limits.output, result.errors, result.errors_cut);
   ready end = child.end();
-  bool leave_rest = false;
-  while (!(text.ended() && errors.ended())) {
-    const auto won = wait_any(at(deadline), text.more(), errors.more(), end);
+  Deadline leave_rest = kNever;
+  while (!(text.ended() && errors.ended() && end.descriptor < 0)) {
+    // The streams come last: something that writes without a pause must not hide the rest.
+    const auto won = wait_any(at(leave_rest), at(deadline), end, text.more(), errors.more());
     if (won.index() == 0) {
-      if (leave_rest) break;
-      throw TimedOut("'" + command.program + "' took too long");
+      text.read_the_present();
+      errors.read_the_present();
+      break;
     }
-    if (won.index() == 1) text.read();
-    if (won.index() == 2) errors.read();
-    if (won.index() == 3) {
+    if (won.index() == 1) throw TimedOut("'" + command.program + "' took too long");
+    if (won.index() == 2) {
       end.descriptor = -1;
-      if (!limits.leave_rest_after) continue;
-      leave_rest = true;
-      deadline = std::min(deadline, after(*limits.leave_rest_after));
+      if (limits.leave_rest_after) leave_rest = std::min(deadline, after(*limits.leave_rest_after));
     }
-  }
-  if (!leave_rest && wait_any(at(deadline), child.end()).index() == 0) {
-    throw TimedOut("'" + command.program + "' took too long");
+    if (won.index() == 3) text.read();
+    if (won.index() == 4) errors.read();
   }
   result.status = child.wait();
   if (limits.leave_rest_after) child.spare_the_rest();

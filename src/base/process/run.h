@@ -1,7 +1,7 @@
 // run: a program from its start to its end, with what it wrote.
 #pragma once
 
-#include <limits>
+#include <optional>
 #include <string>
 
 #include "base/failure.h"
@@ -12,9 +12,10 @@ namespace brask {
 struct RunLimits {
   Duration time = Duration::max();
   // Of each stream; what comes beyond it is read and thrown away.
-  std::size_t output = std::numeric_limits<std::size_t>::max();
+  std::size_t output = 64 * 1024 * 1024;
   // How long to listen on when the program has ended but something it started
-  // holds its output open. Such a rest is left running then; otherwise it is killed.
+  // holds its output open. Such a rest is left running then; otherwise we wait for
+  // it too, and kill what still runs when the output has ended.
   std::optional<Duration> leave_rest_after = std::nullopt;
 };
 
@@ -22,7 +23,9 @@ struct Output {
   ExitStatus status;
   std::string text;
   std::string errors;
-  bool cut = false;  // some was beyond the limit
+  // Whether some was beyond the limit.
+  bool text_cut = false;
+  bool errors_cut = false;
 };
 
 class TimedOut : public Failure {

@@ -1,0 +1,24 @@
+// Command: a program to start, and how.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace brask {
+
+// The program gets our environment with these changes, none of our open files, and
+// every signal as the system first sets it.
+struct Command {
+  std::string program;  // a path, or a name that is looked up along the child's PATH
+  std::vector<std::string> arguments = {};
+  std::string directory = {};  // empty: ours
+  std::map<std::string, std::string> environment = {};
+
+  // What isn't piped is /dev/null, but for the errors, which go where ours go.
+  bool pipe_input = false;
+  bool pipe_output = false;
+  bool pipe_errors = false;
+};
+
+}  // namespace brask

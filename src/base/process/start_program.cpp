@@ -1,0 +1,162 @@
+#include "base/process/start_program.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "base/async/descriptor.h"
+#include "base/async/wait.h"
+#include "base/process/find_program.h"
+
+namespace brask {
+
+namespace {
+
+// The library's calls return their error instead of setting errno.
+void check(int error, const std::string& what) {
+  if (error != 0) throw std::system_error(error, std::generic_category(), what);
+}
+
+// How the child's side is to be laid out before the program runs.
+class Plan {
+ public:
+  Plan() {
+    check(posix_spawnattr_init(&attributes_), "posix_spawn");
+    check(posix_spawn_file_actions_init(&actions_), "posix_spawn");
+    // We ignore broken pipes; the child decides for itself.
+    sigset_t all, none;
+    sigfillset(&all);
+    sigemptyset(&none);
+    posix_spawnattr_setsigdefault(&attributes_, &all);
+    posix_spawnattr_setsigmask(&attributes_, &none);
+    posix_spawnattr_setpgroup(&attributes_, 0);
+    posix_spawnattr_setflags(
+        &attributes_, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+  }
+  Plan(const Plan&) = delete;
+  Plan& operator=(const Plan&) = delete;
+  ~Plan() {
+    posix_spawn_file_actions_destroy(&actions_);
+    posix_spawnattr_destroy(&attributes_);
+  }
+
+  void use(int descriptor, int number) {
+    check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
+  }
+  void use_nothing(int number) {
+    check(posix_spawn_file_actions_addopen(&actions_, number, "/dev/null", O_RDWR, 0),
+          "posix_spawn");
+  }
+  // Whatever we have open beyond the three streams stays with us, also what we
+  // were started with.
+  void keep_other_files() {
+    check(posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1), "posix_spawn");
+  }
+  void change_to(const std::string& directory) {
+    check(posix_spawn_file_actions_addchdir_np(&actions_, directory.c_str()), "posix_spawn");
+  }
+
+  // Gives the error.
+  int start(pid_t& id, const std::string& program, std::vector<std::string>& arguments,
+            std::vector<std::string>& environment) const {
+    return ::posix_spawn(&id, program.c_str(), &actions_, &attributes_, pointers(arguments).data(),
+                         pointers(environment).data());
+  }
+
+ private:
+  // With the null at the end that the system wants.
+  static std::vector<char*> pointers(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (auto& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+  }
+
+  posix_spawnattr_t attributes_;
+  posix_spawn_file_actions_t actions_;
+};
+
+std::vector<std::string> environment_with(const std::map<std::string, std::string>& changes) {
+  std::vector<std::string> entries;
+  for (char** entry = environ; *entry; ++entry) {
+    const std::string_view text = *entry;
+    if (!changes.contains(std::string(text.substr(0, text.find('='))))) entries.emplace_back(text);
+  }
+  for (const auto& [name, value] : changes) entries.push_back(name + "=" + value);
+  return entries;
+}
+
+// The system would take a text with a zero byte for a shorter one.
+void check_texts(const std::vector<std::string>& texts, const std::string& what) {
+  for (const auto& text : texts) {
+    if (text.find('\0') != std::string::npos) check(EINVAL, what);
+  }
+}
+
+std::string locate(const Command& command) {
+  // A path is the system's business, seen from the child's directory.
+  if (command.program.find('/') != std::string::npos) return command.program;
+  const auto path = command.environment.find("PATH");
+  const auto found = find_program(
+      command.program,
+      split_search_path(path == command.environment.end() ? own_search_path() : path->second));
+  if (!found) check(ENOENT, command.program);
+  return std::filesystem::absolute(*found);
+}
+
+}  // namespace
+
+pid_t start_program(const Command& command, const std::array<int, 3>& streams) {
+  std::vector<std::string> arguments = {command.program};
+  arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
+  auto environment = environment_with(command.environment);
+  check_texts({command.directory}, command.program);
+  check_texts(arguments, command.program);
+  check_texts(environment, command.program);
+  const std::string program = locate(command);
+
+  Plan plan;
+  std::array<Descriptor, 3> moved;
+  for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    const auto index = static_cast<std::size_t>(number);
+    if (streams[index] < 0) {
+      if (number != STDERR_FILENO) plan.use_nothing(number);
+      continue;
+    }
+    // When we were started without standard streams, ours may have their numbers.
+    moved[index] = Descriptor(::fcntl(streams[index], F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+    if (!moved[index]) check(errno, "fcntl");
+    plan.use(moved[index].get(), number);
+  }
+  plan.keep_other_files();
+  if (!command.directory.empty()) plan.change_to(command.directory);
+
+  pid_t id = 0;
+  int error = plan.start(id, program, arguments, environment);
+  // If we have just written the program, a child that is being started at this moment
+  // may still hold the file open.
+  for (const Deadline soon = after(std::chrono::seconds(1));
+       error == ETXTBSY && Clock::now() < soon;) {
+    sleep_for(std::chrono::milliseconds(2));
+    error = plan.start(id, program, arguments, environment);
+  }
+  // A script that doesn't say what runs it is the shell's.
+  if (error == ENOEXEC) {
+    arguments.front() = program;
+    arguments.insert(arguments.begin(), "sh");
+    error = plan.start(id, "/bin/sh", arguments, environment);
+  }
+  if (error != 0 && !command.directory.empty() && ::access(command.directory.c_str(), X_OK) != 0) {
+    check(error, command.directory);
+  }
+  check(error, command.program);
+  return id;
+}
+
+}  // namespace brask

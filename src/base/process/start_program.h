@@ -1,0 +1,18 @@
+// The system's side of starting a program.
+#pragma once
+
+#include <sys/types.h>
+
+#include <array>
+
+#include "base/process/command.h"
+
+namespace brask {
+
+// Starts it as the leader of a new process group and gives its id. `streams` are what
+// it gets as standard input, output and errors; -1 stands for what Command says
+// of those that aren't piped. Throws std::system_error, also when the program turns
+// out not to be one.
+pid_t start_program(const Command& command, const std::array<int, 3>& streams);
+
+}  // namespace brask

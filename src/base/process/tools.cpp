@@ -1,0 +1,104 @@
+#include "base/process/tools.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <system_error>
+#include <utility>
+
+#include "base/async/fair_mutex.h"
+#include "base/process/run.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Found out by the first who asks. The others wait for it, and can be cancelled:
+// waiting for a static variable could not.
+template <class T>
+class FoundOnce {
+ public:
+  template <class Find>
+  T get(Find find) {
+    const auto held = mutex_.lock();
+    if (!value_) value_ = find();
+    return *value_;
+  }
+
+ private:
+  FairMutex mutex_;
+  std::optional<T> value_;
+};
+
+// "node" and "node@20" of a package manager that keeps several versions.
+Directories node_directories() {
+  Directories found;
+  for (const fs::path root : {"/opt/homebrew/opt", "/usr/local/opt"}) {
+    found.push_back(root / "node" / "bin");
+    std::error_code unreadable;
+    for (const auto& entry : fs::directory_iterator(root, unreadable)) {
+      if (entry.path().filename().string().starts_with("node@")) {
+        found.push_back(entry.path() / "bin");
+      }
+    }
+  }
+  return found;
+}
+
+Directories ask_login_shell() {
+  Directories shells;
+  if (const char* own = std::getenv("SHELL")) shells.emplace_back(trim(own));
+  add_new(shells, {"/bin/zsh", "/bin/bash"});
+  const Deadline deadline = after(std::chrono::seconds(5));
+  for (const auto& shell : shells) {
+    try {
+      // Its start-up files may leave an agent running that holds the output open.
+      Output output = run(
+          {.program = shell, .arguments = {"-lc", "printf '%s' \"$PATH\""}},
+          {.time = deadline - Clock::now(), .leave_rest_after = std::chrono::milliseconds(100)});
+      if (!output.status.success()) continue;
+      // They may also have printed something of their own before.
+      std::ranges::replace(output.text, '\n', ':');
+      auto directories = existing_once(split_search_path(trim(output.text)));
+      if (!directories.empty()) return directories;
+    } catch (const std::exception&) {
+      // This shell can't tell; the next one may.
+    }
+  }
+  return {};
+}
+
+std::string find_search_path() {
+  Directories directories;
+  add_new(directories, split_search_path(own_search_path()));
+  add_new(directories, tool_directories());
+  return join_search_path(directories);
+}
+
+}  // namespace
+
+Directories tool_directories() {
+  static FoundOnce<Directories> of_login_shell;
+  Directories directories = {"/opt/homebrew/bin", "/opt/homebrew/sbin", "/usr/local/bin",
+                             "/usr/local/sbin",   "/opt/local/bin",     "/opt/local/sbin"};
+  add_new(directories, node_directories());
+  add_new(directories, of_login_shell.get(ask_login_shell));
+  return existing_once(directories);
+}
+
+std::optional<fs::path> find_tool(std::string_view name) {
+  if (const auto found = find_program(name, split_search_path(own_search_path()))) return found;
+  return find_program(name, tool_directories());
+}
+
+Command tool(std::string program, std::vector<std::string> arguments) {
+  static FoundOnce<std::string> search_path;
+  Command command{.program = std::move(program), .arguments = std::move(arguments)};
+  const std::string path = search_path.get(find_search_path);
+  if (!path.empty()) command.environment["PATH"] = path;
+  return command;
+}
+
+}  // namespace brask

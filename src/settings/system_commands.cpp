@@ -48,9 +48,9 @@ struct RunCommandRequest {
   }
 };
 
-std::string printable(const std::string& output) {
+std::string printable(const std::string& output, bool cut) {
   std::string text = to_utf8(output);
-  if (output.size() == kMostOutput) text += "\n[The rest of the output was left out]";
+  if (cut) text += "\n[The rest of the output was left out]";
   return text;
 }
 
@@ -64,8 +64,8 @@ Json run_system_command(const RunCommandRequest& request) {
   try {
     const Output output = run(command, {.output = kMostOutput, .leave_rest_after = kListenOn});
     return {{"exitCode", output.status.code},
-            {"stdout", printable(output.text)},
-            {"stderr", printable(output.errors)},
+            {"stdout", printable(output.text, output.text_cut)},
+            {"stderr", printable(output.errors, output.errors_cut)},
             {"success", output.status.success()}};
   } catch (const std::system_error& error) {
     throw Failure("Failed to execute command '" + command.program + "': " + error.code().message());

@@ -53,6 +53,16 @@ TEST_F(SystemCommandsTest, RunsAProgramWithWhatTheRequestSays) {
   }
 }
 
+TEST_F(SystemCommandsTest, SaysWhenItLeavesOutputOut) {
+  const auto output = [&](const std::string& size) {
+    return call("run_system_command",
+                R"({"command":"sh","args":["-c","yes | head -c )" + size + R"("]})");
+  };
+  constexpr auto kNote = "The rest of the output was left out";
+  EXPECT_THAT(output("4194304"), testing::Not(testing::HasSubstr(kNote)));
+  EXPECT_THAT(output("4194305"), testing::HasSubstr(kNote));
+}
+
 TEST_F(SystemCommandsTest, FindsPrograms) {
   EXPECT_EQ(call("check_command_exists", R"({"command":" /bin/sh "})"),
             R"({"exists":true,"path":"/bin/sh"})");

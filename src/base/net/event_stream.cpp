@@ -9,28 +9,44 @@
 namespace brask {
 
 void EventStreamParser::feed(std::string_view bytes) {
-  while (!bytes.empty()) {
-    if (std::exchange(after_return_, false) && bytes[0] == '\n') bytes.remove_prefix(1);
-    const std::size_t end = bytes.find_first_of("\r\n");
-    line_.append(bytes.substr(0, end));
-    if (line_.size() + event_.data.size() > kLargestEvent) {
+  if (bytes.empty()) return;
+  std::size_t at = std::exchange(after_return_, false) && bytes[0] == '\n' ? 1 : 0;
+  // Each kind of line end is looked for once, however many lines the other ends.
+  std::size_t line_feed = bytes.find('\n', at);
+  std::size_t carriage_return = bytes.find('\r', at);
+  while (at < bytes.size()) {
+    const std::size_t end = std::min(line_feed, carriage_return);
+    const std::string_view piece = bytes.substr(at, end - at);
+    if (line_.size() + piece.size() + event_.data.size() > kLargestEvent) {
       throw EventStreamError("an event of the stream is too large");
     }
-    if (end == std::string_view::npos) return;
-    after_return_ = bytes[end] == '\r';
-    bytes.remove_prefix(end + 1);
-    end_line();
+    if (end == std::string_view::npos) {
+      line_ += piece;
+      return;
+    }
+    if (line_.empty()) {
+      end_line(piece);
+    } else {
+      line_ += piece;
+      end_line(std::exchange(line_, {}));
+    }
+    at = end + 1;
+    if (end == carriage_return) {
+      after_return_ = at == bytes.size();
+      if (line_feed == at) ++at;
+      carriage_return = bytes.find('\r', at);
+    }
+    if (line_feed < at) line_feed = bytes.find('\n', at);
   }
 }
 
-void EventStreamParser::end_line() {
-  std::string_view line = line_;
+void EventStreamParser::end_line(std::string_view line) {
   constexpr std::string_view kByteOrderMark = "\uFEFF";
   if (std::exchange(first_line_, false) && line.starts_with(kByteOrderMark)) {
     line.remove_prefix(kByteOrderMark.size());
   }
+  if (line.empty()) return end_event();
   if (!is_utf8(line)) throw EventStreamError("invalid UTF-8 in the event stream");
-  if (line.empty()) end_event();
 
   const std::string_view field = line.substr(0, line.find(':'));
   std::string_view value = line.substr(std::min(line.size(), field.size() + 1));
@@ -47,17 +63,18 @@ void EventStreamParser::end_line() {
       event_.retry = std::chrono::milliseconds(*time);
     }
   }
-  line_.clear();
 }
 
 void EventStreamParser::end_event() {
-  ServerEvent next{.id = event_.id};
   if (event_.data.size() > 1) {
     event_.data.pop_back();
-    if (event_.name.empty()) event_.name = next.name;
+    if (event_.name.empty()) event_.name = ServerEvent().name;
     events_.push_back(std::move(event_));
+    event_.id = events_.back().id;
   }
-  event_ = std::move(next);
+  event_.data.clear();
+  event_.name.clear();
+  event_.retry.reset();
 }
 
 std::optional<ServerEvent> EventStreamParser::next() {

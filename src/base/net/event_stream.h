@@ -36,10 +36,10 @@ class EventStreamParser {
   std::optional<ServerEvent> next();
 
  private:
-  void end_line();
+  void end_line(std::string_view line);
   void end_event();
 
-  std::string line_;
+  std::string line_;  // the beginning of one that the next piece goes on with
   bool first_line_ = true;
   bool after_return_ = false;  // a line feed right after it is part of the same line end
   ServerEvent event_;

@@ -27,6 +27,8 @@ TEST(EventStreamParser, FollowsTheGrammarWhereverThePiecesEnd) {
       {"data: a\rdata: b\r\rdata: c\n\n", {"message|a\nb|", "message|c|"}},
       {": comment\n\nevent: lost\n\ndata\n\nid: 7\ndata: x\n\ndata: y\n\n",
        {"message|x|7", "message|y|7"}},
+      {"data: a\r\ndata: b\r\n\r\ndata: c\n\r\ndata\ndata\n\n",
+       {"message|a\nb|", "message|c|", "message|\n|"}},
       {"unknown: 1\nretry: 10\ndata: x\n\ndata: never ended\n", {"message|x|"}},
   };
   for (const auto& [text, events] : cases) {
@@ -38,10 +40,14 @@ TEST(EventStreamParser, RefusesWhatIsNoText) {
   EXPECT_THROW(events_of("data: \xFF\n", 1), EventStreamError);
 }
 
-// Each byte is looked at once, however the text arrives.
-TEST(EventStreamParser, TakesALongLineByteByByte) {
-  const std::string data(2'000'000, 'x');
+// Both take minutes where bytes are looked at again and again.
+TEST(EventStreamParser, TakesTimeInProportion) {
+  const Deadline start = Clock::now();
+  const std::string data(1'000'000, 'x');
   EXPECT_EQ(events_of("data: " + data + "\n\n", 1).at(0).size(), data.size() + 9);
+  const std::string lines(3'000'000, '\r');
+  EXPECT_EQ(events_of(lines + "data: x\n\n", lines.size()).size(), 1u);
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(30));
 }
 
 }  // namespace

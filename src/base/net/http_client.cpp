@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/net/http_driver.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 
 namespace brask {
@@ -28,14 +29,33 @@ bool is_one_line(std::string_view text) {
   return text.find_first_of(std::string_view("\r\n\0", 3)) == std::string_view::npos;
 }
 
-bool is_well_formed(const HttpRequest& request) {
-  const auto good_header = [](const auto& header) {
-    const auto& [name, value] = header;
-    return !name.empty() && name.find_first_of(": ") == std::string::npos && is_one_line(name) &&
-           is_one_line(value);
-  };
-  return is_one_line(request.url) && is_one_line(request.method) &&
-         std::ranges::all_of(request.headers, good_header);
+bool is_header(const std::pair<std::string, std::string>& header) {
+  const auto& [name, value] = header;
+  return !name.empty() && name.find_first_of(":; ") == std::string::npos && is_one_line(name) &&
+         is_one_line(value);
+}
+
+// What is wrong with a request, and its URL in the form that is sent.
+std::optional<std::string> prepare(HttpRequest& request) {
+  auto url = is_one_line(request.url) ? encode_url(request.url) : std::nullopt;
+  if (!url || !(url->starts_with("http://") || url->starts_with("https://"))) {
+    return "the URL is invalid";
+  }
+  request.url = *std::move(url);
+  if (request.method.empty() || request.method.find(' ') != std::string::npos ||
+      !is_one_line(request.method)) {
+    return "the method of the request is invalid";
+  }
+  if (!std::ranges::all_of(request.headers, is_header)) {
+    return "the request holds an invalid header";
+  }
+  return std::nullopt;
+}
+
+void leave(std::shared_ptr<HttpTransfer> transfer, HttpDriver::Order order) {
+  if (transfer && !transfer->state.lock()->ended) {
+    HttpDriver::shared().order(order, std::move(transfer));
+  }
 }
 
 }  // namespace
@@ -47,9 +67,7 @@ std::optional<std::string_view> HttpHead::header(std::string_view name) const {
   return std::nullopt;
 }
 
-HttpReply::~HttpReply() {
-  if (transfer_) HttpDriver::shared().drop(transfer_);
-}
+HttpReply::~HttpReply() { leave(std::move(transfer_), HttpDriver::Order::drop); }
 
 std::optional<HttpHead> HttpReply::Head::try_take() const {
   const auto state = transfer.state.lock();
@@ -62,25 +80,22 @@ std::optional<HttpHead> HttpReply::Head::try_take() const {
 Wake HttpReply::Head::wake() const { return wake_of(transfer); }
 
 std::optional<std::optional<std::string>> HttpReply::Body::try_take() const {
-  std::optional<std::string> piece;
+  std::string piece;
   bool resume = false;
   {
     auto state = transfer->state.lock();
-    if (state->pieces.empty()) {
+    if (state->body.empty()) {
       if (state->error) throw HttpError(*state->error);
       if (state->ended) return std::make_optional<std::optional<std::string>>(std::nullopt);
       check_patience(*transfer, *state);
       return std::nullopt;
     }
-    piece = std::move(state->pieces.front());
-    state->pieces.pop_front();
-    state->size -= piece->size();
+    piece = std::exchange(state->body, {});
     // The time the reader took is not the server's.
     state->silent_since = Clock::now();
-    resume = state->paused && state->pieces.empty();
-    if (resume) state->paused = false;
+    resume = std::exchange(state->paused, false);
   }
-  if (resume) HttpDriver::shared().resume(transfer);
+  if (resume) HttpDriver::shared().order(HttpDriver::Order::resume, transfer);
   return std::make_optional(std::move(piece));
 }
 
@@ -98,23 +113,22 @@ std::string HttpReply::read_all(std::size_t limit) const {
   return all;
 }
 
-void HttpReply::finish() {
-  if (transfer_) HttpDriver::shared().drain(std::exchange(transfer_, nullptr));
-}
+void HttpReply::finish() { leave(std::exchange(transfer_, nullptr), HttpDriver::Order::drain); }
 
 HttpClient::HttpClient(HttpSettings settings)
     : settings_(std::make_shared<const HttpSettings>(std::move(settings))) {}
 
 HttpReply HttpClient::send(HttpRequest request) const {
   const auto transfer = std::make_shared<HttpTransfer>();
+  const auto fault = prepare(request);
   transfer->request = std::move(request);
   transfer->settings = settings_;
-  transfer->state.lock()->silent_since = Clock::now();
-  if (is_well_formed(transfer->request)) {
-    HttpDriver::shared().start(transfer);
+  if (fault) {
+    auto state = transfer->state.lock();
+    state->error.emplace(HttpError::Kind::invalid_request, *fault);
+    state->ended = true;
   } else {
-    transfer->state.lock()->error.emplace(HttpError::Kind::invalid_request,
-                                          "the request holds an invalid header");
+    HttpDriver::shared().order(HttpDriver::Order::start, transfer);
   }
   return HttpReply(transfer);
 }

@@ -34,8 +34,8 @@ struct HttpSettings {
   // The longest wait for the next bytes of a reply.
   Duration read_timeout = Duration::max();
   bool check_certificates = true;
-  // Without one the environment says (HTTPS_PROXY and the like). A request to this
-  // machine itself never goes through a proxy.
+  // Without one the environment says (HTTPS_PROXY and the like); an empty URL means
+  // none at all. What is on this machine itself is never asked for through a proxy.
   std::optional<Proxy> proxy = {};
 };
 
@@ -56,18 +56,19 @@ struct HttpHead {
   std::optional<std::string_view> header(std::string_view name) const;
 };
 
-// The request got no reply, or not all of it. The text names no URL.
+// The request got no reply, or not all of it. The text holds neither the URL nor the
+// address of a proxy, in which there may be secrets.
 class HttpError : public Failure {
  public:
   enum class Kind {
-    invalid_request,
+    invalid_request,  // it was never sent, and never will be
     name_lookup,
-    refused,
+    refused,  // nobody listens there
     connection,
     certificate,
     timeout,
-    broken,
-    too_large
+    broken,    // the reply ended early, or is no HTTP
+    too_large  // for the limit of its reader
   };
   HttpError(Kind kind, const std::string& text) : Failure(text), kind(kind) {}
   const Kind kind;
@@ -91,8 +92,9 @@ class HttpReply {
   };
   Head head() const { return {*transfer_}; }
 
-  // The source of the next piece of the body; nothing at its end. Little is held
-  // for a slow reader: the server has to wait as well.
+  // The source of the next piece of the body, which is all that has come since the
+  // last; nothing at its end. Little is held for a slow reader: the server has to
+  // wait as well.
   struct Body {
     std::shared_ptr<HttpTransfer> transfer;
     std::optional<std::optional<std::string>> try_take() const;

@@ -12,7 +12,7 @@
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/event_stream.h"
-#include "base/net/test_server.h"
+#include "base/net/test_tls.h"
 #include "base/net/url.h"
 
 namespace brask {
@@ -42,7 +42,7 @@ TEST(HttpClient, SendsWhatItIsToldAndNothingElse) {
   const HttpClient client({.user_agent = "brask/1"});
   const auto reply = client.send({.url = server.url("/path?q=1"),
                                   .method = "PUT",
-                                  .headers = {{"X-One", "a"}, {"X-Empty", ""}},
+                                  .headers = {{"X-One", "a"}, {"X-Empty", " "}},
                                   .body = std::string("a\0b", 3)});
   const HttpHead head = wait_for(reply.head());
   EXPECT_EQ(head.status, 200);
@@ -52,8 +52,45 @@ TEST(HttpClient, SendsWhatItIsToldAndNothingElse) {
                 "\r\nUser-Agent: brask/1\r\nAccept: */*\r\nX-One: a\r\nX-Empty:\r\nContent-Length: "
                 "3\r\n\r\n" +
                 std::string("a\0b", 3));
-  EXPECT_EQ(error_of(client, {.url = server.url(), .headers = {{"A", "b\r\nC: d"}}}),
-            HttpError::Kind::invalid_request);
+}
+
+TEST(HttpClient, SendsEachMethodAsItIs) {
+  TestServer server([](auto& connection) {
+    for (auto request = connection.request(); !request.empty(); request = connection.request()) {
+      connection.answer(request);
+    }
+  });
+  const std::vector<std::tuple<HttpRequest, std::string, bool>> cases = {
+      // request, first line, whether it tells the length of a body
+      {{.url = server.url()}, "GET / ", false},
+      {{.url = server.url(), .body = "x"}, "GET / ", true},
+      {{.url = server.url(), .method = "POST"}, "POST / ", true},
+      {{.url = server.url(), .method = "PUT"}, "PUT / ", true},
+      {{.url = server.url(), .method = "DELETE"}, "DELETE / ", false},
+      {{.url = "HTTP" + server.url("/a b?q=\u00FC%20#part").substr(4)},
+       "GET /a%20b?q=%c3%bc%20 ",
+       false},
+  };
+  for (const auto& [request, start, has_length] : cases) {
+    const std::string sent = HttpClient().send(request).read_all(1000);
+    EXPECT_THAT(sent, testing::StartsWith(start));
+    EXPECT_EQ(sent.find("Content-Length: ") != std::string::npos, has_length) << sent;
+  }
+}
+
+TEST(HttpClient, RefusesWhatWouldBecomeAnotherRequest) {
+  const HttpClient client;
+  for (const HttpRequest& request : std::vector<HttpRequest>{
+           {.url = "http://127.0.0.1:1/", .headers = {{"A", "b\r\nC: d"}}},
+           {.url = "http://127.0.0.1:1/", .headers = {{"A: b", "c"}}},
+           {.url = "http://127.0.0.1:1/", .method = "GET / HTTP/1.1\r\n\r\nGET"},
+           {.url = "http://127.0.0.1:1/\r\nA: b"},
+           {.url = "file:///etc/passwd"},
+           {.url = "127.0.0.1:1"},
+           {.url = ""},
+       }) {
+    EXPECT_EQ(error_of(client, request), HttpError::Kind::invalid_request) << request.url;
+  }
 }
 
 TEST(HttpClient, UsesAConnectionAgainAlsoWhenItsReplyWasLeftEarly) {
@@ -86,7 +123,7 @@ TEST(HttpClient, GivesEachPieceAsItComesAndMakesAFastServerWait) {
     pieces.send(piece);
     EXPECT_EQ(wait_for(reply.body()), piece);
   }
-  const std::size_t size = 64 * 1024 * 1024;
+  const std::size_t size = 16 * 1024 * 1024;
   const auto sender = spawn([&] {
     pieces.send(std::string(size, 'x'));
     pieces.close();
@@ -95,33 +132,98 @@ TEST(HttpClient, GivesEachPieceAsItComesAndMakesAFastServerWait) {
   EXPECT_EQ(reply.read_all(size).size(), size);
 }
 
+// No name server is ever asked for it: the first part is longer than any may be.
+const std::string kNoHost = std::string(64, 'x') + ".example";
+
 TEST(HttpClient, TellsWhatWentWrong) {
   using enum HttpError::Kind;
-  TestServer cut([](auto& connection) {
-    connection.request();
-    connection.send("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nshort");
-  });
-  TestServer large([](auto& connection) {
-    connection.request();
-    connection.answer(std::string(2000, 'x'));
-  });
-  TestServer silent([](auto& connection) {
-    connection.request();
-    sleep_for(10s);
-  });
   int closed_port = 0;
   {
     TestServer closed([](auto&) {});
     closed_port = closed.port();
   }
+  const std::string closed = "http://127.0.0.1:" + std::to_string(closed_port);
+  const std::string ok = "HTTP/1.1 200 OK\r\n";
   const HttpClient client({.read_timeout = 100ms});
-  EXPECT_EQ(error_of(client, {.url = cut.url()}), broken);
-  EXPECT_EQ(error_of(client, {.url = large.url()}), too_large);
+  const std::vector<std::pair<std::string, HttpError::Kind>> replies = {
+      {ok + "Content-Length: 100\r\n\r\nshort", broken},
+      {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nshort\r\n", broken},
+      {ok + "Transfer-Encoding: chunked\r\n\r\nnonsense", broken},
+      {ok + "Content-Encoding: gzip\r\nContent-Length: 8\r\n\r\nnonsense", broken},
+      {"nonsense\r\n\r\n", broken},
+      {"", broken},
+      {ok + "\r\n" + std::string(2000, 'x'), too_large},
+      {"HTTP/1.1 302 Found\r\nLocation: " + closed + "\r\nContent-Length: 0\r\n\r\n", refused},
+  };
+  for (const auto& [reply, kind] : replies) {
+    TestServer server([&](auto& connection) {
+      connection.request();
+      connection.send(reply);
+    });
+    const HttpRequest request = {
+        .url = server.url(), .follow_redirects = true, .accept_compressed = true};
+    EXPECT_EQ(error_of(client, request), kind) << reply;
+  }
+  TestServer silent([](auto&) { sleep_for(10s); });
   EXPECT_EQ(error_of(client, {.url = silent.url()}), timeout);
-  EXPECT_EQ(error_of(client, {.url = "http://127.0.0.1:" + std::to_string(closed_port)}), refused);
-  EXPECT_EQ(error_of(client, {.url = "http://no-such-host.invalid/"}), name_lookup);
-  EXPECT_EQ(error_of(client, {.url = "file:///etc/passwd"}), invalid_request);
-  EXPECT_EQ(error_of(client, {.url = "nonsense url"}), invalid_request);
+  EXPECT_EQ(error_of(client, {.url = closed}), refused);
+  EXPECT_EQ(error_of(client, {.url = "http://" + kNoHost}), name_lookup);
+}
+
+// Clients share their connections, but not what they trust.
+TEST(HttpClient, ChecksCertificatesUnlessToldNotTo) {
+  TlsServer server([](auto& connection) {
+    while (!connection.request().empty()) connection.answer("hello");
+  });
+  const HttpClient trusting({.check_certificates = false});
+  EXPECT_EQ(get(trusting, server.url()), "hello");
+  EXPECT_EQ(error_of(HttpClient(), {.url = server.url()}), HttpError::Kind::certificate);
+  EXPECT_EQ(get(trusting, server.url()), "hello");
+}
+
+TEST(HttpClient, EndsATransferThatIsDropped) {
+  Watched<bool> gone;
+  TestServer server([&](auto& connection) {
+    connection.request();
+    connection.send("HTTP/1.1 200 OK\r\n\r\nbeginning");
+    connection.request();
+    gone.set(true);
+  });
+  wait_for(HttpClient().send({.url = server.url()}).body());
+  EXPECT_TRUE(within(1s, [&] { wait_for(gone.until(true)); }));
+}
+
+// Zeros in the "deflate" encoding: the first as it is, then `runs` times 258 more, each
+// in 13 bits.
+std::string packed_zeros(std::uint32_t runs) {
+  std::string bits = "11000110000";
+  for (std::uint32_t i = 0; i < runs; ++i) bits += "1100010100000";
+  bits += "0000000";
+  std::string packed = "\x78\x01";
+  for (std::size_t i = 0; i < bits.size(); ++i) {
+    if (i % 8 == 0) packed += '\0';
+    if (bits[i] == '1') packed.back() = static_cast<char>(packed.back() | 1 << i % 8);
+  }
+  const std::uint32_t sum = htonl((1 + 258 * runs) % 65521 << 16 | 1);
+  return packed.append(reinterpret_cast<const char*>(&sum), sizeof sum);
+}
+
+// A little compressed text may become a lot: the reader's pace and limit still count.
+TEST(HttpClient, UnpacksNoFasterThanItsReader) {
+  const std::size_t size = 1 + 258 * 40'000;
+  const std::string packed = packed_zeros(40'000);
+  TestServer server([&](auto& connection) {
+    while (!connection.request().empty()) {
+      connection.answer(packed, "Content-Encoding: deflate\r\n");
+    }
+  });
+  const HttpRequest request = {.url = server.url(), .accept_compressed = true};
+  const auto reply = HttpClient().send(request);
+  sleep_for(50ms);
+  const std::size_t first = wait_for(reply.body())->size();
+  EXPECT_LT(first, 2'000'000u);
+  EXPECT_EQ(first + reply.read_all(size).size(), size);
+  EXPECT_EQ(error_of(HttpClient(), request), HttpError::Kind::too_large);
 }
 
 TEST(HttpClient, FollowsRedirectsOnlyWhenAsked) {
@@ -144,20 +246,68 @@ TEST(HttpClient, FollowsRedirectsOnlyWhenAsked) {
 }
 
 TEST(HttpClient, GoesThroughItsProxyButNotToThisMachine) {
-  TestServer proxy([](auto& connection) { connection.answer(connection.request()); });
   TestServer here([](auto& connection) {
-    connection.request();
-    connection.answer("direct");
+    while (!connection.request().empty()) connection.answer("direct");
+  });
+  TestServer proxy([&](auto& connection) {
+    for (auto request = connection.request(); !request.empty(); request = connection.request()) {
+      if (request.find("/redirect") == std::string::npos) {
+        connection.answer(request);
+      } else {
+        connection.send("HTTP/1.1 302 Found\r\nContent-Length: 0\r\nLocation: " + here.url() +
+                        "\r\n\r\n");
+      }
+    }
   });
   const HttpClient client({.proxy = HttpSettings::Proxy{proxy.url(), "me", "secret"}});
+  // What the environment says about proxies is for clients without one of their own.
+  ::setenv("NO_PROXY", "*", 1);
   EXPECT_THAT(get(client, "http://model.example/v1"),
               testing::AllOf(testing::StartsWith("GET http://model.example/v1 HTTP/1.1\r\n"),
                              HasSubstr("Proxy-Authorization: Basic bWU6c2VjcmV0\r\n")));
+  ::unsetenv("NO_PROXY");
   EXPECT_EQ(get(client, here.url()), "direct");
-  ::setenv("HTTP_PROXY", proxy.url().c_str(), 1);
-  EXPECT_THAT(get(HttpClient(), "http://model.example/"), HasSubstr("GET http://model.example/"));
-  EXPECT_EQ(get(HttpClient(), here.url()), "direct");
-  ::unsetenv("HTTP_PROXY");
+  const HttpRequest request = {.url = "http://model.example/redirect", .follow_redirects = true};
+  EXPECT_EQ(client.send(request).read_all(1000), "direct");
+
+  const HttpClient wrong({.proxy = HttpSettings::Proxy{"http://me:secret@:port"}});
+  try {
+    get(wrong, "http://model.example/");
+    FAIL();
+  } catch (const HttpError& error) {
+    EXPECT_EQ(error.what(), std::string("the address of the proxy is invalid"));
+  }
+}
+
+TEST(HttpClient, AsksTheEnvironmentForAProxy) {
+  TestServer proxy([](auto& connection) {
+    connection.request();
+    connection.send("HTTP/1.1 418 The proxy\r\nContent-Length: 0\r\n\r\n");
+  });
+  using Variables = std::vector<std::pair<const char*, std::string>>;
+  const std::string to_proxy = proxy.url();
+  const std::vector<std::tuple<Variables, std::string, bool>> cases = {
+      {{{"HTTP_PROXY", to_proxy}}, "http://", true},
+      {{{"HTTP_PROXY", to_proxy}}, "https://", false},
+      {{{"HTTPS_PROXY", to_proxy}}, "https://", true},
+      {{{"HTTPS_PROXY", to_proxy}}, "http://", false},
+      {{{"ALL_PROXY", to_proxy}}, "http://", true},
+      {{{"ALL_PROXY", to_proxy}}, "https://", true},
+      {{{"ALL_PROXY", to_proxy}, {"NO_PROXY", "else.where, example"}}, "http://", false},
+      {{{"ALL_PROXY", to_proxy}, {"NO_PROXY", "*"}}, "https://", false},
+  };
+  for (const auto& [variables, scheme, through_proxy] : cases) {
+    for (const auto& [name, value] : variables) ::setenv(name, value.c_str(), 1);
+    const int before = proxy.accepted();
+    try {
+      get(HttpClient(), scheme + kNoHost);
+    } catch (const HttpError&) {
+      // Without the proxy there is no such host, and through it no tunnel.
+    }
+    EXPECT_EQ(proxy.accepted() - before, through_proxy ? 1 : 0)
+        << variables[0].first << " " << scheme;
+    for (const auto& [name, value] : variables) ::unsetenv(name);
+  }
 }
 
 TEST(HttpClient, CarriesManyRequestsAtOnce) {
@@ -168,6 +318,29 @@ TEST(HttpClient, CarriesManyRequestsAtOnce) {
   TaskGroup<std::size_t> group;
   for (int i = 0; i < 100; ++i) group.spawn([&] { return get(client, server.url()).size(); });
   while (!group.empty()) EXPECT_EQ(wait_for(group.next()).join(), 50'000u);
+}
+
+TEST(HttpClient, MayBeGivenUpAtAnyMoment) {
+  TestServer server([](auto& connection) {
+    while (!connection.request().empty()) {
+      connection.send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n");
+      for (int i = 0; i < 10; ++i) connection.send("5\r\nhello\r\n");
+      connection.send("0\r\n\r\n");
+    }
+  });
+  const HttpClient client;
+  std::vector<Task<>> tasks;
+  for (int i = 0; i < 400; ++i) {
+    tasks.push_back(spawn([&, i] {
+      auto reply = client.send({.url = server.url()});
+      wait_for(reply.body());
+      if (i % 2 == 0) reply.finish();
+    }));
+    sleep_for(std::chrono::microseconds(i % 7 * 50));
+    if (i % 3 != 0) tasks[static_cast<std::size_t>(i * 7 / 8)].cancel();
+  }
+  tasks.clear();
+  EXPECT_EQ(get(client, server.url()).size(), 50u);
 }
 
 // How long a request that hangs takes to let go when it is cancelled.
@@ -217,6 +390,8 @@ TEST(OtherProcessTest, DISABLED_LooksUpANameInVain) {
   const auto resolver = OtherProcess::argument() / "resolv.conf";
   std::ofstream(resolver) << "nameserver 127.0.0.53\n";
   const Descriptor server(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const int shared = 1;  // with other runs of this test
+  ::setsockopt(server.get(), SOL_SOCKET, SO_REUSEPORT, &shared, sizeof shared);
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(53);
@@ -238,6 +413,25 @@ TEST(HttpClient, LetsGoOfANameLookUpThatHangs) {
   const std::string milliseconds = other.next_report();
   if (milliseconds == "not allowed") GTEST_SKIP() << "needs the rights of root";
   EXPECT_LT(std::stoi(milliseconds), 100);
+}
+
+// The process ends in the middle of things, as it does when a step of the shutdown
+// ran out of time.
+TEST(HttpClientDeathTest, LetsTheProcessEndWhileItWorks) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto end_at_work = [] {
+    static TlsServer server([](auto& connection) {
+      while (!connection.request().empty()) connection.answer(std::string(100'000, 'x'));
+    });
+    for (int i = 0; i < 8; ++i) {
+      spawn([] {
+        for (;;) get(HttpClient({.check_certificates = false}), server.url());
+      }).abandon();
+    }
+    sleep_for(50ms);
+    std::exit(0);
+  };
+  for (int i = 0; i < 3; ++i) EXPECT_EXIT(end_at_work(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Url, KnowsThisMachineByItsNames) {

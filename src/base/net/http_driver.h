@@ -1,65 +1,49 @@
-// HttpDriver: moves the bytes of all HTTP transfers on one thread. For
+// HttpDriver: moves the bytes of all HTTP transfers, in one task. For
 // http_client.cpp alone.
 #pragma once
 
-#include <deque>
-#include <map>
+#include <curl/curl.h>
+
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "base/async/guarded.h"
-#include "base/async/task.h"
-#include "base/net/http_client.h"
+#include "base/net/http_transfer.h"
 
 namespace brask {
 
-// What the driver and the reader of one reply share.
-struct HttpTransfer {
-  struct State {
-    std::optional<HttpHead> head;
-    std::deque<std::string> pieces;
-    std::size_t size = 0;  // of all pieces
-    bool paused = false;   // the reader has to catch up
-    bool ended = false;
-    std::optional<HttpError> error;
-    Deadline silent_since;  // when the last bytes came
-  };
-
-  HttpRequest request;
-  std::shared_ptr<const HttpSettings> settings;
-  Guarded<State> state;
-  Signal changed;
-};
-
 class HttpDriver {
  public:
-  // The one of the process. It starts with the first request and never ends, so
-  // nobody has to wait for that.
+  // The one of the process. Its task starts with the first transfer, and ends when
+  // there was none for as long as connections are kept.
   static HttpDriver& shared();
 
   HttpDriver(const HttpDriver&) = delete;
   HttpDriver& operator=(const HttpDriver&) = delete;
 
-  void start(std::shared_ptr<HttpTransfer> transfer) { order(Order::start, std::move(transfer)); }
-  // The reader has room again.
-  void resume(std::shared_ptr<HttpTransfer> transfer) { order(Order::resume, std::move(transfer)); }
-  void drop(std::shared_ptr<HttpTransfer> transfer) { order(Order::drop, std::move(transfer)); }
-  void drain(std::shared_ptr<HttpTransfer> transfer) { order(Order::drain, std::move(transfer)); }
+  enum class Order {
+    start,
+    resume,  // the reader has room again
+    drop,
+    drain,  // see HttpReply::finish()
+  };
+
+  // Returns at once.
+  void order(Order order, std::shared_ptr<HttpTransfer> transfer);
 
  private:
-  enum class Order { start, resume, drop, drain };
-  class Exchange;
+  using Orders = std::vector<std::pair<Order, std::shared_ptr<HttpTransfer>>>;
+  struct Inbox {
+    Orders orders;
+    CURLM* multi = nullptr;  // while the task runs
+  };
 
   HttpDriver();
-  void order(Order order, std::shared_ptr<HttpTransfer> transfer);
-  [[noreturn]] void drive();
-  void carry_out_orders();
-  void end_finished();
+  void drive(CURLM* multi) noexcept;
+  bool retire();
 
-  void* const multi_;
-  Guarded<std::vector<std::pair<Order, std::shared_ptr<HttpTransfer>>>> orders_;
-  // Used on the driver's own thread only.
-  std::map<const HttpTransfer*, std::unique_ptr<Exchange>> exchanges_;
+  Guarded<Inbox> inbox_;
 };
 
 }  // namespace brask

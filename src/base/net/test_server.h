@@ -6,9 +6,14 @@
 #include <sys/socket.h>
 
 #include <array>
+#include <cerrno>
 #include <functional>
+#include <memory>
+#include <span>
 #include <string>
 #include <string_view>
+#include <system_error>
+#include <type_traits>
 
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
@@ -22,6 +27,7 @@ class TestServer {
   class Connection {
    public:
     explicit Connection(Descriptor socket) : socket_(std::move(socket)) {}
+    virtual ~Connection() = default;
 
     // The next request with its body; empty when the client is gone.
     std::string request() {
@@ -36,17 +42,32 @@ class TestServer {
           }
         }
         std::array<char, 4096> buffer;
-        const std::size_t size = read_some(socket_.get(), buffer);
+        const std::size_t size = receive(buffer);
         if (size == 0) return "";
         received_.append(buffer.data(), size);
       }
     }
 
-    void send(std::string_view bytes) { write_all(socket_.get(), bytes); }
+    virtual void send(std::string_view bytes) {
+      while (!bytes.empty()) {
+        wait_for(ready::to_write(socket_.get()));
+        const auto sent =
+            ::send(socket_.get(), bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (sent >= 0) {
+          bytes.remove_prefix(static_cast<std::size_t>(sent));
+        } else if (errno != EAGAIN) {
+          throw std::system_error(errno, std::generic_category(), "send");
+        }
+      }
+    }
     void answer(std::string_view body, std::string_view more_headers = "") {
       send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n" +
            std::string(more_headers) + "\r\n" + std::string(body));
     }
+
+   protected:
+    virtual std::size_t receive(std::span<char> into) { return read_some(socket_.get(), into); }
+    int socket() const { return socket_.get(); }
 
    private:
     Descriptor socket_;
@@ -54,6 +75,11 @@ class TestServer {
   };
 
   explicit TestServer(std::function<void(Connection&)> serve)
+      : TestServer(std::move(serve), std::type_identity<Connection>()) {}
+
+  // For connections that speak something below HTTP, such as TLS.
+  template <class Kind>
+  TestServer(std::function<void(Connection&)> serve, std::type_identity<Kind>)
       : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -67,7 +93,7 @@ class TestServer {
       TaskGroup<> connections;
       for (;;) {
         wait_for(ready::to_read(socket_.get()));
-        auto connection = std::make_shared<Connection>(
+        auto connection = std::make_shared<Kind>(
             Descriptor(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC)));
         accepted_.update([](int& count) { ++count; });
         connections.spawn([serve, connection] {

@@ -4,7 +4,6 @@
 #include <curl/curl.h>
 
 #include <memory>
-#include <optional>
 
 #include "base/text/ascii.h"
 
@@ -12,25 +11,29 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> host_of(std::string_view text) {
+std::optional<std::string> part_of(std::string_view text, CURLUPart part) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
-  char* host = nullptr;
+  constexpr unsigned kAnyScheme = CURLU_NON_SUPPORT_SCHEME;
+  constexpr unsigned kEncode = CURLU_ALLOW_SPACE | CURLU_URLENCODE;
+  char* found = nullptr;
   if (!url ||
-      curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), CURLU_NON_SUPPORT_SCHEME) !=
+      curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), kAnyScheme | kEncode) !=
           CURLUE_OK ||
-      curl_url_get(url.get(), CURLUPART_HOST, &host, 0) != CURLUE_OK) {
+      curl_url_get(url.get(), part, &found, 0) != CURLUE_OK) {
     return std::nullopt;
   }
-  const std::unique_ptr<char, decltype(&curl_free)> owned(host, curl_free);
-  return host;
+  const std::unique_ptr<char, decltype(&curl_free)> owned(found, curl_free);
+  return found;
 }
 
 }  // namespace
 
-bool is_url(std::string_view text) { return host_of(text).has_value(); }
+std::optional<std::string> encode_url(std::string_view text) {
+  return part_of(text, CURLUPART_URL);
+}
 
 bool is_loopback_url(std::string_view url) {
-  auto host = host_of(url);
+  auto host = part_of(url, CURLUPART_HOST);
   if (!host) return false;
   in_addr v4;
   if (::inet_pton(AF_INET, host->c_str(), &v4) == 1) {

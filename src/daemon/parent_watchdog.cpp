@@ -1,14 +1,13 @@
 #include "daemon/parent_watchdog.h"
 
-#include <signal.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <limits>
 
 #include "base/async/ticker.h"
 #include "base/log/log.h"
+#include "base/process/process_group.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 
@@ -24,17 +23,12 @@ std::optional<std::uint32_t> watched_parent() {
   return parent;
 }
 
-bool process_exists(pid_t id) {
-  if (id <= 0) return false;  // kill() would take it for a group
-  return ::kill(id, 0) == 0 || errno == EPERM;
-}
-
 void watch_parent(std::uint32_t parent, const EventBus& events, Watched<bool>& ending) {
   const pid_t id = parent > std::numeric_limits<pid_t>::max() ? 0 : static_cast<pid_t>(parent);
   Ticker beat(std::chrono::seconds(2));
   do {
     if (wait_any(ending.until(true), beat).index() == 0) return;
-  } while (process_exists(id));
+  } while (is_alive(id));
   log_line("parent process " + std::to_string(parent) + " is no longer running; shutting down");
   events.emit("brask://daemon-shutdown", {{"parentPid", parent}, {"reason", "parent_exited"}});
   ending.set(true);

@@ -1,8 +1,6 @@
 // Ends the daemon when the desktop shell that started it is gone.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
 #include <optional>
 
@@ -13,9 +11,6 @@ namespace brask {
 
 // The process named by BRASK_PARENT_PID, if that is a sensible one.
 std::optional<std::uint32_t> watched_parent();
-
-// Whether there is a process of that id, whoever owns it.
-bool process_exists(pid_t id);
 
 // Looks every two seconds. When the parent is gone it says so, on standard error
 // and with an event, and turns `ending` true. Returns when `ending` is true.

@@ -1,32 +1,59 @@
 #include "base/process/process_group.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <array>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <optional>
+#include <string>
 #include <system_error>
 
 #include "base/async/descriptor.h"
 
 namespace brask {
 
+namespace {
+
+struct Status {
+  char state = 0;
+  pid_t group = 0;
+
+  bool alive() const { return state != 'Z'; }
+};
+
+// Of the process with that directory in /proc; nothing when there is none.
+std::optional<Status> status_of(const std::filesystem::path& directory) {
+  const Descriptor file(::open((directory / "stat").c_str(), O_RDONLY | O_CLOEXEC));
+  std::array<char, 256> text{};
+  if (!file || ::read(file.get(), text.data(), text.size() - 1) <= 0) return std::nullopt;
+  // "12 (name) S 1 12 …": the name may hold anything; state, parent and group follow.
+  const char* const name_end = std::strrchr(text.data(), ')');
+  Status status;
+  if (!name_end || std::sscanf(name_end, ") %c %*d %d", &status.state, &status.group) != 2) {
+    return std::nullopt;
+  }
+  return status;
+}
+
+}  // namespace
+
+bool is_alive(pid_t process) {
+  if (process <= 0) return false;  // kill() would take it for a group
+  if (::kill(process, 0) != 0 && errno != EPERM) return false;
+  const auto status = status_of("/proc/" + std::to_string(process));
+  return !status || status->alive();
+}
+
 bool has_living_member(pid_t group) {
   std::error_code error;
   for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
-    const Descriptor file(::open((process.path() / "stat").c_str(), O_RDONLY | O_CLOEXEC));
-    std::array<char, 256> text{};
-    if (!file || ::read(file.get(), text.data(), text.size() - 1) <= 0) continue;
-    // "12 (name) S 1 12 …": the name may hold anything; state, parent and group follow.
-    const char* const name_end = std::strrchr(text.data(), ')');
-    char state = 0;
-    pid_t member_of = 0;
-    if (name_end && std::sscanf(name_end, ") %c %*d %d", &state, &member_of) == 2 &&
-        member_of == group && state != 'Z') {
-      return true;
-    }
+    const auto status = status_of(process.path());
+    if (status && status->group == group && status->alive()) return true;
   }
   return false;
 }

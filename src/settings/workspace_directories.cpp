@@ -30,8 +30,8 @@ std::string source_and_destination(const fs::path& from, const fs::path& to) {
   return ": source=" + text(from) + ", destination=" + text(to);
 }
 
-// How older versions named the directory of a local workspace: "/work/My App" was in
-// "work-my-app", and a longer name than 120 letters ended in a part of its hash.
+// How older versions named the directory of a local workspace: "/home/jo/My App" was
+// in "home-jo-my-app", and a longer name than 120 letters ended in a part of its hash.
 std::string build_project_runtime_slug(const std::string& root) {
   std::string slug;
   for (const char c : root) {

@@ -1,8 +1,10 @@
 #include "base/log/log.h"
 
+#include <limits.h>
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <string>
@@ -13,12 +15,18 @@ namespace {
 
 std::atomic<LogLevel> most_detailed = LogLevel::warning;
 
-// One write, so that lines of several threads don't mix. A standard error that
-// takes nothing within a moment loses the line: a reader that has stopped must not
-// stop the program.
+// One write, so that lines of several threads don't mix. A reader that has stopped
+// must not stop the program: what standard error doesn't take within a moment is
+// lost. A pipe that is ready takes PIPE_BUF bytes at once, and may block on more, so
+// a longer line is cut.
 void write_line(std::string line) {
-  for (char& byte : line) {
-    if (byte == '\n') byte = ' ';
+  std::ranges::replace(line, '\n', ' ');
+  constexpr std::size_t kLongest = PIPE_BUF - 1;
+  if (line.size() > kLongest) {
+    constexpr std::string_view kCut = "…";
+    std::size_t end = kLongest - kCut.size();
+    while (end > 0 && (line[end] & 0xC0) == 0x80) --end;  // not inside a character
+    line.replace(end, line.npos, kCut);
   }
   line += '\n';
   constexpr int kPatience = 100;

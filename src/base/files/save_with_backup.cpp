@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
+#include "base/text/in_quotes.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -91,8 +92,8 @@ void back_up(const fs::path& document, const fs::path& backups, std::size_t keep
     std::error_code error;
     fs::remove(old, error);
     if (error) {  // the next save tries again
-      log_warning("files",
-                  "Failed to remove old backup \"" + old.string() + "\": " + error.message());
+      log_warning("files", "Failed to remove old backup " + in_quotes(old.native()) + ": " +
+                               error.message());
     }
   }
 }
@@ -105,7 +106,7 @@ void save_with_backup(const fs::path& directory, const std::string& name, std::s
   const fs::path document = directory / (name + ".json");
   const auto turn = savers.lock(document.lexically_normal());
 
-  step("Failed to create directory \"" + directory.string() + "\"",
+  step("Failed to create directory " + in_quotes(directory.native()),
        [&] { fs::create_directories(directory); });
   back_up(document, directory / "backups", keep);
   try {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "base/text/in_quotes.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -39,6 +40,12 @@ TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {
   EXPECT_EQ(trim(" \t\u3000a b\u00A0\r\n"), "a b");
   EXPECT_EQ(trim("\u2003"), "");
   EXPECT_EQ(trim("\u200B"), "\u200B");  // a joiner, no space
+}
+
+TEST(InQuotes, ShowsWhatCannotBeSeen) {
+  EXPECT_EQ(in_quotes("/home/é/a b"), R"("/home/é/a b")");
+  EXPECT_EQ(in_quotes(std::string_view("\"\\\r\n\t\0\x1b\x7f\xff'", 10)),
+            "\"\\\"\\\\\\r\\n\\t\\0\\u{1b}\\u{7f}\uFFFD'\"");
 }
 
 TEST(Numbers, TakeTheWholeTextOrNothing) {

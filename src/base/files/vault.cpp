@@ -37,9 +37,11 @@ struct VaultFile {
 
 std::system_error last_error() { return {std::error_code(errno, std::generic_category())}; }
 
-// Opened as it is, without following a link, and the owner's alone from then on.
+// Opened as it is, without following a link or waiting at a named pipe, and the
+// owner's alone from then on.
 Descriptor open_private(const path& file, int flags) {
-  Descriptor descriptor(::open(file.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly));
+  flags |= O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  Descriptor descriptor(::open(file.c_str(), flags, kOwnerOnly));
   if (descriptor && ::fchmod(descriptor.get(), kOwnerOnly) != 0) {
     throw Failure("restrict local credential file permissions " + file.string(), last_error());
   }

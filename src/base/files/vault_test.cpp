@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <fstream>
 
+#include "base/async/wait.h"
 #include "base/failure.h"
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
@@ -90,13 +93,32 @@ TEST_F(VaultTest, FollowsNoPlantedLink) {
   EXPECT_EQ(read_file(directory_ / "elsewhere"), "");
 }
 
-// Stores one secret after the other until it is killed, and reports each.
+// As on a full disk, the system takes a part of the key and refuses the rest. Half a
+// key left behind would make the vault useless for good.
+TEST_F(VaultTest, GetsItsKeyOnceThereIsRoom) {
+  rlimit before{};
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+  const rlimit small{.rlim_cur = 16, .rlim_max = before.rlim_max};
+  const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+  const std::string failure = failure_of([&] { vault_.set("a", "secret"); });
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  ::signal(SIGXFSZ, handler);
+
+  EXPECT_THAT(failure, testing::StartsWith("create local credential key "));
+  vault_.set("a", "secret");
+  EXPECT_EQ(vault_.get("a"), "secret");
+}
+
+// Stores one secret after the other until it is killed, and reports each. It rests in
+// between, since the lock doesn't go by turns.
 TEST(OtherProcessTest, DISABLED_StoresSecrets) {
   const auto directory = OtherProcess::argument();
   const Vault vault(directory / "accounts.key", directory / "accounts.json");
   for (int i = 0;; ++i) {
     vault.set("theirs", std::to_string(i));
     OtherProcess::report(std::to_string(i));
+    sleep_for(std::chrono::milliseconds(2));
   }
 }
 

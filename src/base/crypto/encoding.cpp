@@ -1,5 +1,7 @@
 #include "base/crypto/encoding.h"
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace brask {
@@ -8,6 +10,16 @@ namespace {
 
 constexpr std::string_view kBase64 =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+// What each character stands for, or -1.
+constexpr auto kDigits = [] {
+  std::array<std::int8_t, 256> digits;
+  digits.fill(-1);
+  for (std::size_t i = 0; i < kBase64.size(); ++i) {
+    digits[static_cast<unsigned char>(kBase64[i])] = static_cast<std::int8_t>(i);
+  }
+  return digits;
+}();
 
 }  // namespace
 
@@ -40,23 +52,21 @@ std::string to_base64(std::string_view bytes) {
 
 std::optional<std::string> from_base64(std::string_view text) {
   if (text.size() % 4 != 0) return std::nullopt;
+  for (int padding = 0; padding < 2 && text.ends_with('='); ++padding) text.remove_suffix(1);
   std::string bytes;
-  bytes.reserve(text.size() / 4 * 3);
+  bytes.reserve(text.size() * 3 / 4);
   std::uint32_t bits = 0;
-  std::size_t digits = 0;
+  int unused = 0;  // how many of the last bits are in no byte yet
   for (const char c : text) {
-    const std::size_t digit = c == '=' ? 0 : kBase64.find(c);
-    if (digit == std::string_view::npos) return std::nullopt;
+    const int digit = kDigits[static_cast<unsigned char>(c)];
+    if (digit < 0) return std::nullopt;
     bits = bits << 6 | static_cast<std::uint32_t>(digit);
-    if (++digits % 4 != 0) continue;
-    for (const int shift : {16, 8, 0}) bytes += static_cast<char>(bits >> shift & 0xFF);
+    unused += 6;
+    if (unused < 8) continue;
+    unused -= 8;
+    bytes += static_cast<char>(bits >> unused & 0xFF);
   }
-  for (std::string_view rest = text; rest.ends_with('=') && text.size() - rest.size() < 2;
-       rest.remove_suffix(1)) {
-    bytes.pop_back();
-  }
-  // Whatever is out of place, such as a sign in the middle, doesn't come back the same.
-  if (to_base64(bytes) != text) return std::nullopt;
+  if (bits & ((1u << unused) - 1)) return std::nullopt;
   return bytes;
 }
 

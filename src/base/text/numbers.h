@@ -8,16 +8,16 @@
 
 namespace brask {
 
-// The whole text as a decimal number: digits, after a plus or, for signed types,
-// a minus if one likes. Nothing when it is anything else or doesn't fit.
+// The whole text as a number: digits, after a plus or, for signed types, a minus if
+// one likes. Nothing when it is anything else or doesn't fit.
 template <std::integral T>
-std::optional<T> parse_number(std::string_view text) {
+std::optional<T> parse_number(std::string_view text, int base = 10) {
   if (text.starts_with('+')) {
     text.remove_prefix(1);
     if (text.starts_with('-')) return std::nullopt;
   }
   T number{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
   if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
   return number;
 }

@@ -34,20 +34,28 @@ class Converter {
         return JsonObject::of(std::move(members));
       }
       case YAML::NodeType::Scalar:
-        // The tag of a scalar in quotes is "!".
-        return node.Tag() == "!" ? Json(node.Scalar()) : plain(node);
+        return is_text(node) ? Json(node.Scalar()) : plain(node);
       default:
         return nullptr;
     }
   }
 
  private:
+  // "!" is the tag of what stands in quotes or in a block of its own.
+  static bool is_text(const YAML::Node& node) {
+    return node.Tag() == "!" || node.Tag() == "tag:yaml.org,2002:str";
+  }
+
   static Json plain(const YAML::Node& node) {
     const std::string& text = node.Scalar();
     if (text == "true" || text == "True" || text == "TRUE") return true;
     if (text == "false" || text == "False" || text == "FALSE") return false;
     if (const auto number = parse_number<std::int64_t>(text)) return *number;
     if (const auto number = parse_number<std::uint64_t>(text)) return *number;
+    if (text.starts_with("0x") || text.starts_with("0o")) {
+      const int base = text[1] == 'x' ? 16 : 8;
+      if (const auto number = parse_number<std::uint64_t>(text.substr(2), base)) return *number;
+    }
     // Only what begins like a number: the library also reads words as one.
     if (text.find_first_of("0123456789") <= 2) {
       if (double number = 0; YAML::convert<double>::decode(node, number)) return number;

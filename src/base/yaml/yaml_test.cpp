@@ -7,11 +7,12 @@ namespace brask {
 namespace {
 
 TEST(Yaml, ReadsScalarsAsWhatTheyLookLike) {
-  EXPECT_EQ(
-      write_json(parse_yaml("a: 1\nb: '1'\nc: [true, ~, no, -7, 1.5, 1e3, x1, .5, \"\"]\n"
-                            "d:\n  - e: f g\nh: 18446744073709551615\ni: nan\nj: 2024-01-02\n")),
-      R"({"a":1,"b":"1","c":[true,null,"no",-7,1.5,1000.0,"x1",0.5,""],)"
-      R"("d":[{"e":"f g"}],"h":18446744073709551615,"i":"nan","j":"2024-01-02"})");
+  EXPECT_EQ(write_json(parse_yaml("a: 1\nb: '1'\nc: [true, ~, no, -7, 1.5, 1e3, x1, .5, \"\"]\n"
+                                  "d:\n  - e: f g\nh: 18446744073709551615\ni: nan\nj: 2024-01-02\n"
+                                  "k: [0x1F, 0o17, 0xG, !!str 12]\nl: |\n  12\n")),
+            R"({"a":1,"b":"1","c":[true,null,"no",-7,1.5,1000.0,"x1",0.5,""],)"
+            R"("d":[{"e":"f g"}],"h":18446744073709551615,"i":"nan","j":"2024-01-02",)"
+            R"("k":[31,15,"0xG","12"],"l":"12\n"})");
 }
 
 TEST(Yaml, DoesNotGrowWithoutEnd) {

@@ -33,6 +33,10 @@ class JsonInput {
   // The same in an object, with the name of the member.
   virtual std::optional<std::string_view> next_member() = 0;
 
+  // In an object just entered, the member of that name, wherever it stands. The next
+  // to come is still the first.
+  virtual std::optional<Json> ahead(std::string_view name) = 0;
+
   // The next value as it is, or past it.
   virtual Json value() = 0;
   virtual void skip() = 0;
@@ -54,6 +58,7 @@ class TextInput final : public JsonInput {
   bool take_null() override;
   bool next_item() override;
   std::optional<std::string_view> next_member() override;
+  std::optional<Json> ahead(std::string_view name) override;
   Json value() override;
   void skip() override;
   JsonError error(const std::string& fault) const override;
@@ -63,14 +68,13 @@ class TextInput final : public JsonInput {
   void end();
 
  private:
-  static constexpr int kMostLevels = 127;
-
   char peek();
   void expect_word(std::string_view word);
   void enter();
   bool goes_on(char close, const char* fault);
   std::string_view text();
-  void escape(std::string& out);
+  std::string_view unescaped(std::string_view plain);
+  std::size_t escape(char* to);
   char32_t four_digits();
   Json number();
   Json array();
@@ -96,6 +100,7 @@ class ValueInput final : public JsonInput {
   bool take_null() override;
   bool next_item() override;
   std::optional<std::string_view> next_member() override;
+  std::optional<Json> ahead(std::string_view name) override;
   Json value() override { return *next_; }
   void skip() override {}
   JsonError error(const std::string& fault) const override;

@@ -52,46 +52,92 @@ Json::Json(JsonObject members)
 
 Json::Json(Members members) : Json(JsonObject(members)) {}
 
-Json::Json(const Json& other) {
-  switch (other.kind()) {
-    case Kind::text:
-      *this = valid_text(other.text_view());
-      break;
-    case Kind::array:
-      *this = Json(*other.array());
-      break;
-    case Kind::object:
-      *this = Json(*other.object());
-      break;
-    default:
-      data_ = other.data_;
+// Arrays and objects are copied, freed and compared one after the other, never one
+// within the other: however deep a value is, the stack stays small.
+
+Json::Json(const Json& other) : Json() {
+  std::vector<std::pair<const Json*, Json*>> rest;
+  const auto copy = [&rest](const Json& from, Json& to) {
+    if (from.kind() < Kind::text) {
+      to.data_ = from.data_;
+    } else if (from.kind() == Kind::text) {
+      to = valid_text(from.text_view());
+    } else {
+      rest.emplace_back(&from, &to);
+    }
+  };
+  copy(other, *this);
+  while (!rest.empty()) {
+    const auto [from, to] = rest.back();
+    rest.pop_back();
+    if (const JsonArray* items = from->array()) {
+      *to = JsonArray(items->size());
+      for (std::size_t at = 0; at < items->size(); ++at) copy((*items)[at], (*to->array())[at]);
+    } else {
+      *to = JsonObject();
+      auto& members = to->object()->members_;
+      members.reserve(from->object()->size());
+      for (const auto& [name, value] : *from->object()) {
+        copy(value, members.emplace_back(JsonMember{name, Json()}).value);
+      }
+    }
   }
 }
 
 void Json::release() {
-  if (kind() == Kind::array) {
-    delete value<JsonArray*>();
-  } else if (kind() == Kind::object) {
-    delete value<JsonObject*>();
-  } else if (data_.size == kLong) {
-    delete[] value<char*>();
+  if (kind() == Kind::text) {
+    if (data_.size == kLong) delete[] held<char*>();
+    return;
+  }
+  std::vector<Data> rest;
+  const auto take = [&rest](Json& value) {
+    if (value.kind() >= Kind::array) rest.push_back(std::exchange(value.data_, Data()));
+  };
+  for (Json next = std::move(*this);; rest.pop_back()) {
+    if (JsonArray* items = next.array()) {
+      for (Json& item : *items) take(item);
+      delete items;
+    } else {
+      for (auto& [name, value] : *next.object()) take(value);
+      delete next.object();
+    }
+    next.data_ = rest.empty() ? Data() : rest.back();
+    if (rest.empty()) return;
   }
 }
 
-std::string_view Json::text_view() const {
-  if (data_.size != kLong) return {data_.bytes.data(), data_.size};
-  std::uint32_t length;
-  std::memcpy(&length, data_.bytes.data() + 2, sizeof length);
-  return {value<const char*>(), length};
+bool Json::operator==(const Json& other) const {
+  std::vector<std::pair<const Json*, const Json*>> rest;
+  const auto same = [&rest](const Json& a, const Json& b) {
+    if (a.kind() != b.kind()) return false;
+    if (a.kind() == Kind::real) return a.held<double>() == b.held<double>();
+    if (a.kind() == Kind::text) return a.text_view() == b.text_view();
+    if (a.kind() < Kind::text) return a.held<std::uint64_t>() == b.held<std::uint64_t>();
+    rest.emplace_back(&a, &b);
+    return true;
+  };
+  if (!same(*this, other)) return false;
+  while (!rest.empty()) {
+    const auto [a, b] = rest.back();
+    rest.pop_back();
+    const auto same_member = [&same](const JsonMember& one, const JsonMember& two) {
+      return one.name == two.name && same(one.value, two.value);
+    };
+    if (!(a->array() ? std::ranges::equal(*a->array(), *b->array(), same)
+                     : std::ranges::equal(*a->object(), *b->object(), same_member))) {
+      return false;
+    }
+  }
+  return true;
 }
 
 std::optional<bool> Json::boolean() const {
   if (kind() != Kind::boolean) return std::nullopt;
-  return value<std::uint64_t>() != 0;
+  return held<std::uint64_t>() != 0;
 }
 
 std::optional<std::int64_t> Json::integer() const {
-  const auto number = value<std::int64_t>();
+  const auto number = held<std::int64_t>();
   // A natural number beyond the signed range looks negative here.
   if (kind() == Kind::integer || (kind() == Kind::natural && number >= 0)) return number;
   return std::nullopt;
@@ -99,17 +145,17 @@ std::optional<std::int64_t> Json::integer() const {
 
 std::optional<std::uint64_t> Json::natural() const {
   if (kind() != Kind::natural) return std::nullopt;
-  return value<std::uint64_t>();
+  return held<std::uint64_t>();
 }
 
 std::optional<double> Json::number() const {
   switch (kind()) {
     case Kind::integer:
-      return static_cast<double>(value<std::int64_t>());
+      return static_cast<double>(held<std::int64_t>());
     case Kind::natural:
-      return static_cast<double>(value<std::uint64_t>());
+      return static_cast<double>(held<std::uint64_t>());
     case Kind::real:
-      return value<double>();
+      return held<double>();
     default:
       return std::nullopt;
   }
@@ -119,16 +165,6 @@ std::optional<std::string_view> Json::text() const {
   if (kind() != Kind::text) return std::nullopt;
   return text_view();
 }
-
-const JsonArray* Json::array() const {
-  return kind() == Kind::array ? value<JsonArray*>() : nullptr;
-}
-JsonArray* Json::array() { return kind() == Kind::array ? value<JsonArray*>() : nullptr; }
-
-const JsonObject* Json::object() const {
-  return kind() == Kind::object ? value<JsonObject*>() : nullptr;
-}
-JsonObject* Json::object() { return kind() == Kind::object ? value<JsonObject*>() : nullptr; }
 
 const Json* Json::find(std::string_view name) const {
   const JsonObject* members = object();
@@ -145,22 +181,6 @@ Json& Json::operator[](std::string_view name) {
   if (is_null()) *this = JsonObject();
   if (!object()) throw std::logic_error("Only a JSON object has members");
   return (*object())[name];
-}
-
-bool Json::operator==(const Json& other) const {
-  if (kind() != other.kind()) return false;
-  switch (kind()) {
-    case Kind::real:
-      return value<double>() == other.value<double>();
-    case Kind::text:
-      return text_view() == other.text_view();
-    case Kind::array:
-      return *array() == *other.array();
-    case Kind::object:
-      return *object() == *other.object();
-    default:
-      return value<std::uint64_t>() == other.value<std::uint64_t>();
-  }
 }
 
 namespace {
@@ -207,13 +227,6 @@ JsonObject JsonObject::of(std::vector<JsonMember> members) {
   return object;
 }
 
-std::size_t JsonObject::size() const { return members_.size(); }
-bool JsonObject::empty() const { return members_.empty(); }
-std::vector<JsonMember>::const_iterator JsonObject::begin() const { return members_.begin(); }
-std::vector<JsonMember>::const_iterator JsonObject::end() const { return members_.end(); }
-std::vector<JsonMember>::iterator JsonObject::begin() { return members_.begin(); }
-std::vector<JsonMember>::iterator JsonObject::end() { return members_.end(); }
-
 const Json* JsonObject::find(std::string_view name) const {
   const auto at = std::ranges::lower_bound(members_, name, {}, kName);
   return at != members_.end() && kName(*at) == name ? &at->value : nullptr;
@@ -238,7 +251,5 @@ void JsonObject::set(std::string_view name, Json value) { (*this)[name] = std::m
 bool JsonObject::erase(std::string_view name) {
   return std::erase_if(members_, [&](const auto& member) { return kName(member) == name; }) > 0;
 }
-
-bool JsonObject::operator==(const JsonObject& other) const { return members_ == other.members_; }
 
 }  // namespace brask

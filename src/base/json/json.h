@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstring>
 #include <initializer_list>
+#include <iosfwd>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,7 +25,9 @@ class JsonObject;
 using JsonArray = std::vector<Json>;
 
 // Sixteen bytes; texts of up to 14 bytes stand inside. Texts are always valid
-// UTF-8: what isn't becomes U+FFFD when the value is made.
+// UTF-8: what isn't becomes U+FFFD when the value is made. A value that is built may
+// be as deep as memory allows, and still be copied, compared, written and dropped;
+// only reading has a limit.
 class Json {
  public:
   using Members = std::initializer_list<std::pair<std::string_view, Json>>;
@@ -54,8 +57,10 @@ class Json {
   Json(const Json& other);
   Json(Json&& other) noexcept : data_(std::exchange(other.data_, Data())) {}
   Json& operator=(const Json& other) { return *this = Json(other); }
+  // What it takes over may be a part of itself: value = std::move(value["result"]).
   Json& operator=(Json&& other) noexcept {
-    std::swap(data_, other.data_);
+    Json taken(std::move(other));
+    std::swap(data_, taken.data_);
     return *this;
   }
   ~Json() {
@@ -71,10 +76,12 @@ class Json {
   std::optional<std::uint64_t> natural() const;  // any whole number that fits
   std::optional<double> number() const;          // any number
   std::optional<std::string_view> text() const;
-  const JsonArray* array() const;
-  JsonArray* array();
-  const JsonObject* object() const;
-  JsonObject* object();
+  const JsonArray* array() const { return kind() == Kind::array ? held<JsonArray*>() : nullptr; }
+  JsonArray* array() { return kind() == Kind::array ? held<JsonArray*>() : nullptr; }
+  const JsonObject* object() const {
+    return kind() == Kind::object ? held<JsonObject*>() : nullptr;
+  }
+  JsonObject* object() { return kind() == Kind::object ? held<JsonObject*>() : nullptr; }
 
   // The member of that name; null when there is none or this is no object.
   const Json* find(std::string_view name) const;
@@ -87,7 +94,9 @@ class Json {
   bool operator==(const Json& other) const;
 
  private:
+  friend class JsonName;
   friend class TextInput;
+  friend class TextOutput;
 
   static constexpr std::uint8_t kLong = 0xFF;
   struct alignas(8) Data {
@@ -101,53 +110,29 @@ class Json {
   static Json valid_text(std::string_view text);
 
   template <class T>
-  T value() const {
-    T value;
-    std::memcpy(&value, data_.bytes.data() + 6, sizeof value);
-    return value;
+  T held() const {
+    T held;
+    std::memcpy(&held, data_.bytes.data() + 6, sizeof held);
+    return held;
   }
-  std::string_view text_view() const;
+  std::string_view text_view() const {
+    if (data_.size != kLong) return {data_.bytes.data(), data_.size};
+    std::uint32_t length;
+    std::memcpy(&length, data_.bytes.data() + 2, sizeof length);
+    return {held<const char*>(), length};
+  }
   void release();
 
   Data data_;
-};
-
-struct JsonMember;
-
-// Members sorted by name, each name once. Iterating gives `const auto& [name, value]`.
-class JsonObject {
- public:
-  JsonObject() = default;
-  JsonObject(std::initializer_list<std::pair<std::string_view, Json>> members);
-
-  // Takes members in any order. Of those with one name the last stays.
-  static JsonObject of(std::vector<JsonMember> members);
-
-  std::size_t size() const;
-  bool empty() const;
-  std::vector<JsonMember>::const_iterator begin() const;
-  std::vector<JsonMember>::const_iterator end() const;
-  // The values may be changed; the names must not.
-  std::vector<JsonMember>::iterator begin();
-  std::vector<JsonMember>::iterator end();
-
-  const Json* find(std::string_view name) const;
-  Json* find(std::string_view name);
-  Json& operator[](std::string_view name);      // made when missing
-  void set(std::string_view name, Json value);  // adds or replaces
-  bool erase(std::string_view name);
-
-  bool operator==(const JsonObject& other) const;
-
- private:
-  std::vector<JsonMember> members_;
 };
 
 // The name of a member: a text that converts to a string_view.
 class JsonName {
  public:
   JsonName(std::string_view name) : text_(name) {}
-  operator std::string_view() const { return *text_.text(); }
+  JsonName(const std::string& name) : text_(name) {}
+  JsonName(const char* name) : text_(name) {}
+  operator std::string_view() const { return text_.text_view(); }
   bool operator==(const JsonName& other) const { return text_ == other.text_; }
 
  private:
@@ -161,6 +146,38 @@ struct JsonMember {
   Json value;
 
   bool operator==(const JsonMember&) const = default;
+};
+
+// Members sorted by name, each name once. Iterating gives `const auto& [name, value]`.
+class JsonObject {
+ public:
+  JsonObject() = default;
+  JsonObject(std::initializer_list<std::pair<std::string_view, Json>> members);
+
+  // Takes members in any order. Of those with one name the last stays.
+  static JsonObject of(std::vector<JsonMember> members);
+
+  std::size_t size() const { return members_.size(); }
+  bool empty() const { return members_.empty(); }
+  std::vector<JsonMember>::const_iterator begin() const { return members_.begin(); }
+  std::vector<JsonMember>::const_iterator end() const { return members_.end(); }
+  // The values may be changed; the names must not.
+  std::vector<JsonMember>::iterator begin() { return members_.begin(); }
+  std::vector<JsonMember>::iterator end() { return members_.end(); }
+
+  const Json* find(std::string_view name) const;
+  Json* find(std::string_view name);
+  // Both make the member when it is missing, and move those behind it: for
+  // thousands of members that come in no order, use of().
+  Json& operator[](std::string_view name);
+  void set(std::string_view name, Json value);
+  bool erase(std::string_view name);
+
+  bool operator==(const JsonObject&) const = default;
+
+ private:
+  friend class Json;
+  std::vector<JsonMember> members_;
 };
 
 // The text is no JSON, or not what was expected. what() names the fault and ends
@@ -177,15 +194,22 @@ class JsonError : public Failure {
   std::size_t column = 0;
 };
 
+// How many arrays and objects may stand within each other in a text that is read.
+inline constexpr int kMostJsonLevels = 127;
+
 // Reads one value that fills the whole text; white space around it is fine. Of
-// members with one name the last wins. Throws JsonError, also past 127 levels.
+// members with one name the last wins. Throws JsonError.
 Json parse_json(std::string_view text);
 
 // Compact: no white space at all.
 std::string write_json(const Json& value);
 void append_json(std::string& out, const Json& value);
 
-// Two spaces a level, no line feed at the end.
+// Two spaces a level, no line feed at the end. This is for files, so it throws
+// JsonError when the value has too many levels to be read again.
 std::string write_json_pretty(const Json& value);
+
+// Shows values where a GoogleTest comparison fails.
+void PrintTo(const Json& value, std::ostream* out);
 
 }  // namespace brask

@@ -87,6 +87,10 @@ TEST(Json, IsBuiltAndAskedByName) {
   EXPECT_EQ((*read["list"].array())[0].integer(), 1);
   EXPECT_THROW(value["text"]["x"], std::logic_error);
 
+  Json part = value;
+  part = std::move(part["deep"]);
+  EXPECT_EQ(part, Json({{"er", 1.5}}));
+
   Json copy = value;
   EXPECT_TRUE(copy.object()->erase("bad"));
   copy.object()->set("deep", nullptr);
@@ -94,6 +98,32 @@ TEST(Json, IsBuiltAndAskedByName) {
   EXPECT_NE(copy, value);
   EXPECT_NE(Json(1), Json(1.0));
   EXPECT_EQ(Json(std::numeric_limits<double>::infinity()), Json());
+}
+
+TEST(Json, MayBeDeeperThanTheStack) {
+  const int levels = 100'000;
+  Json deep;
+  Json* innermost = &deep;
+  for (int level = 0; level < levels; level += 2) {
+    *innermost = JsonArray{"beside", Json(), true};
+    innermost = &(*innermost->array())[1]["in"];
+  }
+  *innermost = 1;
+  Json copy = deep;
+  EXPECT_EQ(copy, deep);
+  EXPECT_EQ(write_json(copy).size(), write_json(deep).size());
+  *innermost = 2;
+  EXPECT_FALSE(copy == deep);
+  EXPECT_EQ(fault_of(write_json(deep)).substr(0, 24), "recursion limit exceeded");
+  EXPECT_THROW(write_json_pretty(deep), JsonError);
+}
+
+TEST(Json, TakesManyMembersInAnyOrder) {
+  std::vector<JsonMember> members;
+  for (int i = 0; i < 100'000; ++i) members.push_back({std::to_string(i * 7919 % 50'000), i});
+  const auto object = JsonObject::of(std::move(members));
+  EXPECT_EQ(object.size(), 50'000);
+  EXPECT_EQ(*object.find("7919"), Json(50'001));
 }
 
 // Whatever is done to a valid text, reading it never crashes, and what reads

@@ -1,10 +1,12 @@
 #include "base/json/output.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
+#include <cstdint>
 #include <cstring>
+#include <memory>
+#include <ostream>
 
 #include "base/json/plain_run.h"
 #include "base/text/utf8.h"
@@ -13,155 +15,53 @@ namespace brask {
 
 namespace {
 
-// The letter behind the backslash of each character that needs one.
-constexpr auto kEscapes = [] {
-  std::array<char, 128> escapes{};
-  std::fill_n(escapes.begin(), 0x20, 'u');
-  escapes['\b'] = 'b';
-  escapes['\f'] = 'f';
-  escapes['\n'] = 'n';
-  escapes['\r'] = 'r';
-  escapes['\t'] = 't';
-  escapes['"'] = '"';
-  escapes['\\'] = '\\';
-  return escapes;
+// How a byte stands in a JSON text.
+struct Written {
+  std::array<char, 7> text;
+  std::uint8_t size;
+};
+
+constexpr auto kWritten = [] {
+  std::array<Written, 256> written{};
+  for (std::size_t byte = 0; byte < written.size(); ++byte) {
+    written[byte] = {{static_cast<char>(byte)}, 1};
+  }
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  for (std::size_t byte = 0; byte < 0x20; ++byte) {
+    written[byte] = {{'\\', 'u', '0', '0', kDigits[byte >> 4], kDigits[byte & 15]}, 6};
+  }
+  constexpr std::string_view kShort = "\b\f\n\r\t\"\\";
+  constexpr std::string_view kLetters = "bfnrt\"\\";
+  for (std::size_t at = 0; at < kShort.size(); ++at) {
+    written[static_cast<unsigned char>(kShort[at])] = {{'\\', kLetters[at]}, 2};
+  }
+  return written;
 }();
 
-// Gathers what belongs together before it goes to the string in one piece.
-class Writer {
- public:
-  explicit Writer(std::string& out) : out_(out) {}
-  ~Writer() { flush(); }
+char* write_byte(char* to, char byte) {
+  const Written& written = kWritten[static_cast<unsigned char>(byte)];
+  std::memcpy(to, &written, sizeof written);
+  return to + written.size;
+}
 
-  void add(char c) {
-    room(1);
-    buffer_[used_++] = c;
+// Both take up to sizeof(Written) bytes more than they write.
+char* write_escaped(char* to, std::string_view text) {
+  const char* at = text.data();
+  const char* const end = at + text.size();
+  while (end - at > std::ptrdiff_t(kPieceSize)) {
+    std::memcpy(to, at, kPieceSize);
+    const std::size_t plain = plain_bytes(at);
+    // Also where all are plain: a branch would cost more.
+    to = write_byte(to + plain, at[plain]);
+    at += plain + 1;
   }
-
-  void add(std::string_view text) {
-    if (text.size() > buffer_.size() / 4) {
-      flush();
-      out_.append(text);
-      return;
-    }
-    room(text.size());
-    std::memcpy(buffer_.data() + used_, text.data(), text.size());
-    used_ += text.size();
-  }
-
-  template <class Number, class... Format>
-  void add_number(Number number, Format... format) {
-    room(32);
-    char* const at = buffer_.data() + used_;
-    const char* const end = std::to_chars(at, at + 32, number, format...).ptr;
-    used_ += static_cast<std::size_t>(end - at);
-  }
-
-  // In quotes and with its escapes. The text is valid UTF-8.
-  void add_quoted(std::string_view text) {
-    const char* at = text.data();
-    const char* const end = at + text.size();
-    add('"');
-#ifdef __SSE2__
-    // Copies sixteen bytes while it looks whether they may stay as they are.
-    while (end - at >= 16) {
-      room(16);
-      const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(buffer_.data() + used_), bytes);
-      const unsigned found = specials(bytes);
-      const int plain = found ? __builtin_ctz(found) : 16;
-      used_ += static_cast<std::size_t>(plain);
-      at += plain;
-      if (found) add_escape(static_cast<unsigned char>(*at++));
-    }
-#endif
-    while (at != end) {
-      const char* const plain = plain_run(at, end).end;
-      add({at, plain});
-      at = plain;
-      if (at != end) add_escape(static_cast<unsigned char>(*at++));
-    }
-    add('"');
-  }
-
-  void add_scalar(const Json& value) {
-    switch (value.kind()) {
-      case Json::Kind::null:
-        return add("null");
-      case Json::Kind::boolean:
-        return add(*value.boolean() ? "true" : "false");
-      case Json::Kind::integer:
-        return add_number(*value.integer());
-      case Json::Kind::natural:
-        return add_number(*value.natural());
-      case Json::Kind::real:
-        return add_real(*value.number());
-      default:
-        return add_quoted(*value.text());
-    }
-  }
-
-  void add_value(const Json& value) {
-    if (const JsonArray* items = value.array()) {
-      char before = '[';
-      for (const Json& item : *items) {
-        add(std::exchange(before, ','));
-        add_value(item);
-      }
-      if (before == '[') add(before);
-      add(']');
-    } else if (const JsonObject* members = value.object()) {
-      char before = '{';
-      for (const auto& [name, member] : *members) {
-        add(std::exchange(before, ','));
-        add_quoted(name);
-        add(':');
-        add_value(member);
-      }
-      if (before == '{') add(before);
-      add('}');
-    } else {
-      add_scalar(value);
-    }
-  }
-
- private:
-  void add_escape(unsigned char byte) {
-    add('\\');
-    add(kEscapes[byte]);
-    if (kEscapes[byte] != 'u') return;
-    add("00");
-    add("0123456789abcdef"[byte >> 4]);
-    add("0123456789abcdef"[byte & 15]);
-  }
-
-  // The shortest form that reads back as the same number, and as a real one.
-  void add_real(double number) {
-    const double size = std::abs(number);
-    if (size != 0 && (size < 1e-5 || size >= 1e16)) {
-      return add_number(number, std::chars_format::scientific);
-    }
-    add_number(number, std::chars_format::fixed);
-    if (std::trunc(number) == number) add(".0");
-  }
-
-  void room(std::size_t size) {
-    if (buffer_.size() - used_ < size) flush();
-  }
-
-  void flush() {
-    out_.append(buffer_.data(), used_);
-    used_ = 0;
-  }
-
-  std::string& out_;
-  std::size_t used_ = 0;
-  std::array<char, 4096> buffer_;
-};
+  while (at != end) to = write_byte(to, *at++);
+  return to;
+}
 
 }  // namespace
 
-void append_json(std::string& out, const Json& value) { Writer(out).add_value(value); }
+void append_json(std::string& out, const Json& value) { TextOutput(out).value(value); }
 
 std::string write_json(const Json& value) {
   std::string text;
@@ -171,79 +71,152 @@ std::string write_json(const Json& value) {
 
 std::string write_json_pretty(const Json& value) {
   std::string text;
-  TextOutput(text, 2).write(value);
+  TextOutput(text, 2).value(value);
   return text;
+}
+
+void PrintTo(const Json& value, std::ostream* out) { *out << write_json(value); }
+
+void TextOutput::flush() {
+  out_.append(buffer_.data(), used_);
+  used_ = 0;
+}
+
+void TextOutput::make_room(std::size_t size) {
+  if (buffer_.size() - used_ < size) flush();
+}
+
+void TextOutput::add(char c) {
+  make_room(1);
+  buffer_[used_++] = c;
+}
+
+void TextOutput::add(std::string_view few) {
+  make_room(few.size());
+  std::memcpy(buffer_.data() + used_, few.data(), few.size());
+  used_ += few.size();
+}
+
+void TextOutput::add_number(auto number, auto... format) {
+  make_room(32);
+  char* const at = buffer_.data() + used_;
+  used_ += static_cast<std::size_t>(std::to_chars(at, at + 32, number, format...).ptr - at);
+}
+
+// The shortest form that reads back as the same number, and as a real one.
+void TextOutput::add_real(double number) {
+  const double size = std::abs(number);
+  if (size != 0 && (size < 1e-5 || size >= 1e16)) {
+    return add_number(number, std::chars_format::scientific);
+  }
+  add_number(number, std::chars_format::fixed);
+  if (std::trunc(number) == number) add(".0");
+}
+
+void TextOutput::add_quoted(std::string_view valid) {
+  constexpr std::size_t kPart = 256;
+  add('"');
+  for (; !valid.empty(); valid.remove_prefix(std::min(valid.size(), kPart))) {
+    const std::string_view part = valid.substr(0, kPart);
+    make_room((part.size() + 1) * sizeof(Written) + kPieceSize);
+    used_ = static_cast<std::size_t>(write_escaped(buffer_.data() + used_, part) - buffer_.data());
+  }
+  add('"');
+}
+
+void TextOutput::add_scalar(const Json& value) {
+  switch (value.kind()) {
+    case Json::Kind::null:
+      return add("null");
+    case Json::Kind::boolean:
+      return add(value.held<std::uint64_t>() ? "true" : "false");
+    case Json::Kind::integer:
+      return add_number(value.held<std::int64_t>());
+    case Json::Kind::natural:
+      return add_number(value.held<std::uint64_t>());
+    case Json::Kind::real:
+      return add_real(value.held<double>());
+    default:
+      return add_quoted(value.text_view());
+  }
 }
 
 void TextOutput::new_line() {
   if (indent_ == 0) return;
-  out_ += '\n';
-  out_.append(indent_ * levels_.size(), ' ');
+  add('\n');
+  for (std::size_t space = indent_ * levels_.size(); space > 0; --space) add(' ');
 }
 
-// What stands before the next value: nothing behind a name.
-void TextOutput::next_item() {
-  if (levels_.empty() || !levels_.back().array) return;
-  if (!std::exchange(levels_.back().empty, false)) out_ += ',';
+void TextOutput::separate() {
+  if (!std::exchange(levels_.back().empty, false)) add(',');
   new_line();
 }
 
-void TextOutput::write(const Json& value) {
-  const JsonArray* items = value.array();
-  const JsonObject* members = value.object();
-  if (indent_ == 0 || !(items || members)) {
-    next_item();
-    append_json(out_, value);
-    return;
+void TextOutput::open(Level level) {
+  if (indent_ > 0 && levels_.size() == std::size_t(kMostJsonLevels)) {
+    throw JsonError("The value has too many levels for a file: it could not be read again");
   }
-  begin(value.kind());
-  if (items) {
-    for (const Json& item : *items) write(item);
-  } else {
-    for (const auto& [name, member] : *members) {
-      this->name(name);
-      write(member);
-    }
-  }
-  end();
-}
-
-void TextOutput::text(std::string_view text) {
-  next_item();
-  const char* const end = text.data() + text.size();
-  const PlainRun run = plain_run(text.data(), end);
-  if (run.end == end && run.ascii) {
-    out_ += '"';
-    out_ += text;
-    out_ += '"';
-  } else if (is_utf8(text)) {
-    Writer(out_).add_quoted(text);
-  } else {
-    Writer(out_).add_quoted(to_utf8(text));
-  }
-}
-
-void TextOutput::name(std::string_view name) {
-  if (!std::exchange(levels_.back().empty, false)) out_ += ',';
-  new_line();
-  Writer(out_).add_quoted(name);
-  out_ += indent_ == 0 ? ":" : ": ";
+  add(level.array ? '[' : '{');
+  levels_.push_back(level);
 }
 
 void TextOutput::begin(Json::Kind kind) {
-  next_item();
-  out_ += kind == Json::Kind::array ? '[' : '{';
-  levels_.push_back({kind == Json::Kind::array});
+  if (!levels_.empty() && levels_.back().array) separate();
+  open({.array = kind == Json::Kind::array});
 }
 
 void TextOutput::end() {
   const Level level = levels_.back();
   levels_.pop_back();
   if (!level.empty) new_line();
-  out_ += level.array ? ']' : '}';
+  add(level.array ? ']' : '}');
+  if (levels_.empty()) flush();
 }
 
-void ValueOutput::value(Json value) {
+void TextOutput::name(std::string_view name) {
+  separate();
+  is_utf8(name) ? add_quoted(name) : add_quoted(to_utf8(name));
+  add(':');
+  if (indent_ > 0) add(' ');
+}
+
+void TextOutput::text(std::string_view text) {
+  if (!levels_.empty() && levels_.back().array) separate();
+  is_utf8(text) ? add_quoted(text) : add_quoted(to_utf8(text));
+  if (levels_.empty()) flush();
+}
+
+const Json* TextOutput::next_part() {
+  Level& level = levels_.back();
+  if (level.left == 0) return nullptr;
+  --level.left;
+  separate();
+  if (level.array) return level.item++;
+  add_quoted(level.member->name);
+  add(':');
+  if (indent_ > 0) add(' ');
+  return &level.member++->value;
+}
+
+// Without recursion, since a value may be as deep as it likes.
+void TextOutput::value(const Json& value) {
+  if (!levels_.empty() && levels_.back().array) separate();
+  const std::size_t outside = levels_.size();
+  for (const Json* part = &value; part;) {
+    if (const JsonArray* items = part->array()) {
+      open({.array = true, .item = items->data(), .left = items->size()});
+    } else if (const JsonObject* members = part->object()) {
+      open({.array = false, .member = std::to_address(members->begin()), .left = members->size()});
+    } else {
+      add_scalar(*part);
+    }
+    part = nullptr;
+    while (levels_.size() > outside && !(part = next_part())) end();
+  }
+  if (levels_.empty()) flush();
+}
+
+void ValueOutput::add(Json value) {
   if (levels_.empty()) {
     result_ = std::move(value);
   } else if (Level& level = levels_.back(); level.array) {
@@ -258,8 +231,7 @@ void ValueOutput::begin(Json::Kind kind) { levels_.push_back({kind == Json::Kind
 void ValueOutput::end() {
   Level level = std::move(levels_.back());
   levels_.pop_back();
-  value(level.array ? Json(std::move(level.items))
-                    : Json(JsonObject::of(std::move(level.members))));
+  add(level.array ? Json(std::move(level.items)) : Json(JsonObject::of(std::move(level.members))));
 }
 
 }  // namespace brask

@@ -1,49 +1,38 @@
 // The scan that reading and writing texts spend most of their time in.
 #pragma once
 
+#include <cstddef>
+
 #ifdef __SSE2__
 #include <emmintrin.h>
 #endif
 
 namespace brask {
 
+// Whether a byte stands for itself in a JSON text: all but quotes, backslashes and
+// control characters do.
+constexpr bool is_plain(char byte) {
+  return byte != '"' && byte != '\\' && static_cast<unsigned char>(byte) >= 0x20;
+}
+
+// Texts are looked at in pieces of this size.
+inline constexpr std::size_t kPieceSize = 16;
+
+// How many bytes of a piece are plain before the first that isn't.
+inline std::size_t plain_bytes(const char* piece) {
 #ifdef __SSE2__
-// A bit for each of sixteen bytes that is a quote, a backslash or a control character.
-inline unsigned specials(__m128i bytes) {
+  const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(piece));
   const __m128i last_control = _mm_set1_epi8(0x1F);
-  return static_cast<unsigned>(_mm_movemask_epi8(
+  const auto others = static_cast<unsigned>(_mm_movemask_epi8(
       _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')),
                                 _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\'))),
                    _mm_cmpeq_epi8(_mm_max_epu8(bytes, last_control), last_control))));
-}
+  return static_cast<std::size_t>(__builtin_ctz(others | 1U << kPieceSize));
+#else
+  std::size_t plain = 0;
+  while (plain < kPieceSize && is_plain(piece[plain])) ++plain;
+  return plain;
 #endif
-
-struct PlainRun {
-  const char* end;  // the first quote, backslash or control character
-  bool ascii;
-};
-
-// How far from `at` a text stands for itself in JSON.
-inline PlainRun plain_run(const char* at, const char* end) {
-  bool ascii = true;
-#ifdef __SSE2__
-  for (; end - at >= 16; at += 16) {
-    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-    const unsigned found = specials(bytes);
-    const auto high = static_cast<unsigned>(_mm_movemask_epi8(bytes));
-    if (found) {
-      // Only the bytes before the first special one count.
-      return {at + __builtin_ctz(found), ascii && !(high & ((found & -found) - 1))};
-    }
-    ascii = ascii && !high;
-  }
-#endif
-  for (; at != end; ++at) {
-    const auto byte = static_cast<unsigned char>(*at);
-    if (byte == '"' || byte == '\\' || byte < 0x20) break;
-    ascii = ascii && byte < 0x80;
-  }
-  return {at, ascii};
 }
 
 }  // namespace brask

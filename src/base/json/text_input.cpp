@@ -2,6 +2,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <iterator>
 #include <limits>
 
@@ -16,6 +17,19 @@ namespace {
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 bool is_space(char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; }
+
+constexpr std::size_t kLongestCharacter = 4;
+
+// What a letter behind a backslash stands for.
+constexpr auto kMeanings = [] {
+  std::array<char, 128> meanings{};
+  constexpr std::string_view kLetters = "\"\\/bfnrt";
+  constexpr std::string_view kStandFor = "\"\\/\b\f\n\r\t";
+  for (std::size_t at = 0; at < kLetters.size(); ++at) {
+    meanings[static_cast<unsigned char>(kLetters[at])] = kStandFor[at];
+  }
+  return meanings;
+}();
 
 }  // namespace
 
@@ -49,7 +63,7 @@ void TextInput::expect_word(std::string_view word) {
 
 void TextInput::enter() {
   ++at_;
-  if (++level_ > kMostLevels) fail("recursion limit exceeded");
+  if (++level_ > kMostJsonLevels) fail("recursion limit exceeded");
   first_ = true;
 }
 
@@ -114,40 +128,73 @@ std::optional<std::string_view> TextInput::next_member() {
   return name;
 }
 
+std::optional<Json> TextInput::ahead(std::string_view name) {
+  const char* const begin = at_;
+  const int level = level_;
+  std::optional<Json> found;
+  while (const auto member = next_member()) {
+    if (*member == name) {
+      found = value();
+      break;
+    }
+    skip();
+  }
+  at_ = begin;
+  level_ = level;
+  first_ = true;
+  return found;
+}
+
 // The rest of a text whose quote was read, and its closing quote.
 std::string_view TextInput::text() {
   const char* const begin = at_;
-  bool escaped = false;
-  bool ascii = true;
-  for (;;) {
-    const char* const from = at_;
-    const PlainRun run = plain_run(from, end_);
-    at_ = run.end;
-    ascii = ascii && run.ascii;
-    if (at_ == end_) fail("EOF while parsing a string");
-    if (escaped) unescaped_.append(from, at_);
-    if (*at_ == '"') break;
-    if (*at_ != '\\') fail("control character (\\u0000-\\u001F) found while parsing a string");
-    if (!std::exchange(escaped, true)) unescaped_.assign(begin, at_);
-    ++at_;
-    escape(unescaped_);
+  while (end_ - at_ >= std::ptrdiff_t(kPieceSize)) {
+    const std::size_t plain = plain_bytes(at_);
+    at_ += plain;
+    if (plain < kPieceSize) break;
   }
-  const std::string_view text =
-      escaped ? std::string_view(unescaped_)
-              : std::string_view(begin, static_cast<std::size_t>(at_ - begin));
-  if (!ascii && !is_utf8(text)) fail("invalid unicode code point");
+  std::string_view text(begin, static_cast<std::size_t>(at_ - begin));
+  if (at_ == end_ || *at_ != '"') text = unescaped(text);
+  if (!is_utf8(text)) fail("invalid unicode code point");
   ++at_;
   return text;
 }
 
-void TextInput::escape(std::string& out) {
+// A text that begins with `plain`, up to its closing quote.
+std::string_view TextInput::unescaped(std::string_view plain) {
+  std::size_t used = plain.size();
+  unescaped_.resize(std::max(unescaped_.size(), used));
+  plain.copy(unescaped_.data(), used);
+  for (;;) {
+    constexpr std::size_t kRoom = kPieceSize + kLongestCharacter;
+    if (unescaped_.size() < used + kRoom) unescaped_.resize(2 * (used + kRoom));
+    if (end_ - at_ >= std::ptrdiff_t(kPieceSize)) {
+      std::memcpy(unescaped_.data() + used, at_, kPieceSize);
+      const std::size_t size = plain_bytes(at_);
+      used += size;
+      at_ += size;
+      if (size == kPieceSize) continue;
+    }
+    if (at_ == end_) fail("EOF while parsing a string");
+    if (*at_ == '"') return {unescaped_.data(), used};
+    if (*at_ == '\\') {
+      ++at_;
+      used += escape(unescaped_.data() + used);
+    } else if (is_plain(*at_)) {
+      unescaped_[used++] = *at_++;
+    } else {
+      fail("control character (\\u0000-\\u001F) found while parsing a string");
+    }
+  }
+}
+
+// Puts down what the escape behind a backslash means, and gives its size.
+std::size_t TextInput::escape(char* to) {
   if (at_ == end_) fail("EOF while parsing a string");
-  static constexpr std::string_view kEscapes = "\"\\/bfnrt";
-  static constexpr std::string_view kMeanings = "\"\\/\b\f\n\r\t";
-  const char c = *at_++;
-  if (const auto at = kEscapes.find(c); at != std::string_view::npos) {
-    out += kMeanings[at];
-    return;
+  const auto c = static_cast<unsigned char>(*at_++);
+  if (c < kMeanings.size() && kMeanings[c]) {
+    *to = kMeanings[c];
+    return 1;
   }
   if (c != 'u') fail("invalid escape");
   char32_t code = four_digits();
@@ -161,7 +208,9 @@ void TextInput::escape(std::string& out) {
     if (low < 0xDC00 || low > 0xDFFF) fail("lone leading surrogate in hex escape");
     code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
   }
-  append_utf8(out, code);
+  std::string character;
+  append_utf8(character, code);
+  return character.copy(to, kLongestCharacter);
 }
 
 char32_t TextInput::four_digits() {

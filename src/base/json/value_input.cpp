@@ -44,4 +44,9 @@ std::optional<std::string_view> ValueInput::next_member() {
   return name;
 }
 
+std::optional<Json> ValueInput::ahead(std::string_view name) {
+  const Json* member = levels_.back().container->find(name);
+  return member ? std::optional(*member) : std::nullopt;
+}
+
 }  // namespace brask

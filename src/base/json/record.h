@@ -21,41 +21,56 @@
 //   template struct brask::RecordCode<Note>;
 //
 // Everybody else calls the functions at the end of this file and pays no compile
-// time for it. Members may be texts, booleans, numbers, Json, other records, and
-// enums, optionals, vectors and maps of these.
+// time for it. What a member may be:
 //
-// What is missing keeps the default of the struct. Members of other names are
-// passed over. An optional that holds nothing is not written; null reads as
-// nothing. A Json member takes anything, null included. Besides:
+//   std::string, bool, numbers      7.0 is no whole number, but 7 is a real one
+//   std::optional<T>                null reads as nothing, and nothing isn't written
+//   std::vector<T>, std::map<std::string, T>
+//   Json                            anything, null included
+//   a record, an enum, a choice     see below
 //
-//   f("sessionId", it.id, required, alias("session_id"));  // goes by two names
-//   f("timeout", it.timeout, null_when_absent);            // written as null, not left out
-//   f("tags", it.tags, omit_if(it.tags.empty()));          // not always written
-//   f("profiles", it.profiles, null_is_default);           // null reads as the type's own default
-//   f("font", it.font, required_in_array);                 // see below
-//   Limits::fields(f, it.limits);                          // a record whose members stand in this
-//   one f.others(it.extra);                                    // last: keeps unknown members, in a
-//   JsonObject
+// A member that is missing keeps the default of the struct, and a nested record is
+// always read into a new one. Members that the list doesn't name are passed over.
+// For the rest there are marks:
 //
-// A record may say more about itself:
+//   f("id", it.id, required);
+//   f("sessionId", it.session_id, alias("session_id"));  // read by either name
+//   f("tags", it.tags, omit_if(it.tags.empty()));        // not always written
+//   f("timeout", it.timeout, null_when_absent);          // nothing is written as null
+//   f("profiles", it.profiles, null_is_default);         // null reads as T()
+//   f("custom", it.custom, null_is_value);               // std::optional<Json> keeps null
+//   f("font", it.font, required_in_array);               // see object_only below
+//   Limits::fields(f, it.limits);                        // its members stand among ours
+//   f.others(it.others);                                 // a JsonObject, for all other members
 //
-//   static constexpr bool closed = true;       // refuses unknown members
-//   static constexpr bool object_only = true;  // does not read from an array of its members in
-//   order static constexpr std::string_view record_name = "NoteDto";  // in error texts; else the
-//   struct's name
+// and in the record itself:
 //
-// An enum counts from 0 and has a function beside it with the words of its values
-// in order:
+//   static constexpr bool closed = true;       // refuses members that it doesn't name
+//   static constexpr bool object_only = true;  // else ["7", "Buy milk"] is a Note too
+//   static constexpr std::string_view record_name = "NoteDto";  // in messages
+//
+// An enum counts from 0 and has its words beside it, in order:
 //
 //   enum class Policy { safe_only, serial };
 //   constexpr auto words(Policy) { return std::array{"safe_only", "serial"}; }
-//   constexpr Policy unknown_word(Policy) { return Policy::serial; }  // if any other text will do
+//   constexpr Policy unknown_word(Policy) { return Policy::serial; }  // else it's a fault
 //
-// One of several records, told apart by a member:
+// A choice between records that a member tells apart, {"kind":"fixed","model":"m"}:
 //
-//   struct Inherit { static constexpr std::string_view tag = "inherit"; static void fields(auto&,
-//   auto&) {} }; struct Fixed { static constexpr std::string_view tag = "fixed"; std::string
-//   model_id; ... }; struct Choice : Tagged<"kind", Inherit, Fixed> { using Tagged::Tagged; };
+//   struct Inherit {
+//     static constexpr std::string_view tag = "inherit";
+//     static void fields(auto&, auto&) {}
+//   };
+//   struct Fixed { ... };
+//   struct Choice : Tagged<"kind", Inherit, Fixed> {
+//     using Tagged::Tagged;
+//   };
+//
+// A choice between types that look different; the first that fits is taken:
+//
+//   struct Hook : Untagged<std::string, DetailedHook> {
+//     using Untagged::Untagged;
+//   };
 //
 // Any other type reads and writes itself when JsonForm (record_code.h) is
 // specialised for it.
@@ -82,6 +97,8 @@ inline constexpr struct NullWhenAbsent {
 } null_when_absent;
 inline constexpr struct NullIsDefault {
 } null_is_default;
+inline constexpr struct NullIsValue {
+} null_is_value;
 struct alias {
   std::string_view name;
   explicit constexpr alias(std::string_view name) : name(name) {}
@@ -105,6 +122,19 @@ struct Tagged : std::variant<Alternatives...> {
   static constexpr std::string_view tag_name = kName;
 
   bool operator==(const Tagged&) const = default;
+
+  template <class Alternative>
+  const Alternative* as() const {
+    return std::get_if<Alternative>(this);
+  }
+};
+
+template <class... Alternatives>
+struct Untagged : std::variant<Alternatives...> {
+  using Untagged::variant::variant;
+  static constexpr bool untagged = true;
+
+  bool operator==(const Untagged&) const = default;
 
   template <class Alternative>
   const Alternative* as() const {

@@ -30,6 +30,37 @@ void fail_value(JsonInput& in, const JsonInput::Head& found, std::string_view ex
   in.fail("invalid value: " + describe(found) + ", expected " + std::string(expected));
 }
 
+void fail_missing(JsonInput& in, std::string_view name) {
+  in.fail("missing field `" + std::string(name) + "`");
+}
+
+void fail_duplicate(JsonInput& in, std::string_view name) {
+  in.fail("duplicate field `" + std::string(name) + "`");
+}
+
+namespace {
+
+std::string elements(std::size_t count) {
+  return std::to_string(count) + (count == 1 ? " element" : " elements");
+}
+
+}  // namespace
+
+void fail_too_short(JsonInput& in, std::size_t length, std::string_view type, std::size_t members) {
+  in.fail("invalid length " + std::to_string(length) + ", expected struct " + std::string(type) +
+          " with " + elements(members));
+}
+
+void fail_too_long(JsonInput& in, std::size_t members) {
+  std::size_t length = members;
+  do {
+    in.skip();
+    ++length;
+  } while (in.next_item());
+  in.fail("invalid length " + std::to_string(length) + ", expected " + elements(members) +
+          " in sequence");
+}
+
 void fail_unknown(JsonInput& in, std::string_view kind, std::string_view found,
                   const std::vector<std::string_view>& known) {
   std::string text = "unknown " + std::string(kind) + " `" + std::string(found) + "`, ";

@@ -29,6 +29,13 @@ std::string describe(const JsonInput::Head& found);
 [[noreturn]] void fail_type(JsonInput& in, const JsonInput::Head& found, std::string_view expected);
 [[noreturn]] void fail_value(JsonInput& in, const JsonInput::Head& found,
                              std::string_view expected);
+[[noreturn]] void fail_missing(JsonInput& in, std::string_view name);
+[[noreturn]] void fail_duplicate(JsonInput& in, std::string_view name);
+// For an array of `length` items where a record of so many members was expected.
+[[noreturn]] void fail_too_short(JsonInput& in, std::size_t length, std::string_view type,
+                                 std::size_t members);
+// For an array of which `members` items and the beginning of another were read.
+[[noreturn]] void fail_too_long(JsonInput& in, std::size_t members);
 // "unknown variant `x`, expected `a` or `b`"; `kind` is "variant" or "field".
 [[noreturn]] void fail_unknown(JsonInput& in, std::string_view kind, std::string_view found,
                                const std::vector<std::string_view>& known);
@@ -50,62 +57,68 @@ concept TaggedChoice = requires {
   T::tag_name;
 };
 
+template <class T>
+concept UntaggedChoice = requires {
+  T::untagged;
+};
+
 template <class Mark, class... Marks>
 constexpr bool has = (std::same_as<Mark, Marks> || ...);
 
 template <class T, class... Marks>
 void read_member(JsonInput& in, T& member, Marks...) {
-  if (has<NullIsDefault, Marks...> && in.take_null()) {
+  if constexpr (has<NullIsValue, Marks...>) {
+    member = in.value();
+  } else if (has<NullIsDefault, Marks...> && in.take_null()) {
     member = T();
   } else {
     member = JsonForm<T>::read(in);
   }
 }
 
-// Which members were read, by their place in the list.
+// Which members of an object were read, by their place in the list.
 using Seen = std::bitset<128>;
 
-// Reads the one member that `name` stands for.
+// Reads the members of an object as far as they come in the order of the list.
 struct MemberReader {
   JsonInput& in;
-  std::string_view name;
   Seen& seen;
+  std::optional<std::string_view> next;  // the name of the member that comes next
   std::size_t place = 0;
-  bool taken = false;
+  bool read_some = false;
+  bool keeps_others = false;
 
   template <class T, class... Marks>
-  void operator()(std::string_view member_name, T& member, Marks... marks) {
-    const std::size_t here = place++;
-    if (taken || !(name == member_name || (goes_by(marks) || ...))) return;
-    taken = true;
-    if (seen[here]) in.fail("duplicate field `" + std::string(member_name) + "`");
-    seen.set(here);
-    read_member(in, member, marks...);
+  void operator()(std::string_view name, T& member, Marks... marks) {
+    while (next && (*next == name || (goes_by(marks) || ...))) {
+      if (seen.test(place)) fail_duplicate(in, name);
+      seen.set(place);
+      read_member(in, member, marks...);
+      next = in.next_member();
+      read_some = true;
+    }
+    ++place;
   }
-
-  void others(JsonObject& extra) {
-    if (taken) return;
-    taken = true;
-    const std::string kept(name);
-    extra.set(kept, in.value());
-  }
+  void others(auto&) { keeps_others = true; }
 
  private:
-  bool goes_by(alias other) const { return name == other.name; }
+  bool goes_by(alias other) const { return *next == other.name; }
   bool goes_by(auto) const { return false; }
 };
 
-struct MissingCheck {
+// Has the last word on an object whose members were all read.
+struct MembersEnd {
   JsonInput& in;
   const Seen& seen;
+  std::vector<JsonMember>& unknown;
   std::size_t place = 0;
 
   template <class... Marks>
   void operator()(std::string_view name, auto&, Marks...) {
-    const bool missing = !seen[place++];
-    if (has<Required, Marks...> && missing) in.fail("missing field `" + std::string(name) + "`");
+    const bool missing = !seen.test(place++);
+    if (has<Required, Marks...> && missing) fail_missing(in, name);
   }
-  void others(auto&) {}
+  void others(JsonObject& others) { others = JsonObject::of(std::move(unknown)); }
 };
 
 struct NameList {
@@ -125,7 +138,8 @@ std::vector<std::string_view> names_of(T& record) {
 // Reads the members in order from the items of an array.
 struct ItemReader {
   JsonInput& in;
-  std::string expected;  // of an array that is too short
+  std::string_view type;
+  std::size_t members;
   std::size_t place = 0;
   bool ended = false;
 
@@ -135,34 +149,47 @@ struct ItemReader {
     if (!ended) {
       read_member(in, member, marks...);
     } else if (has<Required, Marks...> || has<RequiredInArray, Marks...>) {
-      in.fail("invalid length " + std::to_string(place) + ", expected " + expected);
+      fail_too_short(in, place, type, members);
     }
     ++place;
   }
   void others(auto&) {}
 };
 
+// Whether there are more items than members.
 template <class T>
-void read_items(JsonInput& in, T& record) {
-  const std::size_t count = names_of(record).size();
-  ItemReader reader{in, "struct " + std::string(type_name<T>()) + " with " + std::to_string(count) +
-                            (count == 1 ? " element" : " elements")};
+bool read_items(JsonInput& in, T& record) {
+  ItemReader reader{in, type_name<T>(), names_of(record).size()};
   T::fields(reader, record);
-  if (!reader.ended && in.next_item()) throw in.too_long();
+  return !reader.ended && in.next_item();
 }
 
+// Passes over the member `tag`, which was read before.
 template <class T>
-void read_members(JsonInput& in, T& record) {
+void read_members(JsonInput& in, T& record, std::string_view tag = {}) {
   Seen seen;
-  while (const auto name = in.next_member()) {
-    MemberReader reader{in, *name, seen};
+  std::vector<JsonMember> unknown;
+  bool tag_passed = false;
+  auto next = in.next_member();
+  while (next) {
+    MemberReader reader{in, seen, next};
     T::fields(reader, record);
-    if (reader.taken) continue;
-    if constexpr (requires { T::closed; }) fail_unknown(in, "field", *name, names_of(record));
-    in.skip();
+    next = reader.next;
+    if (reader.read_some) continue;
+    if (!tag.empty() && *next == tag) {
+      if (std::exchange(tag_passed, true)) fail_duplicate(in, tag);
+      in.skip();
+    } else if (reader.keeps_others) {
+      JsonName name(*next);
+      unknown.push_back({std::move(name), in.value()});
+    } else {
+      if constexpr (requires { T::closed; }) fail_unknown(in, "field", *next, names_of(record));
+      in.skip();
+    }
+    next = in.next_member();
   }
-  MissingCheck check{in, seen};
-  T::fields(check, record);
+  MembersEnd end{in, seen, unknown};
+  T::fields(end, record);
 }
 
 struct MemberWriter {
@@ -258,8 +285,7 @@ struct JsonForm<T> {
 template <class T>
 struct JsonForm<std::optional<T>> {
   static std::optional<T> read(JsonInput& in) {
-    // Of a Json, null is a value like any other.
-    if (!std::same_as<T, Json> && in.take_null()) return std::nullopt;
+    if (in.take_null()) return std::nullopt;
     return JsonForm<T>::read(in);
   }
   static void write(JsonOutput& out, const std::optional<T>& value) {
@@ -347,7 +373,7 @@ struct JsonForm<T> {
     if (found.kind == Json::Kind::object) {
       record::read_members(in, record);
     } else if (found.kind == Json::Kind::array && !requires { T::object_only; }) {
-      record::read_items(in, record);
+      if (record::read_items(in, record)) throw in.too_long();
     } else {
       fail_type(in, found, "struct " + std::string(type_name<T>()));
     }
@@ -363,16 +389,19 @@ struct JsonForm<T> {
 
 template <record::TaggedChoice T>
 struct JsonForm<T> {
-  // The tag may stand behind other members, so the value is read whole first.
   static T read(JsonInput& in) {
-    Json whole = in.value();
-    const std::string tag = take_tag(in, whole);
-    try {
-      ValueInput rest(whole);
-      return of(rest, tag, static_cast<typename T::variant*>(nullptr));
-    } catch (const JsonError& error) {
-      in.fail(error.what());
+    const auto found = in.next();
+    std::optional<Json> tag;
+    if (found.kind == Json::Kind::object) {
+      tag = in.ahead(T::tag_name);
+    } else if (found.kind != Json::Kind::array) {
+      fail_type(in, found, "internally tagged enum " + std::string(type_name<T>()));
+    } else if (in.next_item()) {
+      tag = in.value();
     }
+    if (!tag) fail_missing(in, T::tag_name);
+    if (!tag->text()) fail_type(in, ValueInput(*tag).next(), "variant identifier");
+    return of(in, found.kind, *tag->text(), static_cast<typename T::variant*>(nullptr));
   }
   static void write(JsonOutput& out, const T& value) {
     out.begin(Json::Kind::object);
@@ -388,33 +417,56 @@ struct JsonForm<T> {
   }
 
  private:
-  // Takes the tag out of an object, or from the front of an array.
-  static std::string take_tag(JsonInput& in, Json& whole) {
-    Json tag;
-    if (JsonObject* members = whole.object(); members && members->find(T::tag_name)) {
-      tag = std::move(*members->find(T::tag_name));
-      members->erase(T::tag_name);
-    } else if (JsonArray* items = whole.array(); items && !items->empty()) {
-      tag = std::move(items->front());
-      items->erase(items->begin());
-    } else if (members || items) {
-      in.fail("missing field `" + std::string(T::tag_name) + "`");
-    } else {
-      fail_type(in, ValueInput(whole).next(),
-                "internally tagged enum " + std::string(type_name<T>()));
-    }
-    if (!tag.text()) fail_type(in, ValueInput(tag).next(), "variant identifier");
-    return std::string(*tag.text());
+  template <class... Alternatives>
+  static T of(JsonInput& in, Json::Kind kind, std::string_view tag,
+              std::variant<Alternatives...>*) {
+    std::optional<T> value;
+    const auto take = [&]<class Alternative>(std::type_identity<Alternative>) {
+      if (tag != Alternative::tag) return;
+      Alternative alternative{};
+      if (kind == Json::Kind::object) {
+        record::read_members(in, alternative, T::tag_name);
+      } else if (record::read_items(in, alternative)) {
+        fail_too_long(in, record::names_of(alternative).size());
+      }
+      value = std::move(alternative);
+    };
+    (take(std::type_identity<Alternatives>()), ...);
+    if (!value) fail_unknown(in, "variant", tag, {Alternatives::tag...});
+    return *std::move(value);
+  }
+};
+
+template <record::UntaggedChoice T>
+struct JsonForm<T> {
+  static T read(JsonInput& in) {
+    const Json whole = in.value();
+    return of(in, whole, static_cast<typename T::variant*>(nullptr));
+  }
+  static void write(JsonOutput& out, const T& value) {
+    std::visit(
+        [&]<class Alternative>(const Alternative& alternative) {
+          JsonForm<Alternative>::write(out, alternative);
+        },
+        static_cast<const typename T::variant&>(value));
   }
 
+ private:
   template <class... Alternatives>
-  static T of(JsonInput& rest, const std::string& tag, std::variant<Alternatives...>*) {
+  static T of(JsonInput& in, const Json& whole, std::variant<Alternatives...>*) {
     std::optional<T> value;
-    const auto take = [&]<class Alternative>(Alternative*) {
-      if (tag == Alternative::tag) value = JsonForm<Alternative>::read(rest);
+    const auto attempt = [&]<class Alternative>(std::type_identity<Alternative>) {
+      try {
+        ValueInput attempted(whole);
+        value = JsonForm<Alternative>::read(attempted);
+      } catch (const JsonError&) {
+        // The next one may fit.
+      }
+      return value.has_value();
     };
-    (take(static_cast<Alternatives*>(nullptr)), ...);
-    if (!value) fail_unknown(rest, "variant", tag, {Alternatives::tag...});
+    if (!(attempt(std::type_identity<Alternatives>()) || ...)) {
+      in.fail("data did not match any variant of untagged enum " + std::string(type_name<T>()));
+    }
     return *std::move(value);
   }
 };

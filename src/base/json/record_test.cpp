@@ -35,8 +35,18 @@ struct Fixed {
   std::string model;
   static void fields(auto& f, auto& it) { f("model", it.model, required); }
 };
-struct Choice : Tagged<"kind", Inherit, Fixed> {
+struct Pool {
+  static constexpr std::string_view tag = "pool";
+  static constexpr bool closed = true;
+  std::map<std::string, Json> models;
+  static void fields(auto& f, auto& it) { f("models", it.models, required); }
+};
+struct Choice : Tagged<"kind", Inherit, Fixed, Pool> {
   using Tagged::Tagged;
+};
+
+struct Hook : Untagged<std::string, Fixed, std::vector<int>> {
+  using Untagged::Untagged;
 };
 
 struct Everything {
@@ -45,12 +55,14 @@ struct Everything {
   std::optional<std::uint32_t> timeout = 600;
   std::optional<std::string> color;
   std::optional<Json> raw;
+  std::optional<Json> kept;
   Limits limits{.small = 9};
   std::vector<Limits> more;
   std::map<std::string, std::optional<bool>> flags = {{"default", true}};
   Policy policy = Policy::serial;
   Timing timing = Timing::later;
   Choice choice;
+  std::vector<Hook> hooks;
   Json extra_settings;
 
   static void fields(auto& f, auto& it) {
@@ -59,12 +71,14 @@ struct Everything {
     f("timeout", it.timeout, null_when_absent);
     f("color", it.color, required_in_array);
     f("raw", it.raw);
+    f("kept", it.kept, null_is_value);
     f("limits", it.limits);
     f("more", it.more, omit_if(it.more.empty()));
     f("flags", it.flags, null_is_default);
     f("policy", it.policy);
     f("timing", it.timing);
     f("choice", it.choice);
+    f("hooks", it.hooks, omit_if(it.hooks.empty()));
     f("settings", it.extra_settings, omit_if(it.extra_settings.is_null()));
   }
 };
@@ -116,14 +130,16 @@ TEST(Record, MissingMembersKeepTheirDefaultsAndWritingFollowsTheMarks) {
 
 TEST(Record, ReadsEveryKindOfMember) {
   const std::string text =
-      R"({"id":"\u00e9","sessionId":"s","timeout":null,"color":"red","raw":null,)"
+      R"({"id":"\u00e9","sessionId":"s","timeout":null,"color":"red","kept":null,)"
       R"("limits":{"small":3,"large":7,"ratio":2.0},"more":[{"small":1,"large":-1,"ratio":0.5}],)"
       R"("flags":{"a":null,"b":false},"policy":"safe_only","timing":"immediate",)"
-      R"("choice":{"kind":"fixed","model":"m"},"settings":{"x":[1]}})";
+      R"("choice":{"kind":"fixed","model":"m"},"hooks":["make",{"model":"m"},[1,2]],)"
+      R"("settings":{"x":[1]}})";
   const std::string given =
-      R"({"session_id":"s","id":"é","timeout":null,"color":"red","raw":null,)"
+      R"({"session_id":"s","id":"é","timeout":null,"color":"red","raw":null,"kept":null,)"
       R"("limits":{"large":7,"ratio":2},"more":[[1]],"flags":{"a":null,"b":false},)"
-      R"("policy":{"safe_only":null},"timing":"whenever","choice":["fixed","m"],"settings":{"x":[1]}})";
+      R"("policy":{"safe_only":null},"timing":"whenever","choice":["fixed","m"],)"
+      R"("hooks":["make",{"model":"m"},[1,2]],"settings":{"x":[1]}})";
   const auto [from_text, from_value] = again<Everything>(given);
   EXPECT_EQ(parse_json(from_text), parse_json(text));
   EXPECT_EQ(parse_json(from_value), parse_json(text));
@@ -151,11 +167,16 @@ TEST(Record, NamesWhatIsWrong) {
       {R"({"policy":{"serial":1}})", "invalid type: integer `1`, expected unit"},
       {R"({"choice":{"model":"m"}})", "missing field `kind`"},
       {R"({"choice":{"kind":"fixed"}})", "missing field `model`"},
-      {R"({"choice":{"kind":"x"}})", "unknown variant `x`, expected `inherit` or `fixed`"},
+      {R"({"choice":{"kind":"x"}})",
+       "unknown variant `x`, expected one of `inherit`, `fixed`, `pool`"},
+      {R"({"choice":{"models":{},"x":1,"kind":"pool"}})", "unknown field `x`, expected `models`"},
+      {R"({"choice":["inherit",1,2]})", "invalid length 2, expected 0 elements in sequence"},
+      {R"({"choice":["fixed"]})", "invalid length 0, expected struct Fixed with 1 element"},
+      {R"({"hooks":[{"module":"m"}]})", "data did not match any variant of untagged enum Hook"},
       {R"({"choice":"inherit"})",
        R"(invalid type: string "inherit", expected internally tagged enum Choice)"},
-      {"[]", "invalid length 0, expected struct Everything with 12 elements"},
-      {R"(["a","b",1])", "invalid length 3, expected struct Everything with 12 elements"},
+      {"[]", "invalid length 0, expected struct Everything with 14 elements"},
+      {R"(["a","b",1])", "invalid length 3, expected struct Everything with 14 elements"},
       {"true", "invalid type: boolean `true`, expected struct Everything"},
   };
   for (const auto& [text, fault] : cases) {
@@ -166,7 +187,9 @@ TEST(Record, NamesWhatIsWrong) {
   EXPECT_EQ(again<Limits>("[1,2,3,4]").first.substr(0, 19), "trailing characters");
   EXPECT_EQ(again<Limits>("[1,2,3,4]").second,
             "invalid length 4, expected fewer elements in array");
-  // Only a text can say the same thing twice.
+  // Only a text can say the same thing twice. The tag of a choice may stand anywhere.
+  EXPECT_EQ(again<Choice>(R"({"models":{"a":[{}]},"kind":"pool","kind":"pool"})").first,
+            "duplicate field `kind` at line 1 column 43");
   EXPECT_EQ(again<Limits>(R"({"small":1,"small":2})").first,
             "duplicate field `small` at line 1 column 20");
 }
@@ -178,6 +201,14 @@ TEST(Record, KeepsOrRefusesUnknownMembers) {
             "unknown field `huge`, expected one of `small`, `large`, `ratio`");
   EXPECT_EQ(again<Closed>("[]").second, "invalid type: sequence, expected struct ClosedDto");
   EXPECT_EQ(again<Closed>(R"({"small":1})").first, R"({"small":1,"large":-1,"ratio":0.5})");
+}
+
+TEST(Record, WritesValidTextWhateverItHolds) {
+  Everything it{.id = "a\xFF\"b\n", .flags = {{"\xC3 and more than sixteen bytes", true}}};
+  const Json read = parse_json(write_record_pretty(it));
+  EXPECT_EQ(read["id"], Json("a\uFFFD\"b\n"));
+  EXPECT_EQ(read["flags"], Json({{"\uFFFD and more than sixteen bytes", true}}));
+  EXPECT_EQ(read, to_json(it));
 }
 
 TEST(Record, PassesOverWhatNobodyWantsHoweverDeepItIs) {

@@ -224,7 +224,7 @@ struct AIConfig {
     f("default_models", it.default_models);
     f("model_routing", it.model_routing);
     f("agent_model_defaults", it.agent_model_defaults);
-    f("agent_model_selections", it.agent_model_selections);
+    f("agent_model_selections", it.agent_model_selections, null_is_value);
     f("agent_profiles", it.agent_profiles);
     f("skill_settings", it.skill_settings);
     f("review_teams", it.review_teams);

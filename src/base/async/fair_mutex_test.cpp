@@ -21,7 +21,7 @@ TEST(FairMutex, ServesInTheOrderOfArrivalAlsoWhenSomeGiveUp) {
         order.lock()->push_back(i);
         sleep_for(1ms);  // it may be held across a wait
       }));
-      sleep_for(5ms);
+      sleep_for(50ms);  // long enough to arrive, also on a loaded machine
     }
     waiting[4] = Task<>();
     waiting[0] = Task<>();

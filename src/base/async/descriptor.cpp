@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <limits.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -19,7 +20,7 @@ namespace {
 template <class Call>
 std::size_t transfer(ready source, const char* name, Call call) {
   for (;;) {
-    wait_for(source);
+    if (source.descriptor >= 0) wait_for(source);
     const ssize_t count = call();
     if (count >= 0) return static_cast<std::size_t>(count);
     if (errno != EINTR && errno != EAGAIN) {
@@ -47,15 +48,18 @@ std::size_t read_some(int descriptor, std::span<char> into) {
 }
 
 void write_all(int descriptor, std::string_view bytes) {
-  // A blocking pipe that is ready takes PIPE_BUF bytes at once; one byte more may
-  // block. Files take anything.
   struct stat status;
-  const bool file = ::fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
-  const std::size_t most = file ? SSIZE_MAX : PIPE_BUF;
+  const mode_t kind = ::fstat(descriptor, &status) == 0 ? status.st_mode & S_IFMT : 0;
+  // Files take anything, and sockets what they have room for. A blocking pipe that is
+  // ready takes PIPE_BUF bytes at once; one byte more may block.
+  const std::size_t most = kind == S_IFREG || kind == S_IFSOCK ? SSIZE_MAX : PIPE_BUF;
   while (!bytes.empty()) {
     const auto chunk = bytes.substr(0, most);
-    bytes.remove_prefix(transfer(ready::to_write(descriptor), "write",
-                                 [&] { return ::write(descriptor, chunk.data(), chunk.size()); }));
+    bytes.remove_prefix(transfer(ready::to_write(descriptor), "write", [&] {
+      return kind == S_IFSOCK
+                 ? ::send(descriptor, chunk.data(), chunk.size(), MSG_DONTWAIT | MSG_NOSIGNAL)
+                 : ::write(descriptor, chunk.data(), chunk.size());
+    }));
   }
 }
 

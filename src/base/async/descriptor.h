@@ -2,6 +2,7 @@
 // cancelled without O_NONBLOCK.
 #pragma once
 
+#include <cstddef>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -14,7 +15,7 @@ class Descriptor {
   explicit Descriptor(int number) : number_(number) {}
   Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
   Descriptor& operator=(Descriptor&& other) noexcept {
-    std::swap(number_, other.number_);
+    const Descriptor replaced(std::exchange(number_, other.release()));
     return *this;
   }
   ~Descriptor() { close(); }
@@ -36,12 +37,14 @@ struct Pipe {
 // Both ends close on exec.
 Pipe make_pipe();
 
-// Waits for bytes and gives how many were read; 0 at the end. Throws
-// std::system_error.
+// Both throw std::system_error, and can be cancelled at any moment as long as
+// nobody else reads from, or writes to, the same end at the same time: whoever
+// comes second may block until it is ready again.
+
+// Waits for bytes and gives how many were read; 0 at the end.
 std::size_t read_some(int descriptor, std::span<char> into);
 
-// Waits until all is written. Throws std::system_error. A cancelled write may
-// have written a part.
+// Waits until all is written. A cancelled write may have written a part.
 void write_all(int descriptor, std::string_view bytes);
 
 }  // namespace brask

@@ -18,7 +18,8 @@ namespace brask {
 
 // A ring of the latest values. A receiver that falls further behind than the ring
 // is long loses the oldest ones and is told how many. Copies are handles on the
-// same ring; once the last is gone, receivers read what is left and then Closed.
+// same ring, for any thread; once the last is gone, receivers read what is left and
+// then Closed. A value is let go as soon as every receiver has taken or lost it.
 template <class T>
 class Broadcast {
   struct Ring;
@@ -38,9 +39,12 @@ class Broadcast {
     Receiver& operator=(Receiver&&) = delete;
     ~Receiver() {
       if (!ring_) return;
+      std::vector<Value> unread;  // goes when nothing is locked
       auto state = ring_->state.lock();
       --ring_->receivers;
-      for (auto at = std::max(next_, state->oldest()); at < state->sent; ++at) state->seen(at);
+      for (auto at = std::max(next_, state->oldest()); at < state->sent; ++at) {
+        unread.push_back(state->seen(at));
+      }
     }
 
     std::optional<Received> try_take() {
@@ -66,13 +70,15 @@ class Broadcast {
     std::uint64_t next_ = 0;
   };
 
-  // The ring holds at least `capacity` values, rounded up to a power of two.
+  // The ring holds `capacity` values, rounded up to a power of two, and at least one.
   explicit Broadcast(std::size_t capacity) : sender_(std::make_shared<Sender>(capacity)) {}
 
   // Cheap to ask before a value is built that nobody would get.
   bool has_receivers() const { return sender_->ring->receivers > 0; }
 
+  // To nobody when there is no receiver.
   void send(T value) const {
+    if (!has_receivers()) return;
     Ring& ring = *sender_->ring;
     const auto shared = std::make_shared<const T>(std::move(value));
     Value replaced;  // its destructor may take long: not under the lock

@@ -60,6 +60,20 @@ TEST(Broadcast, KeepsNothingThatEverybodyHasSeen) {
   EXPECT_EQ(value.use_count(), 1);
 }
 
+// Values are let go while nothing is locked: their ends may use the ring again.
+TEST(Broadcast, LetsValuesSendOthers) {
+  struct Last {
+    const Broadcast<std::shared_ptr<Last>>* ring;
+    ~Last() { ring->send(nullptr); }
+  };
+  const Broadcast<std::shared_ptr<Last>> sender(2);
+  auto receiver = std::make_optional(sender.subscribe());
+  const auto other = sender.subscribe();
+  for (int i = 0; i < 4; ++i) sender.send(std::make_shared<Last>(&sender));
+  receiver->try_take();
+  receiver.reset();
+}
+
 TEST(Broadcast, ReachesReceiversThatComeAndGo) {
   const Ints sender(32);
   std::atomic<bool> stop = false;

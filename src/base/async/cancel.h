@@ -10,15 +10,17 @@
 
 namespace brask {
 
-class Signal;
+struct Wake;
 
 // Thrown by a wait whose task was cancelled, so that destructors run on the way
 // out. It is no std::exception: ordinary error handling can't swallow it, and
-// `catch (...)` must rethrow it.
+// `catch (...)` must rethrow it. From then on every further wait throws too, so a
+// destructor that has to wait does it behind a CancelShield.
 struct Cancelled {};
 
 // Whether work should stop. Copies are the same token; cancelling one also
-// cancels all its children. A default token is never cancelled.
+// cancels everything below it, from whatever thread. A default token is never
+// cancelled.
 class CancelToken {
  public:
   CancelToken() = default;
@@ -34,9 +36,9 @@ class CancelToken {
 
  private:
   friend class Sleep;
-  friend class UseToken;
   struct State;
   explicit CancelToken(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  Wake wake() const;
 
   std::shared_ptr<State> state_;
 };
@@ -53,20 +55,23 @@ class UseToken {
   UseToken& operator=(const UseToken&) = delete;
 
  private:
-  CancelToken before_;
+  const CancelToken token_;
+  const CancelToken* const before_;
 };
 
-// Waits in this block can't be cancelled. For cleaning up, and for what must not
-// stop half-way, such as a line on a shared output.
+// Waits in this block can't be cancelled, and no limit of a within() outside it
+// holds. For cleaning up, for what must not stop half-way, such as a line on a
+// shared output, and for starting tasks that are to outlive the current one.
 class CancelShield : UseToken {
  public:
   CancelShield() : UseToken(CancelToken()) {}
 };
 
 // Runs `work` and gives its result (true, when it has none), or nothing (false)
-// when `limit` ran out: the waits of `work` then threw Cancelled.
+// when `limit` ran out: the waits of `work` then threw Cancelled. Work that needs
+// no wait finishes whatever the limit. Tasks that it starts have the limit too.
 template <class Work>
-auto within(Duration limit, Work work) {
+auto within(auto limit, Work work) {
   using Result = std::invoke_result_t<Work>;
   const CancelToken outer = CancelToken::current();
   const CancelToken inner = outer.child(after(limit));
@@ -79,7 +84,8 @@ auto within(Duration limit, Work work) {
       return std::optional<Result>(work());
     }
   } catch (const Cancelled&) {
-    if (outer.cancelled()) throw;
+    // Also thrown by what `work` had under a token of its own.
+    if (outer.cancelled() || !inner.cancelled()) throw;
     if constexpr (std::is_void_v<Result>) {
       return false;
     } else {

@@ -1,18 +1,18 @@
 // FairMutex and KeyedMutex: locks that may be held across waits.
 #pragma once
 
-#include <deque>
 #include <map>
-#include <memory>
 #include <utility>
+#include <vector>
 
 #include "base/async/guarded.h"
-#include "base/async/wait.h"
+#include "base/async/watched.h"
 
 namespace brask {
 
-// First come, first served. Waiting for it can be cancelled. For data that is
-// touched for a moment only, a Guarded is simpler.
+// First come, first served. Waiting for it can be cancelled; nobody behind is held up
+// then. Locking it twice in one task waits for ever. For data that is touched for a
+// moment only, a Guarded is simpler.
 class FairMutex {
  public:
   // Unlocks when it is dropped, on whatever thread.
@@ -33,10 +33,10 @@ class FairMutex {
   [[nodiscard]] Held lock();
 
  private:
-  struct Ticket;
+  using Turn = Watched<bool>;  // true once it has come
   struct State {
     bool held = false;
-    std::deque<std::shared_ptr<Ticket>> queue;
+    std::vector<Turn*> queue;  // of those who wait, on their stacks
   };
   void pass_on();
 

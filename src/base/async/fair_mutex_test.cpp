@@ -12,16 +12,19 @@ using namespace std::chrono_literals;
 TEST(FairMutex, ServesInTheOrderOfArrivalAlsoWhenSomeGiveUp) {
   FairMutex mutex;
   Guarded<std::vector<int>> order;
+  Watched<int> arriving(-1);
   std::vector<Task<>> waiting;
   {
     const auto held = mutex.lock();
     for (int i = 0; i < 10; ++i) {
       waiting.push_back(spawn([&, i] {
+        arriving.set(i);
         const auto mine = mutex.lock();
         order.lock()->push_back(i);
         sleep_for(1ms);  // it may be held across a wait
       }));
-      sleep_for(50ms);  // long enough to arrive, also on a loaded machine
+      wait_for(arriving.until(i));
+      sleep_for(2ms);  // for the last step into the queue
     }
     waiting[4] = Task<>();
     waiting[0] = Task<>();

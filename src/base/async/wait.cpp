@@ -1,149 +1,152 @@
 #include "base/async/wait.h"
 
+#include <linux/futex.h>
 #include <sys/eventfd.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cassert>
-#include <cerrno>
-#include <condition_variable>
 #include <cstdint>
-#include <system_error>
+#include <mutex>
 #include <vector>
-
-#include "base/async/cancel_state.h"
-#include "base/async/guarded.h"
 
 namespace brask {
 
-// How one thread sleeps and is woken: on a condition variable, or inside poll()
-// when descriptors are among what it waits for.
-class Sleeper {
- public:
-  ~Sleeper() {
-    if (bell_ >= 0) ::close(bell_);
-  }
+namespace {
 
-  static Sleeper& here() {
-    static thread_local Sleeper sleeper;
-    return sleeper;
-  }
-
-  void wake() {
-    const std::lock_guard lock(mutex_);
-    woken_ = true;
-    if (polling_) {
-      const std::uint64_t one = 1;
-      [[maybe_unused]] const auto written = ::write(bell_, &one, sizeof one);
-    } else {
-      condition_.notify_one();
-    }
-  }
-
-  // A wake for an earlier wait must not end the next one early for ever, but one
-  // spurious look at the sources does no harm.
-  void sleep(Deadline deadline) {
-    std::unique_lock lock(mutex_);
-    if (deadline == kNever) {
-      condition_.wait(lock, [this] { return woken_; });
-    } else {
-      condition_.wait_until(lock, deadline, [this] { return woken_; });
-    }
-    woken_ = false;
-  }
-
-  void poll(Deadline deadline, std::vector<pollfd>& descriptors) {
-    {
-      const std::lock_guard lock(mutex_);
-      if (std::exchange(woken_, false)) return;
-      if (bell_ < 0) bell_ = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-      if (bell_ < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
-      polling_ = true;
-    }
-    descriptors.push_back({.fd = bell_, .events = POLLIN, .revents = 0});
-    timespec left{};
-    if (deadline != kNever) {
-      const auto wait = std::max(Duration(0), Duration(deadline - Clock::now()));
-      left.tv_sec = std::chrono::duration_cast<std::chrono::seconds>(wait).count();
-      left.tv_nsec = (wait % std::chrono::seconds(1)).count();
-    }
-    ::ppoll(descriptors.data(), descriptors.size(), deadline == kNever ? nullptr : &left, nullptr);
-    const std::lock_guard lock(mutex_);
-    polling_ = false;
-    if (std::exchange(woken_, false)) {
-      std::uint64_t rung;
-      [[maybe_unused]] const auto count = ::read(bell_, &rung, sizeof rung);
-    }
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable condition_;
-  bool woken_ = false;
-  bool polling_ = false;
-  int bell_ = -1;
+// Some of the signals that threads sleep on, and who does.
+struct Row {
+  std::mutex mutex;
+  std::vector<std::pair<const Signal*, Sleep*>> sleeps;
+  std::atomic<int> size = 0;  // to be asked without the lock
 };
 
-void Signal::notify() {
-  if (watching_.load() == 0) return;
-  const std::lock_guard lock(mutex_);
-  for (Watch* watch = first_; watch; watch = watch->next) watch->sleeper->wake();
+Row& row_of(const Signal* signal) {
+  // Never destroyed: threads use it while the process ends.
+  static auto& rows = *new std::array<Row, 256>;
+  return rows[reinterpret_cast<std::uintptr_t>(signal) * 0x9E37'79B9'7F4A'7C15 >> 56];
 }
 
-void Signal::add(Watch& watch) {
-  const std::lock_guard lock(mutex_);
-  watch.next = first_;
-  if (first_) first_->previous = &watch;
-  first_ = &watch;
-  ++watching_;
+timespec to_timespec(Duration duration) {
+  return {.tv_sec = duration / std::chrono::seconds(1),
+          .tv_nsec = (duration % std::chrono::seconds(1)).count()};
 }
 
-void Signal::remove(Watch& watch) {
-  const std::lock_guard lock(mutex_);
-  (watch.previous ? watch.previous->next : first_) = watch.next;
-  if (watch.next) watch.next->previous = watch.previous;
-  --watching_;
+// Sleeps while the number is `value`; may also wake for nothing.
+void futex_wait(std::atomic<int>& number, int value, Deadline deadline) {
+  const timespec end = to_timespec(deadline.time_since_epoch());
+  ::syscall(SYS_futex, &number, FUTEX_WAIT_BITSET_PRIVATE, value,
+            deadline == kNever ? nullptr : &end, nullptr, FUTEX_BITSET_MATCH_ANY);
 }
 
-Sleep::Sleep() : token_(CancelToken::current()), sleeper_(Sleeper::here()) {
-  assert(guards_held == 0 && "a wait while data is locked");
+// The system only looks for sleepers at the address: nothing need live there any more.
+void futex_wake(std::atomic<int>* number) {
+  ::syscall(SYS_futex, number, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+}
+
+// This thread's way out of poll(), kept for the next time.
+struct Bell {
+  int descriptor = -1;
+  ~Bell() {
+    if (descriptor >= 0) ::close(std::exchange(descriptor, -1));
+  }
+};
+thread_local Bell bell;
+
+}  // namespace
+
+void Signal::notify() const {
+  Row& row = row_of(this);
+  if (row.size == 0) return;
+  std::atomic<int>* last = nullptr;
+  {
+    const std::lock_guard lock(row.mutex);
+    for (const auto& [signal, sleep] : row.sleeps) {
+      if (signal != this) continue;
+      const int before = sleep->state_.exchange(Sleep::woken);
+      if (before == Sleep::polling) ::eventfd_write(sleep->bell_, 1);
+      if (before != Sleep::asleep) continue;
+      if (last) futex_wake(last);
+      last = &sleep->state_;
+    }
+  }
+  // The lock is the next thing a woken thread wants, so one that is alone finds it
+  // free. A crowd may queue for it: it would only be asleep again before the next
+  // notify(), which then had to wake it all once more.
+  if (last) futex_wake(last);
+}
+
+// Half of it must not stay listed when memory runs out, hence noexcept.
+Sleep::Sleep(std::span<const Wake> wakes) noexcept {
+  watch(CancelToken::current().wake().signal);
+  for (const Wake& wake : wakes) watch(wake.signal);
 }
 
 Sleep::~Sleep() {
-  for (std::size_t i = 0; i < watching_; ++i) {
-    if (watches_[i].signal) watches_[i].signal->remove(watches_[i]);
+  for (const Signal* signal : std::span(signals_).first(watching_)) {
+    Row& row = row_of(signal);
+    const std::lock_guard lock(row.mutex);
+    const auto mine = std::ranges::find(row.sleeps, std::pair(signal, this));
+    *mine = row.sleeps.back();
+    row.sleeps.pop_back();
+    --row.size;
   }
 }
 
-void Sleep::watch(Signal* signal) {
-  Watch& watch = watches_[watching_++];
-  watch.sleeper = &sleeper_;
-  watch.signal = signal;
-  if (signal) signal->add(watch);
+void Sleep::watch(const Signal* signal) {
+  if (!signal) return;
+  Row& row = row_of(signal);
+  const std::lock_guard lock(row.mutex);
+  row.sleeps.emplace_back(signal, this);
+  ++row.size;
+  signals_[watching_++] = signal;
 }
 
 void Sleep::until_any(std::span<const Wake> wakes) {
-  if (watching_ == 0) {
-    watch(token_.state_ ? &token_.state_->signal : nullptr);
-    for (const Wake& wake : wakes) watch(wake.signal);
-    return;
-  }
-  Deadline deadline = token_.state_ ? token_.state_->deadline : kNever;
-  std::vector<pollfd> descriptors;
+  Deadline deadline = CancelToken::current().wake().at;
+  std::array<pollfd, kMostSources + 1> descriptors;
+  std::size_t count = 0;
   for (const Wake& wake : wakes) {
     deadline = std::min(deadline, wake.at);
-    if (wake.descriptor >= 0) descriptors.push_back({wake.descriptor, wake.events, 0});
+    if (wake.descriptor >= 0) descriptors[count++] = {wake.descriptor, wake.events, 0};
   }
-  if (descriptors.empty()) {
-    sleeper_.sleep(deadline);
+  if (count == 0) {
+    sleep(deadline);
   } else {
-    sleeper_.poll(deadline, descriptors);
+    poll(deadline, std::span(descriptors).first(count + 1));
   }
 }
 
-void sleep_until(Deadline deadline) { wait_for(at(deadline)); }
+void Sleep::sleep(Deadline deadline) {
+  int before = awake;
+  if (state_.compare_exchange_strong(before, asleep)) {
+    do {
+      futex_wait(state_, asleep, deadline);
+    } while (state_ == asleep && Clock::now() < deadline);
+  }
+  state_ = awake;
+}
 
-void sleep_for(Duration duration) { sleep_until(after(duration)); }
+void Sleep::poll(Deadline deadline, std::span<pollfd> descriptors) {
+  if (bell.descriptor < 0) bell.descriptor = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  bell_ = bell.descriptor;
+  // With no descriptor to spare nobody can ring: look again soon.
+  if (bell_ < 0) deadline = std::min(deadline, after(std::chrono::milliseconds(10)));
+  descriptors.back() = {.fd = bell_, .events = POLLIN, .revents = 0};
+
+  int before = awake;
+  if (state_.compare_exchange_strong(before, polling)) {
+    const timespec left = to_timespec(std::max<Duration>(deadline - Clock::now(), Duration(0)));
+    ::ppoll(descriptors.data(), descriptors.size(), deadline == kNever ? nullptr : &left, nullptr);
+    if (descriptors.back().revents != 0) {
+      eventfd_t rung;
+      ::eventfd_read(bell_, &rung);
+    }
+  }
+  state_ = awake;
+}
+
+void sleep_until(Deadline deadline) { wait_for(at(deadline)); }
 
 std::optional<std::monostate> ready::try_take() const {
   pollfd asked{descriptor, events, 0};

@@ -10,14 +10,16 @@
 //
 // On every wake the sources are looked at in the order written, and only the
 // winner is taken from: no half-read line and no event is lost to a wait that
-// something else won. Every wait ends with Cancelled when its task is cancelled.
+// something else won. Every wait throws Cancelled, and takes nothing, when its task
+// is cancelled, also when a source is ready. What a source throws, it throws. A source
+// has to outlive the waits for it.
 #pragma once
 
 #include <poll.h>
 
 #include <array>
 #include <atomic>
-#include <mutex>
+#include <cassert>
 #include <optional>
 #include <span>
 #include <utility>
@@ -25,67 +27,58 @@
 
 #include "base/async/cancel.h"
 #include "base/async/deadline.h"
+#include "base/async/guarded.h"
 
 namespace brask {
 
-class Sleeper;
-class Signal;
-
-// One thread's place in the list of a signal.
-struct Watch {
-  Sleeper* sleeper = nullptr;
-  Signal* signal = nullptr;
-  Watch* previous = nullptr;
-  Watch* next = nullptr;
-};
-
-// Wakes the threads that sleep on it. A source changes its state first and
-// notifies then; it does not notify while it holds a lock that try_take() needs.
+// Wakes the threads that sleep on it. A source changes its state first, under a
+// lock or in an atomic, and notifies then, best when it has unlocked again.
+//
+// Whoever saw the change may destroy the source at once: notify() uses nothing of
+// the signal but its address.
 class Signal {
  public:
   Signal() = default;
   Signal(const Signal&) = delete;
   Signal& operator=(const Signal&) = delete;
 
-  void notify();
-
- private:
-  friend class Sleep;
-  void add(Watch& watch);
-  void remove(Watch& watch);
-
-  std::atomic<int> watching_ = 0;
-  std::mutex mutex_;
-  Watch* first_ = nullptr;
+  void notify() const;
 };
 
 // What a wait sleeps on. The signal stays the same for the whole wait; the rest
 // is asked for again before every sleep.
 struct Wake {
-  Signal* signal = nullptr;
+  const Signal* signal = nullptr;
   Deadline at = kNever;
   int descriptor = -1;
   short events = 0;  // as for poll()
 };
 
-// The sleeping of one wait. The first until_any() only starts to watch the
-// signals, so that the caller looks at its sources once more before it sleeps.
+// The sleeping of one wait. It hears of every signal from its beginning on, so a
+// look at the sources after that misses nothing.
 class Sleep {
  public:
-  Sleep();
+  static constexpr std::size_t kMostSources = 8;
+
+  explicit Sleep(std::span<const Wake> wakes) noexcept;
   ~Sleep();
   Sleep(const Sleep&) = delete;
   Sleep& operator=(const Sleep&) = delete;
 
-  static constexpr std::size_t kMostSources = 8;
+  // Returns when one of them may have something, or the task is cancelled.
   void until_any(std::span<const Wake> wakes);
 
  private:
-  void watch(Signal* signal);
+  friend class Signal;
+  enum State : int { awake, asleep, polling, woken };
 
-  const CancelToken token_;
-  Sleeper& sleeper_;
-  std::array<Watch, kMostSources + 1> watches_;
+  void watch(const Signal* signal);
+  void sleep(Deadline deadline);
+  void poll(Deadline deadline, std::span<pollfd> descriptors);
+
+  std::atomic<int> state_ = awake;
+  int bell_ = -1;  // ends a poll()
+  std::array<const Signal*, kMostSources + 1> signals_;
   std::size_t watching_ = 0;
 };
 
@@ -95,21 +88,22 @@ using Taken = std::remove_cvref_t<decltype(*std::declval<Source&>().try_take())>
 template <class... Sources>
 std::variant<Taken<Sources>...> wait_any(Sources&&... sources) {
   static_assert(sizeof...(Sources) <= Sleep::kMostSources);
+  assert(guards_held == 0 && "a wait while data is locked");
   std::optional<std::variant<Taken<Sources>...>> won;
-  const auto look = [&]<std::size_t... I>(std::index_sequence<I...>) {
-    const auto take = [&]<std::size_t Index>(auto& source) {
-      if (auto taken = source.try_take())
-        won.emplace(std::in_place_index<Index>, *std::move(taken));
-      return won.has_value();
-    };
-    (void)(take.template operator()<I>(sources) || ...);
+  const auto take = [&]<std::size_t Index>(auto& source) {
+    if (auto taken = source.try_take()) won.emplace(std::in_place_index<Index>, *std::move(taken));
+    return won.has_value();
   };
-  for (Sleep sleep;;) {
+  const auto look = [&]<std::size_t... I>(std::index_sequence<I...>) {
     throw_if_cancelled();
-    look(std::index_sequence_for<Sources...>());
-    if (won) return *std::move(won);
+    return (take.template operator()<I>(sources) || ...);
+  };
+  constexpr std::index_sequence_for<Sources...> kAll;
+  if (look(kAll)) return *std::move(won);
+  for (Sleep sleep(std::array{Wake(sources.wake())...}); !look(kAll);) {
     sleep.until_any(std::array{Wake(sources.wake())...});
   }
+  return *std::move(won);
 }
 
 // Waits for one source.
@@ -131,11 +125,12 @@ struct at {
 };
 
 void sleep_until(Deadline deadline);
-void sleep_for(Duration duration);
+void sleep_for(auto duration) { sleep_until(after(duration)); }
 
 // Ready while a descriptor can be read or written without blocking, or has
 // ended or failed. Works for pipes, sockets, terminals and plain files, and
-// needs no O_NONBLOCK, which would leak to the other end's owner.
+// needs no O_NONBLOCK, which would leak to the other end's owner. A negative
+// number, as of an empty Descriptor, is never ready.
 struct ready {
   int descriptor;
   short events;

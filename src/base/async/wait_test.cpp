@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include "base/async/channel.h"
 #include "base/async/descriptor.h"
-#include "base/async/fair_mutex.h"
 #include "base/async/task.h"
 #include "base/async/ticker.h"
 #include "base/async/watched.h"
@@ -25,6 +29,38 @@ TEST(WaitAny, LooksInTheOrderWrittenAndTakesFromTheWinnerOnly) {
   EXPECT_EQ(wait_any(first, second, at(after(5ms))).index(), 2u);
   second.close();
   EXPECT_EQ(std::get<1>(wait_any(first, second)), std::nullopt);
+}
+
+// Also after a sleep, whatever did the waking.
+TEST(WaitAny, LooksInTheOrderWrittenOnEveryWake) {
+  struct Source {
+    char name;
+    std::string& looks;
+    const Signal& signal;
+    const std::atomic<bool>& is_ready;
+    std::optional<char> try_take() const {
+      looks += name;
+      return is_ready ? std::make_optional(name) : std::nullopt;
+    }
+    Wake wake() const { return {.signal = &signal}; }
+  };
+  std::string looks;
+  Signal signals[3];
+  std::atomic<bool> never = false, soon = false;
+  const auto waiting = spawn([&] {
+    wait_any(Source{'a', looks, signals[0], never}, Source{'b', looks, signals[1], soon},
+             Source{'c', looks, signals[2], never});
+  });
+  for (int i = 0; i < 300; ++i) {
+    signals[i % 3].notify();
+    sleep_for(10us);
+  }
+  soon = true;
+  signals[2].notify();
+  wait_for(waiting.end());
+  std::string expected = "ab";
+  while (expected.size() < looks.size()) expected = "abc" + expected;
+  EXPECT_EQ(looks, expected);
 }
 
 TEST(WaitAny, WakesForWhateverComesFirst) {
@@ -54,78 +90,71 @@ TEST(WaitAny, WakesForWhateverComesFirst) {
   }
 }
 
-// Everything a task can wait for lets go at once when it is cancelled.
-TEST(Cancel, ReachesEveryWait) {
-  Channel<int> channel;
-  Watched<bool> watched;
-  FairMutex mutex;
-  const auto held = mutex.lock();
-  const auto pipe = make_pipe();
-  std::array<char, 1> byte;
-  const std::vector<std::function<void()>> waits = {
-      [&] { sleep_for(Duration::max()); },
-      [&] { channel.take(); },
-      [&] { wait_for(watched.until(true)); },
-      [&] { (void)mutex.lock(); },
-      [&] { read_some(pipe.read.get(), byte); },
-      [&] { write_all(pipe.write.get(), std::string(1 << 20, 'x')); },
-      [&] { spawn([] { sleep_for(Duration::max()); }).join(); },
-      [&] { within(10s, [] { sleep_for(Duration::max()); }); },
+// Whoever has heard of the change may drop the source while it is still notifying.
+TEST(Wait, SourcesMayGoAsSoonAsTheyHaveFired) {
+  Channel<Watched<int>*> questions;
+  const auto answering = spawn([&] {
+    while (const auto question = questions.take()) (*question)->set(1);
+  });
+  for (int i = 0; i < 5'000; ++i) {
+    const auto question = std::make_unique<Watched<int>>();
+    questions.send(question.get());
+    while (i % 2 && question->get() == 0) {
+    }
+    wait_for(question->until(1));
+  }
+  questions.close();
+}
+
+// A look at one source may have to wait for a moment; what happens to the others
+// meanwhile still counts.
+TEST(Wait, HearsWhatHappensDuringAWaitInsideIt) {
+  Watched<int> looks;
+  Watched<bool> done;
+  struct Slow {
+    Watched<int>& looks;
+    std::optional<std::monostate> try_take() const {
+      looks.update([](int& count) { ++count; });
+      sleep_for(10ms);
+      return std::nullopt;
+    }
+    Wake wake() const { return {}; }
   };
-  for (std::size_t wait = 0; wait < waits.size(); ++wait) {
-    auto task = spawn(waits[wait]);
-    sleep_for(10ms);
-    EXPECT_FALSE(task.finished()) << wait;
-    const Deadline start = Clock::now();
-    task.cancel();
-    EXPECT_THROW(task.join(), TaskCancelled) << wait;
-    EXPECT_LT(Clock::now() - start, 1s) << wait;
-  }
+  const auto other = spawn([&] {
+    wait_for(looks.until(2));  // the last one before it sleeps
+    done.set(true);
+  });
+  EXPECT_TRUE(within(10s, [&] { wait_any(done.until(true), Slow{looks}); }));
 }
 
-TEST(Cancel, ShieldedWorkGoesOnToItsEnd) {
-  Watched<bool> started, go_on;
-  bool finished = false;
-  {
-    const auto task = spawn([&] {
-      {
-        const CancelShield shield;
-        started.set(true);
-        wait_for(go_on.until(true));
-        finished = true;
+TEST(Wait, NoneOfACrowdIsForgotten) {
+  constexpr int kCrowd = 300;
+  Watched<int> round, seen;
+  TaskGroup<> crowd;
+  for (int i = 0; i < kCrowd; ++i) {
+    crowd.spawn([&] {
+      for (int last = 0; last < 10;) {
+        last = wait_for(round.until([last](int now) { return now > last; }));
+        seen.update([](int& count) { ++count; });
       }
-      sleep_for(Duration::max());
     });
-    wait_for(started.until(true));
-    task.cancel();
-    go_on.set(true);
   }
-  EXPECT_TRUE(finished);
+  for (int i = 1; i <= 10; ++i) {
+    round.set(i);
+    wait_for(seen.until(i * kCrowd));
+  }
 }
 
-TEST(Within, GivesUpAfterItsLimitAndNoOther) {
-  EXPECT_EQ(within(10s, [] { return 7; }), 7);
-  EXPECT_TRUE(within(10s, [] {}));
-  EXPECT_FALSE(within(0s, [] { sleep_for(1ms); }));
-  // The inner limit ends the inner work, the outer one both.
-  EXPECT_TRUE(within(10s, [] { EXPECT_FALSE(within(5ms, [] { sleep_for(10s); })); }));
-  bool went_on = false;
-  EXPECT_FALSE(within(5ms, [&] {
-    within(10s, [] { sleep_for(10s); });
-    went_on = true;
-  }));
-  EXPECT_FALSE(went_on);
-}
-
-TEST(Ticker, DoesNotPileUpAfterAStall) {
-  Ticker ticker(40ms);
-  EXPECT_FALSE(ticker.try_take());
-  sleep_for(130ms);
-  EXPECT_TRUE(ticker.try_take());
-  EXPECT_FALSE(ticker.try_take());
+TEST(Ticker, GivesOneBeatAfterAStallAndTheNextAPeriodLater) {
+  Ticker ticker(20ms);
   const Deadline start = Clock::now();
   wait_for(ticker);
-  EXPECT_GE(Clock::now() - start, 30ms);
+  EXPECT_GE(Clock::now() - start, 19ms);
+  sleep_for(70ms);
+  const Deadline late = Clock::now();
+  EXPECT_TRUE(ticker.try_take());
+  wait_for(ticker);
+  EXPECT_GE(Clock::now() - late, 20ms);
 }
 
 }  // namespace

@@ -10,7 +10,8 @@
 
 namespace brask {
 
-// Readers see the latest value only: what was set in between two looks is lost.
+// For any number of tasks. Readers see the latest value only: what was set in
+// between two looks is lost. Whoever has a const Watched can look and wait, not set.
 template <class T>
 class Watched {
  public:
@@ -20,7 +21,8 @@ class Watched {
   T get() const { return state_.lock()->value; }
 
   void set(T value) {
-    update([&](T& now) { now = std::move(value); });
+    // The old value goes when nothing is locked.
+    update([&](T& now) { std::swap(now, value); });
   }
 
   // `change` gets the value to alter, and must be quick: readers wait for it.
@@ -35,9 +37,10 @@ class Watched {
   }
 
   // The source of the moment when `wanted(value)` holds; at once if it already does.
+  // It gives the value. `wanted` is called while the value is locked: no wait in it.
   template <class Wanted>
   struct Until {
-    Watched& watched;
+    const Watched& watched;
     Wanted wanted;
     std::optional<T> try_take() const {
       const auto state = watched.state_.lock();
@@ -47,16 +50,15 @@ class Watched {
     Wake wake() const { return {.signal = &watched.changed_}; }
   };
   template <class Wanted>
-  requires std::is_invocable_r_v<bool, Wanted, const T&> Until<Wanted> until(Wanted wanted) {
-    return {*this, std::move(wanted)};
-  }
-  auto until(T value) {
+  requires std::is_invocable_r_v<bool, Wanted, const T&> Until<Wanted> until(Wanted wanted)
+  const { return {*this, std::move(wanted)}; }
+  auto until(T value) const {
     return until([value = std::move(value)](const T& now) { return now == value; });
   }
 
   // The source of every new value from now on.
   struct Changes {
-    Watched& watched;
+    const Watched& watched;
     std::uint64_t seen;
     std::optional<T> try_take() {
       const auto state = watched.state_.lock();
@@ -66,7 +68,7 @@ class Watched {
     }
     Wake wake() const { return {.signal = &watched.changed_}; }
   };
-  Changes changes() { return {*this, state_.lock()->revision}; }
+  Changes changes() const { return {*this, state_.lock()->revision}; }
 
  private:
   struct State {

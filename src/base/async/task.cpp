@@ -1,15 +1,17 @@
 #include "base/async/task.h"
 
-#include <condition_variable>
-#include <deque>
-#include <mutex>
 #include <thread>
+
+#include "base/async/watched.h"
 
 namespace brask {
 
 namespace {
 
+constinit thread_local const TaskState* running = nullptr;
+
 void run(TaskState& task) {
+  running = &task;
   {
     const UseToken use(task.token);
     try {
@@ -20,59 +22,59 @@ void run(TaskState& task) {
       task.error = std::current_exception();
     }
   }
-  const auto group = task.group;
+  running = nullptr;
   task.finished = true;
   task.finishing.notify();
-  if (group) group->notify();
+  if (task.group) task.group->notify();
 }
 
-// Threads that wait for a task a while before they end. There is always one for
-// every task: nothing queues behind a task that blocks.
-class Pool {
- public:
-  void start(std::shared_ptr<TaskState> task) {
-    {
-      const std::lock_guard lock(mutex_);
-      if (waiting_ > tasks_.size()) {
-        tasks_.push_back(std::move(task));
-        arrived_.notify_one();
-        return;
-      }
-    }
-    std::thread([this, task = std::move(task)]() mutable {
-      do {
-        run(*task);
-        task.reset();
-        task = next();
-      } while (task);
-    }).detach();
-  }
+using TaskPointer = std::shared_ptr<TaskState>;
+using NextTask = Watched<TaskPointer>;
 
- private:
-  std::shared_ptr<TaskState> next() {
-    constexpr auto kIdleTime = std::chrono::seconds(10);
-    std::unique_lock lock(mutex_);
-    ++waiting_;
-    const bool any = arrived_.wait_for(lock, kIdleTime, [this] { return !tasks_.empty(); });
-    --waiting_;
-    if (!any) return nullptr;
-    auto task = std::move(tasks_.front());
-    tasks_.pop_front();
-    return task;
-  }
+// Threads that wait for a task a while before they end. Whoever worked last is at
+// the back and works next, so that those at the front end when fewer are needed.
+Guarded<std::vector<NextTask*>>& idle_threads() {
+  // Never destroyed: they use it while the process ends.
+  static auto& threads = *new Guarded<std::vector<NextTask*>>;
+  return threads;
+}
 
-  std::mutex mutex_;
-  std::condition_variable arrived_;
-  std::size_t waiting_ = 0;
-  std::deque<std::shared_ptr<TaskState>> tasks_;
-};
+TaskPointer wait_for_task() {
+  constexpr auto kIdleTime = std::chrono::seconds(10);
+  NextTask next;
+  const auto any = next.until([](const TaskPointer& task) { return task != nullptr; });
+  idle_threads().lock()->push_back(&next);
+  if (auto won = wait_any(any, at(after(kIdleTime))); won.index() == 0) return std::get<0>(won);
+  if (std::erase(*idle_threads().lock(), &next) == 1) return nullptr;
+  // Somebody has just chosen this thread.
+  return wait_for(any);
+}
+
+void work(TaskPointer task) {
+  for (; task; task = wait_for_task()) {
+    run(*task);
+    task.reset();
+  }
+}
 
 }  // namespace
 
+bool TaskState::runs_here() const { return running == this; }
+
 void start_on_pool(std::shared_ptr<TaskState> task) {
-  // Never destroyed: idle threads use it while the process ends.
-  static Pool& pool = *new Pool;
-  pool.start(std::move(task));
+  NextTask* idle = nullptr;
+  {
+    auto threads = idle_threads().lock();
+    if (!threads->empty()) {
+      idle = threads->back();
+      threads->pop_back();
+    }
+  }
+  if (idle) {
+    idle->set(std::move(task));
+  } else {
+    std::thread(work, std::move(task)).detach();
+  }
 }
 
 }  // namespace brask

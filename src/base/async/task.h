@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <exception>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <stdexcept>
@@ -13,6 +12,7 @@
 
 #include "base/async/cancel.h"
 #include "base/async/wait.h"
+#include "base/failure.h"
 
 namespace brask {
 
@@ -24,19 +24,20 @@ class TaskCancelled : public std::runtime_error {
 
 // What a task shares with its thread.
 struct TaskState {
-  explicit TaskState(CancelToken token) : token(std::move(token)) {}
+  TaskState(CancelToken token, const Signal* group) : token(std::move(token)), group(group) {}
   virtual ~TaskState() = default;
   virtual void work() = 0;
+  bool runs_here() const;
 
   const CancelToken token;
+  const Signal* const group;  // also told when the task has finished
   std::exception_ptr error;
   std::atomic<bool> finished = false;
-  Signal finishing;
-  std::shared_ptr<Signal> group;  // also told when the task has finished
+  const Signal finishing;
 };
 
-// Runs the task's work on a thread of the pool, which grows as needed: a task may
-// block for as long as it likes.
+// Runs the task's work on a thread of the pool. There is always one: nothing
+// queues behind a task that blocks.
 void start_on_pool(std::shared_ptr<TaskState> task);
 
 template <class T>
@@ -45,6 +46,10 @@ struct TaskResult : TaskState {
   std::optional<std::conditional_t<std::is_void_v<T>, std::monostate, T>> result;
 };
 
+// The owner's handle; used by one thread at a time. A task that is dropped is
+// cancelled and joined, however long it takes to end. One that drops its own
+// handle, as the last user of the object that holds it, is cancelled and runs on
+// to its end.
 template <class T = void>
 class Task {
  public:
@@ -52,12 +57,16 @@ class Task {
   explicit Task(std::shared_ptr<TaskResult<T>> state) : state_(std::move(state)) {}
   Task(Task&&) = default;
   Task& operator=(Task&& other) {
-    stop();
-    state_ = std::move(other.state_);
+    const Task replaced(std::exchange(state_, std::exchange(other.state_, nullptr)));
     return *this;
   }
-  // A task that is dropped is cancelled and joined.
-  ~Task() { stop(); }
+  ~Task() {
+    if (!state_) return;
+    cancel();
+    if (state_->runs_here()) return;
+    const CancelShield shield;
+    wait_for(end());
+  }
 
   explicit operator bool() const { return state_ != nullptr; }
 
@@ -68,7 +77,7 @@ class Task {
 
   // The source of the task's end, for wait_any().
   struct Finished {
-    TaskState& task;
+    const TaskState& task;
     std::optional<std::monostate> try_take() const {
       if (!task.finished) return std::nullopt;
       return std::monostate();
@@ -78,39 +87,34 @@ class Task {
   Finished end() const { return {*state_}; }
 
   // Waits for the end, and gives the result or throws what the task threw. The
-  // task is empty afterwards.
+  // task is empty afterwards; it is untouched when the waiting was cancelled.
   T join() {
+    if (state_->runs_here()) throw Failure("A task can't wait for its own end");
     wait_for(end());
     const auto state = std::exchange(state_, nullptr);
-    if (state->error) std::rethrow_exception(state->error);
+    if (state->error) std::rethrow_exception(std::exchange(state->error, nullptr));
     if (!state->result) throw TaskCancelled();
     if constexpr (!std::is_void_v<T>) return *std::move(state->result);
   }
 
   // Lets the task run on without an owner, for the few that may be stuck in a
-  // system call while the program ends. What it uses must be its own.
+  // system call while the program ends. What it uses must be its own. A cancel of
+  // those above it still reaches it.
   void abandon() { state_ = nullptr; }
 
  private:
-  void stop() {
-    if (!state_) return;
-    const CancelShield shield;
-    cancel();
-    wait_for(end());
-    state_ = nullptr;
-  }
-
   std::shared_ptr<TaskResult<T>> state_;
 };
 
 // Starts `function` on a pooled thread. Its token is a child of the caller's, so
-// cancelling a task also cancels what it started.
+// cancelling a task also cancels what it started. Throws std::system_error when
+// the system has no thread left; the function has not run then.
 template <class Function>
-auto spawn(Function function, std::shared_ptr<Signal> group = nullptr) {
+auto spawn(Function function, const Signal* group = nullptr) {
   using T = std::invoke_result_t<Function&>;
   struct Running final : TaskResult<T> {
-    Running(Function function, CancelToken token)
-        : TaskResult<T>(std::move(token)), function(std::move(function)) {}
+    Running(Function function, const Signal* group)
+        : TaskResult<T>(CancelToken::current().child(), group), function(std::move(function)) {}
     void work() override {
       // What the function captured is gone before the task counts as finished.
       Function mine = std::move(*function);
@@ -124,8 +128,7 @@ auto spawn(Function function, std::shared_ptr<Signal> group = nullptr) {
     }
     std::optional<Function> function;
   };
-  auto state = std::make_shared<Running>(std::move(function), CancelToken::current().child());
-  state->group = std::move(group);
+  auto state = std::make_shared<Running>(std::move(function), group);
   start_on_pool(state);
   return Task<T>(std::move(state));
 }
@@ -134,9 +137,15 @@ auto spawn(Function function, std::shared_ptr<Signal> group = nullptr) {
 template <class T = void>
 class TaskGroup {
  public:
+  TaskGroup() = default;
+  TaskGroup(const TaskGroup&) = delete;
+  TaskGroup& operator=(const TaskGroup&) = delete;
+  // The end of the group cancels and joins the rest.
+  ~TaskGroup() { cancel(); }
+
   template <class Function>
   void spawn(Function function) {
-    tasks_.push_back(brask::spawn(std::move(function), finishing_));
+    tasks_.push_back(brask::spawn(std::move(function), &finishing_));
   }
 
   std::size_t size() const { return tasks_.size(); }
@@ -166,15 +175,12 @@ class TaskGroup {
       }
       return std::nullopt;
     }
-    Wake wake() const { return {.signal = group.finishing_.get()}; }
+    Wake wake() const { return {.signal = &group.finishing_}; }
   };
   Next next() { return {*this}; }
 
-  // The end of the group cancels and joins the rest.
-  ~TaskGroup() { cancel(); }
-
  private:
-  std::shared_ptr<Signal> finishing_ = std::make_shared<Signal>();
+  const Signal finishing_;
   std::vector<Task<T>> tasks_;
 };
 

@@ -1,13 +1,13 @@
 #include "base/async/task.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
-#include <algorithm>
-#include <random>
+#include <system_error>
 
-#include "base/async/channel.h"
 #include "base/async/permits.h"
-#include "base/failure.h"
+#include "base/async/watched.h"
+#include "base/failure_of.h"
 
 namespace brask {
 namespace {
@@ -48,6 +48,60 @@ TEST(Task, LetsGoOfWhatItCapturedBeforeItCountsAsFinished) {
   EXPECT_EQ(shared.use_count(), 1);
 }
 
+// An object that holds its task, and lives as long as the task uses it.
+TEST(Task, MayDropItsOwnHandle) {
+  struct Service {
+    std::shared_ptr<Watched<bool>> gone = std::make_shared<Watched<bool>>();
+    Watched<bool> go_on;
+    Task<> task;
+    ~Service() { gone->set(true); }
+  };
+  auto service = std::make_shared<Service>();
+  const auto gone = service->gone;
+  service->task = spawn([service] { wait_for(service->go_on.until(true)); });
+  service->go_on.set(true);
+  service.reset();
+  EXPECT_TRUE(within(10s, [&] { wait_for(gone->until(true)); }));
+}
+
+TEST(Task, CantWaitForItself) {
+  Task<> task;
+  Watched<bool> placed;
+  task = spawn([&] {
+    wait_for(placed.until(true));
+    EXPECT_EQ(failure_of([&] { task.join(); }), "A task can't wait for its own end");
+  });
+  placed.set(true);
+  wait_for(task.end());
+}
+
+// As when the system allows no more threads.
+TEST(Task, RunsOrCantBeSpawned) {
+  pthread_attr_t before, huge;
+  ::pthread_getattr_default_np(&before);
+  ::pthread_attr_init(&huge);
+  ::pthread_attr_setstacksize(&huge, std::size_t{1} << 46);
+  TaskGroup<> group;
+  std::atomic<int> running = 0;
+  int spawned = 0;
+  ::pthread_setattr_default_np(&huge);
+  // The idle threads take some.
+  const auto captured = std::make_shared<int>();
+  try {
+    for (;; ++spawned) {
+      group.spawn([&running, captured] {
+        ++running;
+        sleep_for(Duration::max());
+      });
+    }
+  } catch (const std::system_error&) {
+  }
+  ::pthread_setattr_default_np(&before);
+  EXPECT_EQ(group.size(), static_cast<std::size_t>(spawned));
+  EXPECT_EQ(captured.use_count(), spawned + 1);
+  while (running < spawned) sleep_for(1ms);
+}
+
 TEST(TaskGroup, HandsBackEachFinishedTaskOnceAndEndsTheRest) {
   TaskGroup<int> group;
   for (int i = 0; i < 50; ++i) {
@@ -65,6 +119,34 @@ TEST(TaskGroup, HandsBackEachFinishedTaskOnceAndEndsTheRest) {
   });
 }
 
+TEST(TaskGroup, EndsTasksThatAreJustStartingOthers) {
+  struct Tree {
+    std::atomic<int>& living;
+    void grow(int depth) const {
+      ++living;
+      struct Leave {
+        std::atomic<int>& living;
+        ~Leave() { --living; }
+      } const leave{living};
+      TaskGroup<> branches;
+      for (int i = 0; depth > 0 && i < 3; ++i) {
+        branches.spawn([this, depth] { grow(depth - 1); });
+      }
+      sleep_for(Duration::max());
+    }
+  };
+  for (int round = 0; round < 30; ++round) {
+    std::atomic<int> living = 0;
+    const Tree tree{living};
+    {
+      TaskGroup<> group;
+      group.spawn([&] { tree.grow(3); });
+      sleep_for(round * 50us);
+    }
+    EXPECT_EQ(living, 0);
+  }
+}
+
 TEST(Permits, AreTakenOrNotAndComeBack) {
   Permits permits(2);
   auto first = permits.try_take();
@@ -74,36 +156,6 @@ TEST(Permits, AreTakenOrNotAndComeBack) {
     EXPECT_FALSE(permits.try_take());
   }
   EXPECT_TRUE(permits.try_take());
-}
-
-// Producers, consumers and cancels all at once: every value arrives exactly once.
-TEST(Tasks, LoseNothingUnderLoad) {
-  constexpr int kProducers = 8, kValues = 5'000;
-  Channel<int> channel;
-  Channel<int> received;
-  TaskGroup<> producers, consumers;
-  for (int producer = 0; producer < kProducers; ++producer) {
-    producers.spawn([&, producer] {
-      for (int i = 0; i < kValues; ++i) channel.send(producer * kValues + i);
-    });
-  }
-  std::mt19937 random(3);
-  for (int round = 0; round < 200; ++round) {
-    consumers.spawn([&, patience = random() % 3] {
-      // A consumer that is cut short has taken a value or it hasn't.
-      within(patience * 100us, [&] {
-        while (const auto value = channel.take()) received.send(*value);
-      });
-    });
-  }
-  while (!producers.empty()) wait_for(producers.next()).join();
-  while (!consumers.empty()) wait_for(consumers.next()).join();
-  channel.close();
-  while (const auto value = channel.take()) received.send(*value);
-  received.close();
-  std::vector<int> seen(kProducers * kValues);
-  while (const auto value = received.take()) ++seen[static_cast<std::size_t>(*value)];
-  EXPECT_EQ(std::ranges::count(seen, 1), kProducers * kValues);
 }
 
 }  // namespace

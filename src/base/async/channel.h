@@ -10,8 +10,8 @@
 
 namespace brask {
 
-// Any number of tasks may send and take; each value goes to one taker, first
-// come, first served.
+// Any number of tasks may send and take. Each value goes to one taker, in the order
+// sent; which one is left open. There is no limit: what nobody takes stays in memory.
 template <class T>
 class Channel {
  public:
@@ -37,7 +37,7 @@ class Channel {
   // Waits for the next value; nothing once the channel is closed and empty.
   std::optional<T> take() { return wait_for(*this); }
 
-  // As a source it gives the same.
+  // As a source the channel gives the same.
   std::optional<std::optional<T>> try_take() {
     auto state = state_.lock();
     if (state->queue.empty()) {

@@ -8,7 +8,8 @@
 
 namespace brask {
 
-// A place that is held until this is dropped. It may outlive its Permits.
+// A place that is held until this is dropped, on whatever thread. It may outlive its
+// Permits.
 class Permit {
  public:
   Permit(Permit&&) = default;

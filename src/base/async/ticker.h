@@ -8,7 +8,8 @@
 namespace brask {
 
 // A source that is ready once a period, first after one period. A beat that is
-// taken late moves the ones behind it: nothing piles up after a stall.
+// taken late moves the ones behind it: nothing piles up after a stall. Used by one
+// thread.
 class Ticker {
  public:
   explicit Ticker(Duration period) : period_(period), next_(after(period)) {}

@@ -29,7 +29,7 @@ std::optional<BackgroundDelivery> BackgroundDelivery::from_metadata(const Json& 
   try {
     auto delivery = from_json<BackgroundDelivery>(*stored);
     const bool sound = delivery.schema_version == 1 && delivery.run_id == run_id &&
-                       !trim(delivery.task_id).empty() && delivery.source == "scheduled_job";
+                       !is_blank(delivery.task_id) && delivery.source == "scheduled_job";
     if (sound) return delivery;
   } catch (const JsonError&) {
     // A newer version may write it otherwise.

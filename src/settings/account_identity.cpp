@@ -102,8 +102,7 @@ StoredAccountIdentity read_identity(const std::filesystem::path& path) {
 }  // namespace
 
 std::optional<std::string> MarketMe::user_id() const {
-  if (user.account_id && !trim(*user.account_id).empty())
-    return std::string(trim(*user.account_id));
+  if (user.account_id && !is_blank(*user.account_id)) return std::string(trim(*user.account_id));
   if (user.github_id > 0) return std::to_string(user.github_id);
   if (const auto login = trim(user.login); !login.empty()) return std::string(login);
   return std::nullopt;

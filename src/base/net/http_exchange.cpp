@@ -182,7 +182,7 @@ void HttpExchange::set_up_request() {
   add_header("Content-Type:");
   for (const auto& [name, value] : request.headers) {
     // An empty value needs its own spelling, or it would remove the header.
-    add_header(trim(value).empty() ? name + ";" : name + ": " + value);
+    add_header(is_blank(value) ? name + ";" : name + ": " + value);
   }
   set(CURLOPT_HTTPHEADER, headers_);
 }

@@ -10,4 +10,7 @@ std::string_view trim(std::string_view text);
 std::string_view trim_start(std::string_view text);
 std::string_view trim_end(std::string_view text);
 
+// Whether there is nothing but white space.
+inline bool is_blank(std::string_view text) { return trim_start(text).empty(); }
+
 }  // namespace brask

@@ -13,8 +13,6 @@ namespace {
 using enum ModelCapability;
 using Findings = std::vector<ConfigDiagnostic>;
 
-bool is_blank(std::string_view text) { return trim(text).empty(); }
-
 std::string quoted(const std::string& text) { return "'" + text + "'"; }
 
 // Gathers what is found in one section.

@@ -17,7 +17,7 @@ const Json& value_at(const Json& document, std::string_view path) {
 Json get_config(Call& call, const ConfigStore& store) {
   const auto document = store.document();
   const auto path = call.value("path").text();
-  return path && !trim(*path).empty() ? value_at(*document, trim(*path)) : *document;
+  return path && !is_blank(*path) ? value_at(*document, trim(*path)) : *document;
 }
 
 Json get_configs(Call& call, const ConfigStore& store) {
@@ -47,7 +47,7 @@ Json reset_config(Call& call, ConfigStore& store) {
   const Json& path = call.value("path");
   if (path.is_null()) {
     store.reset(call.events());
-  } else if (path.text() && !trim(*path.text()).empty()) {
+  } else if (path.text() && !is_blank(*path.text())) {
     store.remove(*path.text(), call.events());
   } else {
     throw Failure("Expected a non-empty config path or no path for a full reset");

@@ -168,7 +168,7 @@ std::vector<ConfigDiagnostic> recover_config(GlobalConfig& config) {
           ai.stream_idle_timeout_secs, usual.ai.stream_idle_timeout_secs);
   recover("ai.stream_ttft_timeout_secs", ai.stream_ttft_timeout_secs == 0u,
           ai.stream_ttft_timeout_secs, usual.ai.stream_ttft_timeout_secs);
-  recover("appearance.selection", trim(config.appearance.selection).empty(),
+  recover("appearance.selection", is_blank(config.appearance.selection),
           config.appearance.selection, usual.appearance.selection);
   recover("app.logging.level", !is_log_level(config.app.logging.level), config.app.logging.level,
           usual.app.logging.level);

@@ -33,8 +33,6 @@ std::vector<ModelCapability> capabilities_of(ModelCategory category) {
 
 std::string quoted(const std::string& text) { return "'" + text + "'"; }
 
-bool is_blank(std::string_view text) { return trim(text).empty(); }
-
 std::optional<std::string> fault_of(const ReasoningPresetAction& action) {
   if (const auto* effort = action.as<EffortAction>(); effort && is_blank(effort->value)) {
     return "effort value must not be empty";

@@ -16,7 +16,7 @@ std::uint32_t window_of(const AIModelConfig& model) {
   return model.context_window.value_or(kUsualContextWindow);
 }
 
-bool is_clean(std::string_view id) { return !trim(id).empty() && trim(id) == id; }
+bool is_clean(std::string_view id) { return !is_blank(id) && trim(id) == id; }
 
 // Whether `fallback` takes everything that could be sent to `primary`.
 bool can_replace(const AIModelConfig& fallback, const AIModelConfig& primary) {

@@ -17,8 +17,6 @@ template struct RecordCode<ModelPoolDefinition>;
 
 namespace {
 
-bool is_blank(std::string_view text) { return trim(text).empty(); }
-
 AgentModelSelection from_legacy(const SubagentModelSelection& legacy) {
   const auto* fixed = legacy.as<FixedModel>();
   return fixed ? AgentModelSelection(ModelChoice{fixed->model_id})

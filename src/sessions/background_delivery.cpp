@@ -5,21 +5,6 @@
 
 namespace brask {
 
-template <class Enum>
-struct JsonForm<OpenWord<Enum>> {
-  static OpenWord<Enum> read(JsonInput& in) {
-    const Json value = in.value();
-    if (const auto word = value.text()) return OpenWord<Enum>(std::string(*word));
-    try {
-      ValueInput word(value);
-      return JsonForm<Enum>::read(word);  // {"quiet": null}
-    } catch (const JsonError&) {
-      in.fail("data did not match any variant of untagged enum " + std::string(type_name<Enum>()));
-    }
-  }
-  static void write(JsonOutput& out, const OpenWord<Enum>& value) { out.text(value.word); }
-};
-
 template struct RecordCode<BackgroundDelivery>;
 
 std::optional<BackgroundDelivery> BackgroundDelivery::from_metadata(const Json& metadata,

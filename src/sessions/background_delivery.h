@@ -13,15 +13,11 @@ namespace brask {
 
 // One of the words of an enum, or a word that only newer versions know: it is kept.
 template <class Enum>
-struct OpenWord {
-  std::string word{to_word(Enum())};
+struct OpenWord : Untagged<Enum, std::string> {
+  using Untagged<Enum, std::string>::Untagged;
+  static constexpr std::string_view record_name = type_name<Enum>();
 
-  OpenWord() = default;
-  OpenWord(Enum value) : word(to_word(value)) {}
-  explicit OpenWord(std::string word) : word(std::move(word)) {}
-
-  bool operator==(const OpenWord&) const = default;
-  bool is(Enum value) const { return word == to_word(value); }
+  bool is(Enum value) const { return *this == OpenWord(value); }
 };
 
 enum class BackgroundReportPolicy { inherit, always, conditional };

@@ -19,7 +19,7 @@ TEST(BackgroundDelivery, IsFoundInTheMetadataOfItsRunAlone) {
             R"("source":"scheduled_job","taskId":" t "})");
   EXPECT_TRUE(found(R"(, "disposition": {"quiet": null})")
                   ->disposition.is(BackgroundReportDisposition::quiet));
-  EXPECT_EQ(found(R"(, "disposition": "Report")")->disposition.word, "Report");
+  EXPECT_EQ(*found(R"(, "disposition": "Report")")->disposition.as<std::string>(), "Report");
   EXPECT_FALSE(found(R"(, "policy": 7)"));
   EXPECT_FALSE(found(R"(, "decisionUsage": {"inputTokens": 1, "outputTokens": 1})"));
   EXPECT_FALSE(BackgroundDelivery::from_metadata(parse_json("[]"), "r"));

@@ -86,24 +86,4 @@ void JsonForm<SkillMarketConfig>::write(JsonOutput& out, const SkillMarketConfig
   out.end();
 }
 
-PluginDeclarationConfig JsonForm<PluginDeclarationConfig>::read(JsonInput& in) {
-  const Json value = in.value();
-  if (const auto spec = value.text()) return {{.spec = std::string(*spec)}, true};
-  try {
-    ValueInput details(value);
-    return {JsonForm<PluginDeclarationDetails>::read(details), false};
-  } catch (const JsonError&) {
-    in.fail("data did not match any variant of untagged enum PluginDeclarationConfig");
-  }
-}
-
-void JsonForm<PluginDeclarationConfig>::write(JsonOutput& out,
-                                              const PluginDeclarationConfig& plugin) {
-  if (plugin.spec_only) {
-    out.text(plugin.details.spec);
-  } else {
-    JsonForm<PluginDeclarationDetails>::write(out, plugin.details);
-  }
-}
-
 }  // namespace brask

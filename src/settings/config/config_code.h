@@ -25,10 +25,4 @@ struct JsonForm<SkillMarketConfig> {
   static void write(JsonOutput& out, const SkillMarketConfig& market);
 };
 
-template <>
-struct JsonForm<PluginDeclarationConfig> {
-  static PluginDeclarationConfig read(JsonInput& in);
-  static void write(JsonOutput& out, const PluginDeclarationConfig& plugin);
-};
-
 }  // namespace brask

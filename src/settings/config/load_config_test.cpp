@@ -51,6 +51,9 @@ TEST(LoadConfig, ReadsWhatIsStored) {
       // Former names of one agent are one profile.
       {R"({"ai": {"agent_profiles": {"Standard": {"added_tools": ["a"]}}}})",
        "ai.agent_profiles.Standard.profile_id", R"("Standard")"},
+      // Plugins keep the form they were declared in.
+      {R"({"plugin": ["a", {"spec": "b", "options": {"x": 1}}]})", "plugin",
+       R"(["a",{"options":{"x":1},"spec":"b"}])"},
       // Values that were allowed once.
       {R"({"ai": {"stream_ttft_timeout_secs": 0}})", "ai.stream_ttft_timeout_secs", "600"},
       {R"({"app": {"logging": {"level": "chatty"}}})", "app.logging.level", R"("debug")"},
@@ -71,6 +74,9 @@ TEST(LoadConfig, RefusesWhatItCantServe) {
       {R"({"ai": {"models": [{"reasoning_mode": 1}]}})",
        "Configuration file contains retired pre-Marivex field 'ai.models[0].reasoning_mode'; use "
        "the explicit data migration tool instead"},
+      {R"({"plugin": [7]})",
+       "Failed to deserialize config file: data did not match any variant of untagged enum "
+       "PluginDeclarationConfig"},
       {R"({"editor": {"font_size": "big"}})",
        "Failed to deserialize config file: invalid type: string \"big\", expected u32"},
   };

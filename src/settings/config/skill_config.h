@@ -111,12 +111,9 @@ struct PluginDeclarationDetails {
   bool operator==(const PluginDeclarationDetails&) const = default;
 };
 
-// Written as its spec alone when it has nothing else to say.
-struct PluginDeclarationConfig {
-  PluginDeclarationDetails details;
-  bool spec_only = true;
-
-  bool operator==(const PluginDeclarationConfig&) const = default;
+// Its spec alone, or with details.
+struct PluginDeclarationConfig : Untagged<std::string, PluginDeclarationDetails> {
+  using Untagged::Untagged;
 };
 
 }  // namespace brask

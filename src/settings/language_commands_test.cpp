@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
 
 namespace brask {
 namespace {
@@ -14,9 +15,7 @@ TEST(LanguageCommands, KnowThreeLanguagesByManyNames) {
   Router router;
   add_language_commands(router, store);
   const auto call = [&](const std::string& method, const std::string& params) {
-    const Reply reply = router.dispatch(method, parse_json(params), events);
-    const auto* error = std::get_if<RpcError>(&reply);
-    return error ? error->message : write_json(std::get<Json>(reply));
+    return answer_of(router, method, params, events);
   };
 
   const std::array<const char*, 3> steps[] = {

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
 
 namespace brask {
 namespace {
@@ -18,10 +19,11 @@ class ShellCommandsTest : public testing::Test {
   // The answer and the event, or the failure.
   std::string call(const std::string& method, const std::string& params) {
     auto heard = events_.subscribe();
-    const Reply reply = router_.dispatch(method, parse_json(params), events_);
-    if (const auto* error = std::get_if<RpcError>(&reply)) return error->message;
-    const HostEvent event = *std::get<0>(wait_for(heard));
-    return write_json(std::get<Json>(reply)) + " " + event.name + " " + write_json(event.payload);
+    const std::string answer = answer_of(router_, method, params, events_);
+    const auto event = heard.try_take();
+    if (!event) return answer;
+    const auto& [name, payload] = *std::get<0>(*event);
+    return answer + " " + name + " " + write_json(payload);
   }
 
   const TemporaryDirectory files_;

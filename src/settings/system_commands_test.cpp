@@ -7,6 +7,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+
 namespace brask {
 namespace {
 
@@ -14,20 +17,14 @@ namespace {
 class SystemCommandsTest : public testing::Test {
  protected:
   SystemCommandsTest() {
-    std::string pattern = "/tmp/system-commands-XXXXXX";
-    root_ = ::mkdtemp(pattern.data());
-    add_system_commands(router_, StorageRoots::from_user_root(root_));
+    add_system_commands(router_, StorageRoots::from_user_root(files_.path()));
   }
-  ~SystemCommandsTest() override { std::filesystem::remove_all(root_); }
 
-  // The result as text, or the failure.
   std::string call(const std::string& method, const std::string& params) {
-    const Reply reply = router_.dispatch(method, parse_json(params), events_);
-    const auto* error = std::get_if<RpcError>(&reply);
-    return error ? error->message : write_json(std::get<Json>(reply));
+    return answer_of(router_, method, params, events_);
   }
 
-  std::filesystem::path root_;
+  const TemporaryDirectory files_;
   const EventBus events_{0};
   Router router_;
 };
@@ -77,7 +74,7 @@ TEST_F(SystemCommandsTest, FindsPrograms) {
 }
 
 TEST_F(SystemCommandsTest, FallsBackToManagedRuntimes) {
-  const auto office = root_ / "runtimes/office/current/program";
+  const auto office = files_ / "runtimes/office/current/program";
   std::filesystem::create_directories(office);
   std::ofstream(office / "soffice") << "#!/bin/sh\n";
   EXPECT_EQ(call("get_runtime_capabilities", R"({"commands":["SOFFICE","./soffice"]})"),

@@ -36,6 +36,17 @@ TEST(Utf8, ReplacesWhatIsInvalidAndNothingElse) {
   }
 }
 
+TEST(Utf8, CountsAndCutsWholeCharacters) {
+  const std::string text = "aé€\U0001F600";
+  EXPECT_EQ(count_characters(text), 4u);
+  EXPECT_EQ(first_characters(text, 0), "");
+  EXPECT_EQ(first_characters(text, 3), "aé€");
+  EXPECT_EQ(first_characters(text, 4), text);
+  EXPECT_EQ(last_characters(text, 0), "");
+  EXPECT_EQ(last_characters(text, 2), "€\U0001F600");
+  EXPECT_EQ(last_characters(text, 9), text);
+}
+
 TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {
   EXPECT_EQ(trim(" \t\u3000a b\u00A0\r\n"), "a b");
   EXPECT_EQ(trim("\u2003"), "");

@@ -1,5 +1,6 @@
 #include "base/text/utf8.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -78,6 +79,31 @@ std::string to_utf8(std::string_view bytes) {
     bytes.remove_prefix(sequence.length);
   }
   return text;
+}
+
+namespace {
+bool begins_character(char byte) { return (byte & 0xC0) != 0x80; }
+}  // namespace
+
+std::size_t count_characters(std::string_view text) {
+  return static_cast<std::size_t>(std::ranges::count_if(text, begins_character));
+}
+
+std::string_view first_characters(std::string_view text, std::size_t count) {
+  if (text.size() <= count) return text;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (begins_character(text[at]) && count-- == 0) return text.substr(0, at);
+  }
+  return text;
+}
+
+std::string_view last_characters(std::string_view text, std::size_t count) {
+  if (text.size() <= count) return text;
+  std::size_t at = text.size();
+  while (at > 0 && count > 0) {
+    if (begins_character(text[--at])) --count;
+  }
+  return text.substr(at);
 }
 
 void append_utf8(std::string& out, char32_t code) {

@@ -11,6 +11,12 @@ bool is_utf8(std::string_view bytes);
 // Each invalid sequence becomes one U+FFFD; valid text stays as it is.
 std::string to_utf8(std::string_view bytes);
 
+// Characters are counted as code points; the text has to be valid.
+std::size_t count_characters(std::string_view text);
+// As much of the text's beginning, or end, as holds that many characters.
+std::string_view first_characters(std::string_view text, std::size_t count);
+std::string_view last_characters(std::string_view text, std::size_t count);
+
 // Appends one character. `code` is at most 0x10FFFF and no surrogate.
 void append_utf8(std::string& out, char32_t code);
 

@@ -1,0 +1,95 @@
+// Permissions: what a tool call asks for, and who says yes or no.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+// What a call is about to do.
+struct ReadPathIntent {
+  static constexpr std::string_view tag = "read_path";
+  std::string path;
+  static void fields(auto& f, auto& it) { f("path", it.path); }
+  bool operator==(const ReadPathIntent&) const = default;
+};
+struct WritePathIntent {
+  static constexpr std::string_view tag = "write_path";
+  std::string path;
+  static void fields(auto& f, auto& it) { f("path", it.path); }
+  bool operator==(const WritePathIntent&) const = default;
+};
+struct DeletePathIntent {
+  static constexpr std::string_view tag = "delete_path";
+  std::string path;
+  static void fields(auto& f, auto& it) { f("path", it.path); }
+  bool operator==(const DeletePathIntent&) const = default;
+};
+struct ExecShellIntent {
+  static constexpr std::string_view tag = "exec_shell";
+  std::string command;
+  std::string workdir;
+  static void fields(auto& f, auto& it) {
+    f("command", it.command);
+    f("workdir", it.workdir);
+  }
+  bool operator==(const ExecShellIntent&) const = default;
+};
+struct NetworkIntent {
+  static constexpr std::string_view tag = "network";
+  std::string target;
+  static void fields(auto& f, auto& it) { f("target", it.target); }
+  bool operator==(const NetworkIntent&) const = default;
+};
+struct SubagentIntent {
+  static constexpr std::string_view tag = "subagent";
+  std::string preset_id;
+  static void fields(auto& f, auto& it) { f("preset_id", it.preset_id); }
+  bool operator==(const SubagentIntent&) const = default;
+};
+struct CustomIntent {
+  static constexpr std::string_view tag = "custom";
+  std::string action;
+  std::string detail;
+  static void fields(auto& f, auto& it) {
+    f("action", it.action);
+    f("detail", it.detail);
+  }
+  bool operator==(const CustomIntent&) const = default;
+};
+struct PermissionIntent : Tagged<"kind", ReadPathIntent, WritePathIntent, DeletePathIntent,
+                                 ExecShellIntent, NetworkIntent, SubagentIntent, CustomIntent> {
+  using Tagged::Tagged;
+};
+
+struct PermissionRequest {
+  std::string call_id;
+  std::string tool_name;
+  std::string description;
+  std::vector<PermissionIntent> intents;
+  BashPermissionPolicy policy = BashPermissionPolicy::smart;
+};
+
+struct ApprovalDecision {
+  // Why not; nothing when it is approved.
+  std::optional<std::string> denied;
+
+  static ApprovalDecision approve() { return {}; }
+  static ApprovalDecision deny(std::string reason) { return {std::move(reason)}; }
+  bool approved() const { return !denied; }
+};
+
+class PermissionPort {
+ public:
+  virtual ~PermissionPort() = default;
+
+  // May wait for a person for hours; cancelling the wait withdraws the request. Called
+  // by several tasks at once.
+  virtual ApprovalDecision authorize(const PermissionRequest& request) = 0;
+};
+
+}  // namespace brask

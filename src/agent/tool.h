@@ -1,0 +1,148 @@
+// KernelTool: something that a model can call.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "agent/permission.h"
+#include "agent/workspace_port.h"
+#include "base/failure.h"
+#include "base/json/json.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+struct ToolOutput {
+  std::string text;                             // what the model gets
+  std::vector<Json> images = {};                // {"type": "input_image", "image_url"}
+  std::optional<std::string> full_output_path;  // where the whole text is, when this is a part
+  std::optional<Json> structured = {};          // the same for programs
+  bool is_error = false;
+
+  static ToolOutput error(std::string message) {
+    return {.text = std::move(message), .is_error = true};
+  }
+};
+
+// A call that gave no output. The text goes to the model.
+struct ToolError : Failure {
+  enum class Kind { invalid_arguments, permission_denied, failed };
+
+  ToolError(Kind kind, const std::string& message) : Failure(prefix(kind) + message), kind(kind) {}
+
+  const Kind kind;
+
+ private:
+  static std::string prefix(Kind kind);
+};
+
+struct ToolProgress {
+  std::string message;
+  std::optional<float> percentage;
+};
+// What a tool tells while it runs.
+using ToolUpdate = std::variant<ToolProgress, Json>;
+
+// The questions of one ask, and what the user says to them.
+struct UserQuestionOption {
+  std::string label;
+  std::optional<std::string> description;
+  static void fields(auto& f, auto& it) {
+    f("label", it.label);
+    f("description", it.description);
+  }
+};
+struct UserQuestionItem {
+  std::string question;
+  std::vector<UserQuestionOption> options;
+  bool multi_select = false;
+  static void fields(auto& f, auto& it) {
+    f("question", it.question);
+    f("options", it.options);
+    f("multiSelect", it.multi_select);
+  }
+};
+struct UserQuestionResponse {
+  std::map<std::string, Json> answers;
+  bool cancelled = false;
+  static void fields(auto& f, auto& it) {
+    f("answers", it.answers);
+    f("cancelled", it.cancelled);
+  }
+};
+
+class UserInputPort {
+ public:
+  virtual ~UserInputPort() = default;
+  // Waits for the answer. Throws Failure when there can't be one.
+  virtual UserQuestionResponse ask_user(const std::string& call_id,
+                                        const std::vector<UserQuestionItem>& questions) = 0;
+};
+
+// Whoever keeps copies of files, so that what agents change can be taken back.
+class CheckpointPort {
+ public:
+  virtual ~CheckpointPort() = default;
+
+  enum class Boundary { before_turn, after_turn };
+  // The id of the checkpoint, if one was made.
+  virtual std::optional<std::string> capture_boundary(const std::string& session_id,
+                                                      const std::string& turn_id,
+                                                      std::uint64_t turn, Boundary boundary) = 0;
+
+  // A tool has changed a file. The hashes are SHA-256 in hexadecimal; nothing stands for
+  // no file.
+  virtual void record_file_mutation(const std::string& session_id, const std::string& turn_id,
+                                    const std::string& path,
+                                    const std::optional<std::string>& before,
+                                    const std::optional<std::string>& after) = 0;
+};
+
+// What a call has to work with.
+struct ToolCtx {
+  std::string session_id;
+  std::filesystem::path session_directory;
+  std::string turn_id;
+  std::string call_id;
+  const CorvaleConfig& config;
+  WorkspacePort& workspace;
+  CheckpointPort* checkpoints = nullptr;  // may be missing, like the next
+  UserInputPort* user_input = nullptr;
+  std::function<void(const ToolUpdate&)> update;  // from any thread
+};
+
+// Shared by all sessions and threads. `arguments` is what the model sent: any JSON.
+class KernelTool {
+ public:
+  virtual ~KernelTool() = default;
+
+  virtual std::string name() const = 0;
+  virtual std::string description() const = 0;
+  // A line for catalogues: the beginning of the description.
+  std::string short_description() const;
+  virtual Json input_schema() const = 0;
+
+  // Not told to the model at once; it finds such tools in a catalogue.
+  virtual bool is_deferred() const { return false; }
+  // Whether the call may run beside others.
+  virtual bool concurrency_safe(const Json&) const { return false; }
+  // Whether the call only reads the workspace, and may be tried again.
+  virtual bool is_workspace_read(const Json&) const { return false; }
+
+  virtual std::vector<PermissionIntent> permission_intents(const Json& /*arguments*/,
+                                                           const CorvaleConfig& /*config*/) const {
+    return {};
+  }
+  // A line for the user about this call.
+  virtual std::string display_description(const Json& arguments) const;
+
+  // Throws ToolError, and Cancelled when the turn is cancelled: nothing else interrupts it.
+  virtual ToolOutput execute(const Json& arguments, const ToolCtx& context) const = 0;
+};
+
+}  // namespace brask

@@ -1,0 +1,162 @@
+#include "models/engine_config.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <span>
+
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+struct KindName {
+  std::string_view name;
+  ProviderKind kind;
+};
+
+std::optional<ProviderKind> find_kind(std::string_view name, std::span<const KindName> names) {
+  const std::string wanted = to_lower(trim(name));
+  for (const KindName& known : names) {
+    if (known.name == wanted) return known.kind;
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> trimmed_variable(const std::string& name) {
+  const char* value = std::getenv(name.c_str());
+  if (!value || !is_utf8(value) || is_blank(value)) return std::nullopt;
+  return std::string(trim(value));
+}
+
+}  // namespace
+
+template <>
+struct JsonForm<SendReasoningMode> {
+  static constexpr std::array kWords = {"auto", "always", "on", "true", "false", "never", "off"};
+  static constexpr std::array kModes = {SendReasoningMode::automatic, SendReasoningMode::always,
+                                        SendReasoningMode::always,    SendReasoningMode::always,
+                                        SendReasoningMode::never,     SendReasoningMode::never,
+                                        SendReasoningMode::never};
+
+  static SendReasoningMode read(JsonInput& in) {
+    const std::string word = JsonForm<std::string>::read(in);
+    for (std::size_t at = 0; at < kWords.size(); ++at) {
+      if (word == kWords[at]) return kModes[at];
+    }
+    fail_unknown(in, "variant", word, {kWords.begin(), kWords.end()});
+  }
+  static void write(JsonOutput& out, SendReasoningMode mode) {
+    constexpr std::array kWritten = {"auto", "always", "never"};
+    out.text(kWritten[static_cast<std::size_t>(mode)]);
+  }
+};
+
+template struct RecordCode<CorvaleConfig>;
+template struct RecordCode<CompactionConfig>;
+template struct RecordCode<ModelPricing>;
+
+std::optional<ProviderKind> parse_provider_kind(std::string_view name) {
+  using enum ProviderKind;
+  static constexpr KindName kNames[] = {{"openai-responses", openai_responses},
+                                        {"responses", openai_responses},
+                                        {"response", openai_responses},
+                                        {"anthropic", anthropic},
+                                        {"claude", anthropic},
+                                        {"openai-chat", openai_chat},
+                                        {"chat-completions", openai_chat},
+                                        {"openai", openai_chat},
+                                        {"chat", openai_chat},
+                                        {"gemini", gemini},
+                                        {"google", gemini},
+                                        {"gemini-native", gemini}};
+  return find_kind(name, kNames);
+}
+
+std::optional<ProviderKind> provider_kind_of_catalog(std::string_view name) {
+  using enum ProviderKind;
+  static constexpr KindName kNames[] = {{"openai_responses", openai_responses},
+                                        {"gemini_native", gemini},
+                                        {"glm", openai_chat},
+                                        {"kimi", openai_chat},
+                                        {"qwen", openai_chat},
+                                        {"zhipu", openai_chat},
+                                        {"zhipuai", openai_chat},
+                                        {"nvidia", openai_chat},
+                                        {"aliyun", openai_chat},
+                                        {"alibaba", openai_chat},
+                                        {"dashscope", openai_chat},
+                                        {"minimax", openai_chat},
+                                        {"deepseek", openai_chat},
+                                        {"moonshot", openai_chat},
+                                        {"openrouter", openai_chat},
+                                        {"siliconflow", openai_chat},
+                                        {"silicon_flow", openai_chat},
+                                        {"openai_chat", openai_chat}};
+  if (const auto kind = find_kind(name, kNames)) return kind;
+  return parse_provider_kind(name);
+}
+
+ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url) {
+  if (kind != ProviderKind::openai_chat) return kind;
+  url = trim(url);
+  url = url.substr(0, url.find_first_of("?#"));
+  while (url.ends_with('/')) url.remove_suffix(1);
+  constexpr std::string_view kPath = "/responses";
+  return to_lower(url).ends_with(kPath) ? ProviderKind::openai_responses : kind;
+}
+
+std::optional<BashPermissionPolicy> parse_permission_policy(std::string_view name) {
+  const std::string word = to_lower(trim(name));
+  if (word == "ask") return BashPermissionPolicy::always_ask;
+  if (word == "auto" || word == "allow") return BashPermissionPolicy::auto_approve;
+  return from_word<BashPermissionPolicy>(word);
+}
+
+CorvaleConfig CorvaleConfig::fresh() {
+  CorvaleConfig config;
+  config.api_key_env = "OPENAI_API_KEY";
+  config.reasoning_effort = "high";
+  config.reasoning_summary = "auto";
+  config.max_turns = 1000;
+  return config;
+}
+
+std::optional<std::string> CorvaleConfig::resolve_api_key() const {
+  if (api_key && !is_blank(*api_key)) return std::string(trim(*api_key));
+  if (api_key_env && !is_blank(*api_key_env)) return trimmed_variable(*api_key_env);
+  switch (provider) {
+    case ProviderKind::anthropic:
+      return trimmed_variable("ANTHROPIC_API_KEY");
+    case ProviderKind::gemini:
+      return trimmed_variable("GEMINI_API_KEY");
+    default:
+      return trimmed_variable("OPENAI_API_KEY");
+  }
+}
+
+std::string CorvaleConfig::deployment_model() const {
+  for (const auto& [prefix, account] : accounts) {
+    if (prefix.empty() || account.empty() || model.size() <= prefix.size()) continue;
+    if (!model.starts_with(prefix)) continue;
+    const std::string owner = prefix.substr(0, prefix.find_last_not_of('-') + 1);
+    return owner + "/" + model.substr(prefix.size()) + "@" + account;
+  }
+  return model;
+}
+
+std::string CorvaleConfig::metadata_value(const std::string& key) const {
+  const auto found = metadata.find(key);
+  return found == metadata.end() ? "" : found->second;
+}
+
+std::string CorvaleConfig::current_directory() {
+  std::error_code error;
+  const auto directory = std::filesystem::current_path(error);
+  return error ? "." : to_utf8(directory.native());
+}
+
+}  // namespace brask

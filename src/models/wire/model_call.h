@@ -1,0 +1,149 @@
+// call_model: one round with a model, whatever it takes: streaming, retries, waiting
+// out a rate limit.
+//
+//   const ModelReply reply = call_model({.config = config, .input = items, ...});
+//   const ReplyDigest digest = wire_format(config.provider).digest(reply, true);
+//
+// A conversation is a list of items, JSON values in the format of the service that it
+// is spoken with. WireFormat makes and reads them.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/json/json.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+using WireItems = std::vector<Json>;
+
+// What is heard of a reply while it comes.
+struct StreamEvent {
+  enum class Kind {
+    text,               // a piece of the visible reply
+    reasoning_started,  // the model thinks
+    reasoning,          // a piece of what it thinks
+    reasoning_finished,
+    item_finished,
+    waiting,   // nothing has come for a while
+    completed  // the reply is whole and accepted; once, and last
+  };
+  enum class Phase { first_byte, streaming, tool_input };
+
+  Kind kind;
+  std::string text = {};
+  Phase phase = Phase::first_byte;  // of `waiting`, like the next
+  std::uint64_t waited_ms = 0;
+};
+
+struct ReplyUsage {
+  std::optional<std::uint64_t> total_tokens;
+  std::optional<double> cost;
+  std::uint64_t input_tokens = 0;
+  std::uint64_t cached_tokens = 0;
+  std::uint64_t cache_write_tokens = 0;
+  std::uint64_t output_tokens = 0;
+  std::uint64_t reasoning_tokens = 0;
+  bool cached_tokens_available = false;
+};
+
+struct ModelReply {
+  std::optional<ReplyUsage> usage;
+  std::optional<std::string> model;  // as the service names it
+  std::optional<std::string> stop_reason;
+  Json output;  // in the format of the service
+  std::optional<Json> incomplete_details;
+  std::optional<Json> refusal;
+  double elapsed_secs = 0;
+  bool truncated = false;  // by the output limit or the context window
+  // Waits for the sake of a rate limit, over all attempts.
+  std::uint64_t throttle_waits = 0;
+  double throttle_wait_s = 0;
+};
+
+// A call of a tool, as the model wrote it.
+struct ExtractedToolCall {
+  std::string id;
+  std::string name;
+  std::string arguments;               // JSON text
+  std::optional<std::string> refusal;  // why it must not be run
+};
+
+struct ReplyDigest {
+  WireItems items;  // for the conversation
+  std::vector<ExtractedToolCall> calls;
+  std::string text;
+};
+
+// Says why the service gave no reply. what() is for the user.
+struct ModelError : Failure {
+  explicit ModelError(std::uint16_t status, const std::string& message,
+                      std::optional<std::string> code = std::nullopt);
+
+  // Whether the conversation is too long for the model.
+  bool is_context_overflow() const;
+
+  std::string message;              // as it came
+  std::optional<std::string> code;  // the service's own
+  std::uint16_t status = 0;         // of HTTP; 0 when there was none
+  double waited_s = 0;              // by the call, for limits and between attempts
+};
+
+// An attempt failed, and another one follows. What the failed one said is void: the
+// next begins from the start.
+struct ModelRetry {
+  std::string error;
+  std::string kind;  // "request" or "stream"
+  std::uint32_t attempt = 0;
+  std::uint32_t most_attempts = 0;
+  double delay_s = 0;
+  std::optional<std::uint16_t> status;
+};
+
+// Members of a request that an endpoint has refused. A session remembers them between
+// its calls, for each endpoint by itself.
+struct RejectedMembers {
+  std::map<std::string, std::set<std::string>> by_route;
+};
+
+struct ModelRequest {
+  const CorvaleConfig& config;
+  std::string_view instructions = {};  // the system prompt
+  const WireItems& input;
+  const std::vector<Json>& tools;  // {"name", "description", "parameters"}
+  std::string_view session_id = {};
+  RejectedMembers* rejected = nullptr;  // may be missing
+  // Both are called from the calling thread, in order.
+  std::function<void(const StreamEvent&)> on_event = {};
+  std::function<void(const ModelRetry&)> on_retry = {};
+};
+
+// Throws ModelError once no retry can help, and Cancelled at any moment.
+ModelReply call_model(const ModelRequest& request);
+
+// How one kind of service writes a conversation. Nothing here fails.
+class WireFormat {
+ public:
+  virtual ~WireFormat() = default;
+
+  // `parts` are {"type": "input_text", "text"} and {"type": "input_image", "image_url"}.
+  virtual Json user_message(const std::vector<Json>& parts) const = 0;
+  virtual Json tool_result(std::string_view call_id, std::string_view output) const = 0;
+  // Adds a remark of the program itself.
+  virtual void append_note(WireItems& items, std::string_view model,
+                           std::string_view text) const = 0;
+  // Gives every call without a result this one. Says how many there were.
+  virtual std::size_t pair_calls(WireItems& items, std::string_view result) const = 0;
+  virtual ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const = 0;
+};
+
+// Throws Failure for a kind that this version doesn't speak.
+const WireFormat& wire_format(ProviderKind kind);
+
+}  // namespace brask

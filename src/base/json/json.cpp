@@ -29,7 +29,7 @@ Json Json::valid_text(std::string_view text) {
   json.data_.kind = Kind::text;
   if (text.size() <= json.data_.bytes.size()) {
     json.data_.size = static_cast<std::uint8_t>(text.size());
-    std::memcpy(json.data_.bytes.data(), text.data(), text.size());
+    text.copy(json.data_.bytes.data(), text.size());  // takes an empty view, unlike memcpy
     return json;
   }
   if (text.size() > std::numeric_limits<std::uint32_t>::max()) {

@@ -98,6 +98,7 @@ TEST(Json, IsBuiltAndAskedByName) {
   EXPECT_NE(copy, value);
   EXPECT_NE(Json(1), Json(1.0));
   EXPECT_EQ(Json(std::numeric_limits<double>::infinity()), Json());
+  EXPECT_EQ(Json(std::string_view()), "");
 }
 
 TEST(Json, MayBeDeeperThanTheStack) {

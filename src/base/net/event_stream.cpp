@@ -46,7 +46,7 @@ void EventStreamParser::end_line(std::string_view line) {
     line.remove_prefix(kByteOrderMark.size());
   }
   if (line.empty()) return end_event();
-  if (!is_utf8(line)) throw EventStreamError("invalid UTF-8 in the event stream");
+  if (!is_utf8(line)) throw EventStreamError("invalid UTF-8 in SSE stream");
 
   const std::string_view field = line.substr(0, line.find(':'));
   std::string_view value = line.substr(std::min(line.size(), field.size() + 1));

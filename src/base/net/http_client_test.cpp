@@ -12,6 +12,7 @@
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/event_stream.h"
+#include "base/net/http_date.h"
 #include "base/net/test_tls.h"
 #include "base/net/url.h"
 
@@ -443,6 +444,21 @@ TEST(Url, KnowsThisMachineByItsNames) {
        {"http://localhost.example/", "http://[::]/", "http://10.0.0.1", "localhost", ""}) {
     EXPECT_FALSE(is_loopback_url(url)) << url;
   }
+}
+
+TEST(Url, NamesItsHost) {
+  EXPECT_EQ(url_host("https://me:word@API.Example:8080/v1?q#x"), "api.example");
+  for (const char* url : {"api.example/v1", "file:///etc", ""}) {
+    EXPECT_EQ(url_host(url), std::nullopt) << url;
+  }
+}
+
+TEST(HttpDate, TakesEveryFormThatServersSend) {
+  for (const char* text : {"Wed, 21 Oct 2015 07:28:00 GMT", "Wednesday, 21-Oct-15 07:28:00 GMT",
+                           "Wed Oct 21 07:28:00 2015", "21 Oct 2015 09:28:00 +0200"}) {
+    EXPECT_EQ(parse_http_date(text), 1'445'412'480) << text;
+  }
+  for (const char* text : {"", "-1", "2.5", "soon"}) EXPECT_EQ(parse_http_date(text), std::nullopt);
 }
 
 }  // namespace

@@ -32,8 +32,14 @@ std::optional<std::string> encode_url(std::string_view text) {
   return part_of(text, CURLUPART_URL);
 }
 
-bool is_loopback_url(std::string_view url) {
+std::optional<std::string> url_host(std::string_view url) {
   auto host = part_of(url, CURLUPART_HOST);
+  if (!host || host->empty()) return std::nullopt;
+  return to_lower(*host);
+}
+
+bool is_loopback_url(std::string_view url) {
+  auto host = url_host(url);
   if (!host) return false;
   in_addr v4;
   if (::inet_pton(AF_INET, host->c_str(), &v4) == 1) {
@@ -46,7 +52,7 @@ bool is_loopback_url(std::string_view url) {
            IN6_IS_ADDR_LOOPBACK(&v6);
   }
   while (host->ends_with('.')) host->pop_back();
-  return equal_ignoring_case(*host, "localhost");
+  return *host == "localhost";
 }
 
 }  // namespace brask

@@ -11,6 +11,9 @@ namespace brask {
 // Nothing when it is none or names no host.
 std::optional<std::string> encode_url(std::string_view text);
 
+// The host that an absolute URL names, in lower case. Nothing when it names none.
+std::optional<std::string> url_host(std::string_view url);
+
 // Whether the URL names this machine itself: "localhost", 127.x.y.z, 0.0.0.0 or ::1.
 bool is_loopback_url(std::string_view url);
 

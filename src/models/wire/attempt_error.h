@@ -1,0 +1,27 @@
+// AttemptError: why one attempt to get a reply failed, and whether another may help.
+#pragma once
+
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+struct AttemptError : ModelError {
+  // Requests that never got a reply and replies that broke are counted apart.
+  enum class Retry { never, request, stream };
+
+  AttemptError(Retry retry, std::uint16_t status, const std::string& message,
+               std::optional<std::string> code = std::nullopt,
+               std::optional<double> retry_after_s = std::nullopt)
+      : ModelError(status, message, std::move(code)), retry(retry), retry_after_s(retry_after_s) {}
+
+  // A reply that can't be used.
+  static AttemptError broken(const std::string& message) { return {Retry::stream, 0, message}; }
+
+  Retry retry;
+  std::optional<double> retry_after_s;  // as the service wishes
+};
+
+// The "code" of an error that a service describes, or its "type" where it has none.
+std::optional<std::string> error_code(const Json& error);
+
+}  // namespace brask

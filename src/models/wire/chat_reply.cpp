@@ -1,0 +1,311 @@
+#include "models/wire/chat_reply.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "models/wire/attempt_error.h"
+#include "models/wire/openai_chat.h"
+#include "models/wire/tool_call.h"
+
+namespace brask {
+
+namespace {
+
+using Kind = StreamEvent::Kind;
+
+constexpr std::array kReasoningNames = {"reasoning_content", "reasoning", "reasoning_text",
+                                        "thought"};
+
+// Vendors have several names for it; the first that is there decides.
+const Json& reasoning_of(const Json& message) {
+  static const Json kNone;
+  for (const char* name : kReasoningNames) {
+    if (const Json* found = message.find(name)) return *found;
+  }
+  return kNone;
+}
+
+// What stands in a text, or in the parts of a list.
+std::string text_of(const Json& content) {
+  std::string text(content.text().value_or(""));
+  if (const JsonArray* parts = content.array()) {
+    for (const Json& part : *parts) {
+      text += part.text() ? *part.text() : part["text"].text().value_or("");
+    }
+  }
+  return text;
+}
+
+std::string final_text(const Json& content) {
+  const JsonArray* parts = content.array();
+  std::string text(content.text().value_or(""));
+  if (!parts) return text;
+  for (const Json& part : *parts) {
+    const bool is_text = part["type"] == "text" || part["type"] == "output_text";
+    if (is_text) text += part["text"].text().value_or("");
+  }
+  return text;
+}
+
+std::optional<std::string> text_or_nothing(const Json& value) {
+  if (!value.text()) return std::nullopt;
+  return std::string(*value.text());
+}
+
+// What follows from why the model stopped.
+ModelReply reply_of(Json message, std::optional<std::string> stop_reason, bool refused) {
+  ModelReply reply;
+  reply.output = std::move(message);
+  reply.truncated = stop_reason == "length";
+  if (reply.truncated) reply.incomplete_details = Json{{"reason", "length"}};
+  if (refused || stop_reason == "content_filter") reply.refusal = Json{{"type", "refusal"}};
+  reply.stop_reason = std::move(stop_reason);
+  return reply;
+}
+
+// The choice that is read: the first, whatever else the service offers.
+const Json* first_choice(const Json& event) {
+  const JsonArray* choices = event["choices"].array();
+  if (!choices) return nullptr;
+  const auto found = std::ranges::find_if(
+      *choices, [](const Json& choice) { return choice["index"].natural().value_or(0) == 0; });
+  return found == choices->end() ? nullptr : &*found;
+}
+
+std::optional<std::uint64_t> largest(std::initializer_list<const Json*> counts) {
+  std::optional<std::uint64_t> largest;
+  for (const Json* count : counts) largest = std::max(largest, count->natural());
+  return largest;
+}
+
+}  // namespace
+
+ReplyUsage parse_chat_usage(const Json& usage) {
+  const Json& prompt_details = usage["prompt_tokens_details"];
+  const auto first = [&](const char* name, const char* other_name) {
+    const auto count = usage[name].natural();
+    return count ? count : usage[other_name].natural();
+  };
+  const auto input = first("prompt_tokens", "input_tokens");
+  const auto output = first("completion_tokens", "output_tokens");
+  const auto cached =
+      largest({&prompt_details["cached_tokens"], &usage["prompt_cache_hit_tokens"],
+               &usage["cache_read_input_tokens"], &usage["input_tokens_details"]["cached_tokens"],
+               &usage["cached_tokens"]});
+
+  ReplyUsage parsed;
+  parsed.input_tokens = input.value_or(0);
+  parsed.output_tokens = output.value_or(0);
+  parsed.total_tokens = usage["total_tokens"].natural();
+  if (!parsed.total_tokens && (input || output)) {
+    const std::uint64_t room = std::numeric_limits<std::uint64_t>::max() - parsed.input_tokens;
+    parsed.total_tokens = parsed.input_tokens + std::min(room, parsed.output_tokens);
+  }
+  parsed.cached_tokens = cached.value_or(0);
+  parsed.cached_tokens_available = cached.has_value();
+  parsed.cache_write_tokens =
+      largest({&prompt_details["cache_write_tokens"], &usage["cache_creation_input_tokens"],
+               &usage["cache_write_tokens"]})
+          .value_or(0);
+  parsed.reasoning_tokens =
+      usage["completion_tokens_details"]["reasoning_tokens"].natural().value_or(0);
+  parsed.cost = usage["cost"].number();
+  return parsed;
+}
+
+void StreamedList::merge(const Json& pieces) {
+  if (!pieces.array()) return;
+  for (const Json& piece : *pieces.array()) {
+    const auto place = piece["index"].natural();
+    Entry* const entry = place && *place < entries_.size() ? &entries_[*place] : nullptr;
+    JsonObject* const members = entry ? entry->value.object() : nullptr;
+    if (!members || std::as_const(entry->value)["type"] != piece["type"]) {
+      entries_.push_back({piece});
+      continue;
+    }
+    for (const auto& [name, value] : *piece.object()) {
+      const std::string key{std::string_view(name)};
+      const bool grows = key == "text" || key == "data" || key == "signature" || key == "summary";
+      if (grows && value.text()) {
+        const auto [text, fresh] = entry->texts.try_emplace(key);
+        if (fresh) text->second = std::as_const(entry->value)[key].text().value_or("");
+        text->second += *value.text();
+      } else if (!value.is_null()) {
+        members->set(key, value);
+        entry->texts.erase(key);
+      }
+    }
+  }
+}
+
+JsonArray StreamedList::take() {
+  JsonArray list;
+  for (Entry& entry : entries_) {
+    for (const auto& [name, text] : entry.texts) entry.value[name] = text;
+    list.push_back(std::move(entry.value));
+  }
+  return list;
+}
+
+void StreamedChatReply::take(const Json& event) {
+  if (const auto model = event["model"].text()) model_ = *model;
+  if (event["usage"].object()) usage_ = event["usage"];
+  const Json* const choice = first_choice(event);
+  if (stop_reason_ || !choice) return;
+
+  take_delta((*choice)["delta"]);
+  const auto reason = (*choice)["finish_reason"].text().value_or("");
+  if (reason.empty()) return;
+  watchdog_.progress();
+  watchdog_.tool_input_ended();
+  stop_reason_ = reason;
+}
+
+void StreamedChatReply::take_delta(const Json& delta) {
+  if (!delta["refusal"].text().value_or("").empty()) {
+    watchdog_.progress();
+    refused_ = true;
+  }
+  take_reasoning(delta);
+  if (std::string text = text_of(delta["content"]); !text.empty()) {
+    watchdog_.progress();
+    watchdog_.tool_input_ended();
+    text_ += text;
+    on_event_({.kind = Kind::text, .text = std::move(text)});
+  }
+  if (const JsonArray* pieces = delta["tool_calls"].array()) {
+    for (std::size_t place = 0; place < pieces->size(); ++place) {
+      take_tool_call((*pieces)[place], place);
+    }
+  }
+}
+
+void StreamedChatReply::take_reasoning(const Json& delta) {
+  if (const Json* details = delta.find("reasoning_details")) {
+    watchdog_.progress();
+    reasoning_details_.merge(*details);
+  }
+  const auto piece = reasoning_of(delta).text().value_or("");
+  if (piece.empty()) return;
+  watchdog_.progress();
+  if (reasoning_.empty()) on_event_({.kind = Kind::reasoning_started});
+  reasoning_ += piece;
+  on_event_({.kind = Kind::reasoning, .text = std::string(piece)});
+}
+
+void StreamedChatReply::take_tool_call(const Json& piece, std::uint64_t place) {
+  if (!piece.object()) return;
+  const auto [found, fresh] = calls_.try_emplace(piece["index"].natural().value_or(place));
+  ToolCall& call = found->second;
+  if (fresh) watchdog_.tool_input_started();
+
+  const Json& function = piece["function"];
+  const Json& arguments = function["arguments"];
+  if (!arguments.is_null() && !arguments.text()) {
+    throw AttemptError::broken("invalid tool argument delta: expected a JSON string fragment");
+  }
+  const auto id = piece["id"].text().value_or("");
+  const auto name = function["name"].text().value_or("");
+  const auto more_arguments = arguments.text().value_or("");
+  if (!id.empty() || !name.empty() || !more_arguments.empty()) watchdog_.tool_input_progress();
+  if (!id.empty()) call.id = id;
+  call.name += name;
+  call.arguments += more_arguments;
+
+  for (const auto& [key, value] : *piece.object()) {
+    const bool known = key == "id" || key == "index" || key == "type" || key == "function";
+    if (known || value.is_null()) continue;
+    Json* const earlier = call.others.find(key);
+    if (earlier && earlier->object() && value.object()) {
+      for (const auto& [member, inner] : *value.object()) earlier->object()->set(member, inner);
+    } else {
+      call.others.set(key, value);
+    }
+  }
+}
+
+Json StreamedChatReply::message() {
+  JsonObject message = {{"role", "assistant"}, {"content", text_}};
+  if (text_.empty() && calls_.empty()) message.set("content", nullptr);
+  JsonArray calls;
+  for (auto& [index, call] : calls_) {
+    if (call.id.empty()) call.id = "call_" + std::to_string(calls.size());
+    call.others.set("id", call.id);
+    call.others.set("type", "function");
+    call.others.set("function", {{"name", call.name}, {"arguments", call.arguments}});
+    calls.push_back(std::move(call.others));
+  }
+  if (!calls.empty()) message.set("tool_calls", std::move(calls));
+  if (!reasoning_.empty()) message.set("reasoning_content", reasoning_);
+  if (!reasoning_details_.empty()) message.set("reasoning_details", reasoning_details_.take());
+  return message;
+}
+
+ModelReply StreamedChatReply::finish(bool closed) {
+  // Some services never say why they stop. A call may then be half a call.
+  const bool whole = calls_.empty() && (!text_.empty() || !reasoning_.empty() || refused_);
+  if (!stop_reason_ && !(closed && whole)) {
+    throw AttemptError::broken("the stream ended before its final chunk");
+  }
+  if (!reasoning_.empty()) on_event_({.kind = Kind::reasoning_finished});
+  on_event_({.kind = Kind::item_finished});
+  ModelReply reply = reply_of(message(), std::move(stop_reason_), refused_);
+  reply.usage = parse_chat_usage(usage_);
+  reply.model = std::move(model_);
+  return reply;
+}
+
+std::unique_ptr<StreamedReply> OpenAiChat::open_stream(StreamWatchdog& watchdog,
+                                                       const EventSink& on_event) const {
+  return std::make_unique<StreamedChatReply>(watchdog, on_event);
+}
+
+ModelReply OpenAiChat::read(const Json& reply) const {
+  const JsonArray* const choices = reply["choices"].array();
+  const Json choice = choices && !choices->empty() ? choices->front() : Json();
+  const Json& message = choice["message"];
+  if (!message.object() || choice["finish_reason"].is_null()) {
+    throw AttemptError::broken("the API returned an unfinished JSON response");
+  }
+  const Json* const content = message.find("content");
+  JsonObject output = {{"role", "assistant"}, {"content", content ? *content : Json("")}};
+  const auto keep = [&](const char* name, const Json& value) {
+    if (!value.is_null()) output.set(name, value);
+  };
+  keep("tool_calls", message["tool_calls"]);
+  keep("reasoning_content", reasoning_of(message));
+  keep("reasoning_details", message["reasoning_details"]);
+
+  ModelReply read = reply_of(std::move(output), text_or_nothing(choice["finish_reason"]),
+                             !message["refusal"].text().value_or("").empty());
+  read.usage = parse_chat_usage(reply["usage"]);
+  read.model = text_or_nothing(reply["model"]);
+  return read;
+}
+
+ReplyDigest OpenAiChat::digest(const ModelReply& reply, bool keep_reasoning) const {
+  JsonObject message = {{"role", "assistant"}, {"content", ""}};
+  if (const JsonObject* output = reply.output.object()) message = *output;
+  if (!keep_reasoning) {
+    for (const char* name : {"reasoning_content", "reasoning", "reasoning_details"}) {
+      message.erase(name);
+    }
+  }
+  ReplyDigest digest;
+  if (const Json* content = message.find("content")) digest.text = final_text(*content);
+  Json* const calls = message.find("tool_calls");
+  if (calls && calls->array()) {
+    for (Json& call : *calls->array()) {
+      const Json& function = std::as_const(call)["function"];
+      digest.calls.push_back(extract_tool_call(
+          std::as_const(call)["id"].text().value_or(""), function["name"].text().value_or(""),
+          function["arguments"].text().value_or(""), reply.truncated || reply.refusal));
+      // What is malformed would be refused by the service, too.
+      if (digest.calls.back().refusal && function.object()) call["function"]["arguments"] = "{}";
+    }
+  }
+  digest.items.push_back(std::move(message));
+  return digest;
+}
+
+}  // namespace brask

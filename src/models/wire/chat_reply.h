@@ -1,0 +1,63 @@
+// Replies of chat completions services, whole and streamed.
+#pragma once
+
+#include <map>
+
+#include "models/wire/wire_service.h"
+
+namespace brask {
+
+ReplyUsage parse_chat_usage(const Json& usage);
+
+// Entries of a list that comes in pieces. One that names the place of an earlier entry
+// continues it.
+class StreamedList {
+ public:
+  void merge(const Json& pieces);
+  bool empty() const { return entries_.empty(); }
+  JsonArray take();
+
+ private:
+  struct Entry {
+    Json value;
+    // Texts that grow, by the names of their members.
+    std::map<std::string, std::string> texts = {};
+  };
+  std::vector<Entry> entries_;
+};
+
+class StreamedChatReply final : public StreamedReply {
+ public:
+  StreamedChatReply(StreamWatchdog& watchdog, const EventSink& on_event)
+      : watchdog_(watchdog), on_event_(on_event) {}
+
+  void take(const Json& event) override;
+  bool ended() const override { return stop_reason_.has_value(); }
+  ModelReply finish(bool closed) override;
+
+ private:
+  struct ToolCall {
+    std::string id;
+    std::string name;
+    std::string arguments;
+    JsonObject others;
+  };
+
+  void take_delta(const Json& delta);
+  void take_reasoning(const Json& delta);
+  void take_tool_call(const Json& piece, std::uint64_t place);
+  Json message();
+
+  StreamWatchdog& watchdog_;
+  const EventSink& on_event_;
+  std::string text_;
+  std::string reasoning_;
+  StreamedList reasoning_details_;
+  std::map<std::uint64_t, ToolCall> calls_;
+  bool refused_ = false;
+  std::optional<std::string> model_;
+  std::optional<std::string> stop_reason_;
+  Json usage_;
+};
+
+}  // namespace brask

@@ -1,0 +1,37 @@
+#include "models/wire/endpoint.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+std::string resolve_endpoint(const CorvaleConfig& config, std::string_view path) {
+  if (config.request_url && !is_blank(*config.request_url)) {
+    return std::string(trim(*config.request_url));
+  }
+  const std::string_view base = trim(config.api_base);
+  const auto query = std::min(base.size(), base.find_first_of("?#"));
+  std::string url(base.substr(0, query));
+  while (url.ends_with('/')) url.pop_back();
+  if (!to_lower(url).ends_with(path)) url += path;
+  return url + std::string(base.substr(query));
+}
+
+std::string session_header_value(std::string_view session_id) {
+  std::string_view id = session_id;
+  if (id.starts_with("urn:uuid:")) id.remove_prefix(9);
+  if (id.starts_with('{') && id.ends_with('}')) id = id.substr(1, id.size() - 2);
+  constexpr std::size_t kHyphens[] = {8, 13, 18, 23};
+  std::string uuid = to_lower(id);
+  if (uuid.size() == 32) {
+    for (const std::size_t place : kHyphens) uuid.insert(place, 1, '-');
+  }
+  static const RE2 kForm("[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}");
+  return RE2::FullMatch(uuid, kForm) ? uuid : std::string(session_id);
+}
+
+}  // namespace brask

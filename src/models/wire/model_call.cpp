@@ -1,0 +1,96 @@
+#include "models/wire/model_call.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "models/wire/model_exchange.h"
+
+namespace brask {
+
+namespace {
+
+// Trying again changes nothing about these.
+constexpr std::array kFinalCodes = {"subscription_sharing_usage_limit_exceeded",
+                                    "subscription_sharing_user_not_eligible",
+                                    "subscription_sharing_unsupported_capability",
+                                    "subscription_sharing_route_not_supported",
+                                    "subscription_sharing_invalid_user",
+                                    "chatpass_v2_scope_not_authorized",
+                                    "chatpass_v2_invalid_authorization_context",
+                                    "insufficient_quota",
+                                    "quota_exceeded",
+                                    "usage_limit_reached",
+                                    "billing_hard_limit_reached",
+                                    "INVALID_ARGUMENT",
+                                    "UNAUTHENTICATED",
+                                    "PERMISSION_DENIED",
+                                    "NOT_FOUND",
+                                    "FAILED_PRECONDITION",
+                                    "invalid_api_key",
+                                    "authentication_error",
+                                    "permission_error",
+                                    "invalid_request_error",
+                                    "context_length_exceeded",
+                                    "model_not_found",
+                                    "content_policy_violation"};
+
+// 0.25 seconds, 0.5, 1, 2, 4, 8, and 15 from then on.
+Seconds back_off(std::uint32_t retries) {
+  return Seconds(std::min(std::ldexp(0.25, static_cast<int>(std::min(retries, 6u))), 15.0));
+}
+
+bool can_help(const AttemptError& error) {
+  return error.retry != AttemptError::Retry::never && !error.is_context_overflow() &&
+         (!error.code || std::ranges::find(kFinalCodes, *error.code) == kFinalCodes.end());
+}
+
+}  // namespace
+
+ModelReply call_model(const ModelRequest& request) {
+  struct Count {
+    const char* kind;
+    std::uint32_t most;
+    std::uint32_t retries = 0;
+  };
+  const CorvaleConfig& config = request.config;
+  Count requests{"request", config.request_max_retries};
+  Count streams{"stream", config.stream_max_retries};
+  WaitBudget budget{config.retry_budget_s};
+  ModelExchange exchange(request);
+  for (;;) {
+    std::optional<AttemptError> error;
+    try {
+      ModelReply reply = exchange.attempt(budget, back_off(requests.retries));
+      reply.throttle_waits = budget.throttle_waits;
+      reply.throttle_wait_s = budget.throttled_s;
+      if (request.on_event) request.on_event({.kind = StreamEvent::Kind::completed});
+      return reply;
+    } catch (const AttemptError& failed) {
+      error = failed;
+    }
+    Count& count = error->retry == AttemptError::Retry::stream ? streams : requests;
+    const Seconds delay =
+        error->retry_after_s ? Seconds(*error->retry_after_s) : back_off(count.retries);
+    if (!can_help(*error) || count.retries >= count.most || delay > kLongestPause ||
+        !budget.allows(delay.count())) {
+      error->waited_s = budget.waited_s;
+      throw ModelError(*error);
+    }
+    ++count.retries;
+    if (request.on_retry) {
+      request.on_retry({.error = error->what(),
+                        .kind = count.kind,
+                        .attempt = count.retries,
+                        .most_attempts = count.most,
+                        .delay_s = delay.count(),
+                        .status = error->status ? std::optional(error->status) : std::nullopt});
+    }
+    // After "too many requests" the next attempt waits along with all others.
+    if (error->status == 429) continue;
+    sleep_for(delay);
+    budget.waited_s += delay.count();
+  }
+}
+
+}  // namespace brask

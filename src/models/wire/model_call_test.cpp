@@ -1,0 +1,289 @@
+#include "models/wire/model_call.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "models/wire/test_model.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using Kind = StreamEvent::Kind;
+
+// What somebody sees who shows a reply while it comes.
+struct Listener {
+  std::string text;
+  std::vector<Kind> events;  // the same one again counts once
+  std::vector<ModelRetry> retries;
+  RejectedMembers rejected;
+
+  ModelReply call(const CorvaleConfig& config) {
+    text.clear();
+    const WireFormat& format = wire_format(config.provider);
+    const WireItems input = {format.user_message({{{"type", "input_text"}, {"text", "Hello"}}})};
+    ModelReply reply = call_model({.config = config,
+                                   .input = input,
+                                   .tools = {},
+                                   .rejected = &rejected,
+                                   .on_event =
+                                       [this](const StreamEvent& event) {
+                                         if (event.kind == Kind::text) text += event.text;
+                                         if (events.empty() || events.back() != event.kind) {
+                                           events.push_back(event.kind);
+                                         }
+                                       },
+                                   .on_retry =
+                                       [this](const ModelRetry& retry) {
+                                         text.clear();
+                                         events.clear();
+                                         retries.push_back(retry);
+                                       }});
+    EXPECT_EQ(text, format.digest(reply, true).text);
+    return reply;
+  }
+};
+
+ModelError error_of(const CorvaleConfig& config) {
+  try {
+    Listener().call(config);
+  } catch (const ModelError& error) {
+    return error;
+  }
+  throw Failure("There was no error");
+}
+
+double seconds_of(const auto& action) {
+  const Deadline start = Clock::now();
+  action();
+  return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+TEST(ModelCall, TriesAgainUntilTheServiceAnswers) {
+  TestModel model({TestModel::fails(503), TestModel::fails(503), TestModel::says({"Hel", "lo"})});
+  Listener listener;
+  const ModelReply reply = listener.call(model.config());
+  EXPECT_EQ(listener.text, "Hello");
+  EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::item_finished, Kind::completed));
+  EXPECT_EQ(reply.stop_reason, "stop");
+  ASSERT_EQ(listener.retries.size(), 2u);
+  for (std::uint32_t number : {1, 2}) {
+    const ModelRetry& retry = listener.retries[number - 1];
+    EXPECT_EQ(retry.attempt, number);
+    EXPECT_EQ(retry.most_attempts, 4u);
+    EXPECT_EQ(retry.delay_s, number * 0.25);
+    EXPECT_EQ(retry.status, 503);
+    EXPECT_EQ(retry.kind, "request");
+  }
+}
+
+TEST(ModelCall, BeginsAgainWhenAStreamBreaks) {
+  const std::string beginning = TestModel::delta({{"content", "Help"}});
+  const auto json = [](auto& connection) {
+    connection.answer(R"({"choices":[{"message":{"content":"Hello"},"finish_reason":"stop"}]})",
+                      "Content-Type: application/json\r\n");
+  };
+  for (const auto& second : {TestModel::says({"Hel", "lo"}), TestModel::Answer(json)}) {
+    for (const auto& first : std::vector<TestModel::Answer>{
+             [&](auto& connection) {
+               TestModel::begin_stream(connection, beginning);
+               throw std::system_error(ECONNRESET, std::generic_category());
+             },
+             TestModel::streams(beginning),
+             TestModel::streams(beginning + TestModel::event("{")),
+             TestModel::streams(beginning + TestModel::event(R"({"error":"busy"})")),
+         }) {
+      TestModel model({first, second});
+      Listener listener;
+      listener.call(model.config());
+      EXPECT_EQ(listener.text, "Hello");
+      EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::item_finished, Kind::completed));
+      ASSERT_EQ(listener.retries.size(), 1u);
+      EXPECT_EQ(listener.retries[0].kind, "stream");
+    }
+  }
+}
+
+TEST(ModelCall, GivesUpWhereNothingWillChange) {
+  const std::vector<std::pair<TestModel::Answer, std::string>> cases = {
+      {TestModel::fails(400, "No such model"), "HTTP 400: No such model"},
+      {TestModel::fails(429, R"({"error":{"code":"insufficient_quota"}})"),
+       R"(HTTP 429: {"error":{"code":"insufficient_quota"}})"},
+      {TestModel::fails(500, "The prompt is too long"), "HTTP 500: The prompt is too long"},
+      {TestModel::fails(503, "Closed", "Retry-After: 1000000000\r\n"), "HTTP 503: Closed"},
+      {TestModel::streams(TestModel::event(R"({"error":{"type":"invalid_request_error"}})")),
+       R"(HTTP 200: {"error":{"type":"invalid_request_error"}})"},
+  };
+  for (const auto& [answer, text] : cases) {
+    TestModel model({answer});
+    EXPECT_EQ(error_of(model.config()).what(), text);
+    EXPECT_EQ(model.requests().size(), 1u);
+  }
+  TestModel model({TestModel::fails(503)});
+  auto config = model.config();
+  config.request_max_retries = 1;
+  EXPECT_EQ(error_of(config).waited_s, 0.25);
+  EXPECT_EQ(model.requests().size(), 2u);
+
+  config.provider = ProviderKind::gemini;
+  EXPECT_THAT(failure_of([&] { Listener().call(config); }), HasSubstr("gemini"));
+}
+
+TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
+  TestModel model({TestModel::fails(429, "{}", "Retry-After: 0.6\r\n"), TestModel::says({"Hi"})});
+  const auto config = model.config();
+  Listener first;
+  auto limited = spawn([&] { return first.call(config); });
+  while (model.requests().empty()) sleep_for(1ms);
+  sleep_for(100ms);
+
+  auto stranger = config;
+  stranger.api_key = "another";
+  EXPECT_LT(seconds_of([&] { Listener().call(stranger); }), 0.3);
+
+  auto hasty = config;
+  hasty.retry_budget_s = 0.1;
+  EXPECT_EQ(error_of(hasty).status, 429);
+  EXPECT_EQ(model.requests().size(), 2u);
+
+  const ModelReply second = Listener().call(config);
+  EXPECT_EQ(second.throttle_waits, 1u);
+  EXPECT_GT(second.throttle_wait_s, 0.2);
+  EXPECT_GT(limited.join().throttle_wait_s, 0.5);
+  EXPECT_EQ(first.retries.size(), 1u);
+  EXPECT_EQ(first.retries[0].delay_s, 0.6);
+}
+
+TEST(ModelCall, EndsAStalledStreamWhateverCommentsItSends) {
+  TestModel model({[](auto& connection) {
+    TestModel::begin_stream(connection, TestModel::delta({{"content", "Hel"}}));
+    for (;;) {
+      sleep_for(50ms);
+      connection.send(": still here\n\n");
+    }
+  }});
+  auto config = model.config();
+  config.stream_idle_timeout_ms = 1000;
+  config.stream_heartbeat_ms = 400;
+  config.stream_max_retries = 0;
+  Listener listener;
+  const std::string failure = failure_of([&] { listener.call(config); });
+  EXPECT_THAT(failure, HasSubstr("stalled without meaningful progress for 1.0s"));
+  EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::waiting));
+}
+
+TEST(ModelCall, EndsAtOnceWhenCancelledWhateverItWaitsFor) {
+  const auto stall = [](auto&) { sleep_for(1h); };
+  for (const auto& answer : std::vector<TestModel::Answer>{
+           stall,                   // the head of a reply
+           [&](auto& connection) {  // the next event
+             TestModel::begin_stream(connection, TestModel::delta({{"content", "Hel"}}));
+             stall(connection);
+           },
+           [&](auto& connection) {  // the rest of an error
+             connection.send("HTTP/1.1 400 No\r\nContent-Length: 9\r\n\r\n");
+             stall(connection);
+           },
+           TestModel::fails(503, "", "Retry-After: 100\r\n"),  // the next attempt
+           TestModel::fails(429, "", "Retry-After: 100\r\n"),  // the end of a rate limit
+       }) {
+    TestModel model({answer});
+    auto call = spawn([&] { Listener().call(model.config()); });
+    while (model.requests().empty()) sleep_for(1ms);
+    sleep_for(50ms);
+    call.cancel();
+    EXPECT_LT(seconds_of([&] { EXPECT_THROW(call.join(), TaskCancelled); }), 0.5);
+  }
+}
+
+TEST(ModelCall, TellsNobodyASecret) {
+  // The service quotes all that it was sent, as text and within JSON.
+  const std::vector<std::string> secrets = {"key-1",  "hush-2",   "token-3",
+                                            "user-4", "pass%2F5", "w-6"};
+  for (const bool as_json : {false, true}) {
+    TestServer server([&](auto& connection) {
+      std::string said = connection.request() + " proxy http://user-4:pass%2F5@proxy w-6";
+      if (as_json) said = write_json({{"error", {{"message", said}, {"Authorization", "new-7"}}}});
+      TestModel::fails(400, said)(connection);
+    });
+    CorvaleConfig config;
+    config.provider = ProviderKind::openai_chat;
+    config.api_base = server.url();
+    config.api_key = "key-1";
+    config.custom_headers = {{"X-Custom", "hush-2"}, {"Cookie", "Bearer token-3"}};
+    config.proxy_url = "http://user-4:pass%2F5@proxy.example";
+    config.proxy_password = "w-6";
+    const ModelError error = error_of(config);
+    EXPECT_THAT(error.what(), HasSubstr("X-Custom: [REDACTED]"));
+    for (const std::string& secret : secrets) {
+      EXPECT_THAT(error.message, Not(HasSubstr(secret)));
+    }
+    EXPECT_THAT(error.message, Not(HasSubstr("new-7")));
+  }
+
+  CorvaleConfig config = TestModel({TestModel::says({"Hi"})}).config();
+  config.custom_headers = {{"X-Custom", "a\r\nX-Other: b"}};
+  EXPECT_THAT(error_of(config).what(),
+              AllOf(HasSubstr("invalid header"), Not(HasSubstr("X-Other"))));
+}
+
+TEST(ModelCall, LeavesOutWhatAnEndpointRefuses) {
+  TestModel model({TestModel::fails(422, R"({"detail":[{"loc":["body","stream_options"],)"
+                                         R"("type":"extra_forbidden"}]})"),
+                   TestModel::says({"Hi"})});
+  auto config = model.config();
+  Listener listener;
+  for (int call = 0; call < 2; ++call) listener.call(config);
+  EXPECT_TRUE(listener.retries.empty());
+  ASSERT_EQ(model.requests().size(), 3u);
+  EXPECT_NE(model.asked(0).find("stream_options"), nullptr);
+  for (int request : {1, 2}) EXPECT_EQ(model.asked(request).find("stream_options"), nullptr);
+
+  config.model = "other-model";
+  listener.call(config);
+  EXPECT_NE(model.asked(3).find("stream_options"), nullptr);
+}
+
+TEST(ModelCall, SendsTheHeadersAndTheBodyThatItIsTold) {
+  TestModel model({TestModel::says({"Hi"})});
+  auto config = model.config();
+  config.custom_headers = {{" authorization ", "Basic abc"}, {"X-Team", "7"}, {" ", "none"}};
+  config.reasoning_effort = "high";
+  config.catalog_request_policy = [](Json& body, std::optional<std::string_view> effort) {
+    body["effort"] = effort.value_or("");
+  };
+  Listener().call(config);
+  EXPECT_THAT(model.requests()[0],
+              AllOf(testing::StartsWith("POST /v1/chat/completions HTTP/1.1\r\n"),
+                    HasSubstr("User-Agent: brask-corvale/1.2.0\r\n"),
+                    HasSubstr("authorization: Basic abc\r\n"), HasSubstr("X-Team: 7\r\n"),
+                    Not(HasSubstr("Bearer"))));
+  EXPECT_EQ(model.asked(0)["effort"], "high");
+
+  config.catalog_request_policy = [](Json&, auto) { throw Failure("Not with test-key"); };
+  EXPECT_STREQ(error_of(config).what(), "Not with [REDACTED]");
+  EXPECT_EQ(model.requests().size(), 1u);
+}
+
+TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
+  const std::vector<std::tuple<int, std::string, bool>> cases = {
+      {400, "This model's maximum context length is 8192 tokens", true},
+      {400, R"({"error":{"code":"context_length_exceeded"}})", true},
+      {413, "", true},
+      {429, "prompt is too long", false},
+      {400, "Rate limit reached: too many tokens", false},
+      {400, "No such model", false},
+  };
+  for (const auto& [status, message, too_long] : cases) {
+    EXPECT_EQ(ModelError(status, message).is_context_overflow(), too_long) << message;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,264 @@
+#include "models/wire/model_exchange.h"
+
+#include "base/net/event_stream.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "models/wire/redact.h"
+#include "models/wire/retry_after.h"
+
+namespace brask {
+
+namespace {
+
+using Retry = AttemptError::Retry;
+
+constexpr std::size_t kLargestError = 64 * 1024;
+constexpr std::size_t kLargestReply = EventStreamParser::kLargestEvent;
+
+// What may follow the end of a reply, such as its usage, comes at once or never.
+constexpr auto kLastWords = std::chrono::milliseconds(200);
+
+HttpSettings settings_of(const CorvaleConfig& config) {
+  HttpSettings settings{.user_agent = "brask-corvale/1.2.0",
+                        .check_certificates = !config.skip_ssl_verify};
+  if (config.proxy_url && !is_blank(*config.proxy_url)) {
+    settings.proxy = {.url = std::string(trim(*config.proxy_url)),
+                      .user = std::string(trim(config.proxy_username.value_or(""))),
+                      .password = config.proxy_password.value_or("")};
+  }
+  return settings;
+}
+
+// The user's own headers stand in the place of ours.
+void add_custom_headers(HttpHeaders& headers, const CorvaleConfig& config) {
+  for (const auto& [key, value] : config.custom_headers) {
+    const std::string name(trim(key));
+    if (name.empty()) continue;
+    std::erase_if(headers, [&](const auto& ours) { return equal_ignoring_case(ours.first, name); });
+    headers.emplace_back(name, value);
+  }
+}
+
+AttemptError unreachable(const HttpError& error) {
+  const std::string detail = error.what();
+  switch (error.kind) {
+    case HttpError::Kind::invalid_request:
+    case HttpError::Kind::certificate:
+      return {Retry::never, 0, "could not reach the service: " + detail};
+    case HttpError::Kind::timeout:
+      return {Retry::request, 0, "connection/request timed out (" + detail + ")"};
+    case HttpError::Kind::refused:
+      return {Retry::request, 0, "the connection was refused (" + detail + ")"};
+    case HttpError::Kind::name_lookup:
+      return {Retry::request, 0, "DNS lookup failed; check network or api_base (" + detail + ")"};
+    default:
+      return {Retry::request, 0, "could not reach the service: " + detail};
+  }
+}
+
+Json parse_if_possible(std::string_view text) {
+  try {
+    return parse_json(text);
+  } catch (const JsonError&) {
+    return nullptr;
+  }
+}
+
+// What a service says that doesn't give the reply.
+AttemptError refusal(const HttpReply& reply, const HttpHead& head, Seconds limit) {
+  std::string text;
+  try {
+    const auto body = within(limit, [&] { return reply.read_all(kLargestError); });
+    text = body ? to_utf8(*body) : "timed out reading HTTP error body";
+  } catch (const HttpError& error) {
+    text = error.kind == HttpError::Kind::too_large ? "oversized HTTP error body omitted"
+                                                    : "could not read HTTP error body";
+  }
+  const int status = head.status;
+  const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;
+  return {passing ? Retry::request : Retry::never, static_cast<std::uint16_t>(status), text,
+          std::nullopt, retry_after(head, parse_if_possible(text))};
+}
+
+// Throws when a reply that began well says that something went wrong.
+void check_for_error(const Json& reply, const HttpHead& head) {
+  const Json& reported = reply["error"];
+  if (reported.is_null()) return;
+  const Json error = reported.object() ? reported : Json{{"message", write_json(reported)}};
+  const Json whole = {{"error", error}};
+  throw AttemptError(Retry::stream, 200, write_json(whole), error_code(error),
+                     retry_after(head, whole));
+}
+
+bool is_event_stream(const HttpHead& head, bool wanted) {
+  const std::string type = to_lower(head.header("content-type").value_or(""));
+  if (type.find("event-stream") != std::string::npos) return true;
+  return wanted && type.find("json") == std::string::npos;
+}
+
+Json parse_event(std::string_view data) {
+  try {
+    if (Json event = parse_json(data); event.object()) return event;
+  } catch (const JsonError& error) {
+    throw AttemptError::broken("malformed SSE JSON at line " + std::to_string(error.line) +
+                               ", column " + std::to_string(error.column) +
+                               "; partial reply discarded");
+  }
+  throw AttemptError::broken("expected an SSE JSON object; partial reply discarded");
+}
+
+// The next event, or nothing at the end. Once the reply itself has ended, `last_words`
+// tells how long others are waited for, and no fault counts any more.
+std::optional<ServerEvent> next_event(EventStream& events, StreamWatchdog& watchdog,
+                                      Deadline last_words) {
+  const bool ended = last_words != kNever;
+  try {
+    if (!ended) return watchdog.wait(events);
+    auto won = wait_any(at(last_words), events);
+    return won.index() == 0 ? std::nullopt : std::get<1>(std::move(won));
+  } catch (const HttpError& error) {
+    if (ended) return std::nullopt;
+    throw AttemptError::broken(std::string("SSE read error: ") + error.what());
+  } catch (const EventStreamError& error) {
+    throw AttemptError::broken(error.what());
+  }
+}
+
+}  // namespace
+
+ModelExchange::ModelExchange(const ModelRequest& request)
+    : config_(request.config),
+      service_(wire_service(config_.provider)),
+      on_event_(request.on_event ? request.on_event : [](const StreamEvent&) {}),
+      api_key_(config_.resolve_api_key()),
+      secrets_(secrets_of(config_, api_key_)),
+      client_(settings_of(config_)),
+      endpoint_(service_.endpoint(config_)),
+      route_(route_of(config_, endpoint_, api_key_)),
+      rejected_(request.rejected ? &request.rejected->by_route[route_] : nullptr),
+      headers_({{"Content-Type", "application/json"},
+                {"Accept", "text/event-stream, application/json"}}),
+      body_(service_.body(request)) {
+  const HttpHeaders more = service_.headers(request, endpoint_, api_key_);
+  headers_.insert(headers_.end(), more.begin(), more.end());
+  add_custom_headers(headers_, config_);
+  if (config_.catalog_request_policy) {
+    try {
+      config_.catalog_request_policy(body_, config_.reasoning_effort);
+    } catch (const Failure& failure) {
+      throw AttemptError(Retry::never, 0, without_secrets(failure.what(), secrets_));
+    }
+  }
+  if (JsonObject* members = body_.object(); members && rejected_) {
+    for (const std::string& name : *rejected_) members->erase(name);
+  }
+}
+
+ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
+  const Deadline start = Clock::now();
+  try {
+    Answer answer = post(budget);
+    const bool streamed = is_event_stream(answer.head, config_.stream);
+    ModelReply reply = streamed ? read_stream(answer) : read_whole(answer);
+    reply.elapsed_secs = Seconds(Clock::now() - start).count();
+    return reply;
+  } catch (const AttemptError& error) {
+    if (error.status == 429 && error.retry == Retry::request) {
+      pause_route(route_, error.retry_after_s ? Seconds(*error.retry_after_s) : pause);
+    }
+    auto code = error.code;
+    if (code) code = without_secrets(*code, secrets_);
+    throw AttemptError(error.retry, error.status, without_secrets(error.message, secrets_),
+                       std::move(code), error.retry_after_s);
+  }
+}
+
+ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
+  for (;;) {
+    wait_for_route(route_, budget, Heartbeat(config_, on_event_));
+    HttpReply reply = client_.send(
+        {.url = endpoint_, .method = "POST", .headers = headers_, .body = write_json(body_)});
+    HttpHead head = wait_for_head(reply);
+    if (head.status / 100 == 2) return {std::move(reply), std::move(head)};
+    const AttemptError error = refusal(reply, head, idle_limit(config_));
+    if (!leave_out_rejected(error)) throw error;
+  }
+}
+
+HttpHead ModelExchange::wait_for_head(const HttpReply& reply) const {
+  const Seconds limit = first_byte_limit(config_);
+  const Deadline deadline = after(limit);
+  Heartbeat heartbeat(config_, on_event_);
+  try {
+    for (;;) {
+      auto won = wait_any(reply.head(), at(std::min(deadline, heartbeat.next())));
+      if (won.index() == 0) return std::get<0>(std::move(won));
+      if (Clock::now() >= deadline) break;
+      heartbeat.beat_when_due(StreamEvent::Phase::first_byte);
+    }
+  } catch (const HttpError& error) {
+    throw unreachable(error);
+  }
+  throw AttemptError(Retry::request, 0,
+                     "timed out waiting for model response headers after " + to_text(limit) +
+                         " (first-byte timeout; the upstream gateway may be unresponsive, "
+                         "rate-limited, or out of quota)");
+}
+
+bool ModelExchange::leave_out_rejected(const AttemptError& error) {
+  if (error.status != 400 && error.status != 422) return false;
+  const auto name = service_.rejected_member(error.message);
+  JsonObject* const members = body_.object();
+  if (!name || !members || !members->erase(*name)) return false;
+  if (rejected_) rejected_->insert(*name);
+  return true;
+}
+
+ModelReply ModelExchange::read_whole(const Answer& answer) const {
+  std::optional<Json> whole;
+  try {
+    whole = within(idle_limit(config_),
+                   [&] { return parse_json(answer.reply.read_all(kLargestReply)); });
+  } catch (const Failure& failure) {
+    throw AttemptError::broken(std::string("could not read complete JSON reply: ") +
+                               failure.what());
+  }
+  if (!whole) throw AttemptError::broken("timed out reading complete JSON reply");
+  if (!whole->object()) {
+    throw AttemptError::broken("the API returned a non-object JSON payload");
+  }
+  check_for_error(*whole, answer.head);
+  ModelReply reply = service_.read(*whole);
+  // Whoever listens need not know that nothing was streamed.
+  if (std::string text = service_.digest(reply, true).text; !text.empty()) {
+    on_event_({.kind = StreamEvent::Kind::text, .text = std::move(text)});
+  }
+  on_event_({.kind = StreamEvent::Kind::item_finished});
+  return reply;
+}
+
+ModelReply ModelExchange::read_stream(Answer& answer) const {
+  StreamWatchdog watchdog(config_, on_event_);
+  const auto reply = service_.open_stream(watchdog, on_event_);
+  EventStream events(answer.reply);
+  Deadline last_words = kNever;
+  std::size_t received = 0;
+  bool closed = false;
+  while (const auto event = next_event(events, watchdog, last_words)) {
+    const std::string_view data = trim(event->data);
+    if (data.empty()) continue;
+    if ((closed = data == "[DONE]")) break;
+    received += data.size();
+    if (received > kLargestReply) throw AttemptError::broken("the reply is too large");
+    const Json chunk = parse_event(data);
+    check_for_error(chunk, answer.head);
+    reply->take(chunk);
+    if (last_words == kNever && reply->ended()) last_words = after(kLastWords);
+  }
+  ModelReply whole = reply->finish(closed);
+  answer.reply.finish();
+  return whole;
+}
+
+}  // namespace brask

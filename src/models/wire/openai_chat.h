@@ -1,0 +1,29 @@
+// OpenAiChat: the Chat Completions format, which most model services speak.
+//
+// A conversation is a list of messages, each with a "role". What this class makes of it
+// for a request differs from vendor to vendor; the conversation itself stays the same.
+#pragma once
+
+#include "models/wire/wire_service.h"
+
+namespace brask {
+
+class OpenAiChat final : public WireService {
+ public:
+  Json user_message(const std::vector<Json>& parts) const override;
+  Json tool_result(std::string_view call_id, std::string_view output) const override;
+  void append_note(WireItems& items, std::string_view model, std::string_view text) const override;
+  std::size_t pair_calls(WireItems& items, std::string_view result) const override;
+  ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const override;
+
+  std::string endpoint(const CorvaleConfig& config) const override;
+  HttpHeaders headers(const ModelRequest& request, const std::string& endpoint,
+                      const std::optional<std::string>& api_key) const override;
+  Json body(const ModelRequest& request) const override;
+  std::optional<std::string> rejected_member(std::string_view error) const override;
+  ModelReply read(const Json& reply) const override;
+  std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
+                                             const EventSink& on_event) const override;
+};
+
+}  // namespace brask

@@ -1,0 +1,259 @@
+#include "models/wire/openai_chat.h"
+
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "models/wire/chat_reply.h"
+
+namespace brask {
+namespace {
+
+const OpenAiChat kChat;
+
+WireItems items(std::string_view text) { return *parse_json(text).array(); }
+
+Json body_of(const CorvaleConfig& config, const WireItems& input,
+             const std::vector<Json>& tools = {}) {
+  return kChat.body({.config = config, .instructions = "Be brief", .input = input, .tools = tools});
+}
+Json messages_of(const CorvaleConfig& config, std::string_view input) {
+  return body_of(config, items(input))["messages"];
+}
+
+TEST(OpenAiChat, SendsAConversationWithCallsResultsAndImages) {
+  CorvaleConfig config;
+  config.model = "vendor/gpt-5-mini";
+  config.reasoning_effort = " low ";
+  config.max_output_tokens = 100;
+  config.request_extra = {{"temperature", 0}, {"stream", false}};
+
+  WireItems input = {kChat.user_message(items(
+      R"([{"type":"input_text","text":"What is it?"},{"type":"input_image","image_url":"data:x"},
+          {"type":"input_image"}])"))};
+  const ModelReply reply = kChat.read(parse_json(R"({"choices":[{"finish_reason":"tool_calls",
+    "message":{"content":null,"reasoning":"Hm","tool_calls":[
+      {"id":"a","type":"function","function":{"name":"look","arguments":"{\"x\":1}"}},
+      {"id":"b","type":"function","function":{"name":"look","arguments":"{\"x\""}}]}}]})"));
+  const ReplyDigest digest = kChat.digest(reply, true);
+  ASSERT_EQ(digest.calls.size(), 2u);
+  EXPECT_EQ(digest.calls[0].arguments, R"({"x":1})");
+  EXPECT_FALSE(digest.calls[0].refusal);
+  EXPECT_EQ(digest.calls[1].refusal,
+            "missing or malformed tool arguments: expected a complete JSON object; the tool was "
+            "not run");
+  input.push_back(digest.items.at(0));
+  input.push_back(kChat.tool_result("b", "nothing"));
+  EXPECT_EQ(kChat.pair_calls(input, "interrupted"), 1u);
+  EXPECT_EQ(kChat.pair_calls(input, "interrupted"), 0u);
+  kChat.append_note(input, config.model, "[harness] go on");
+  const std::vector<Json> tools = items(R"([{"name":"look","description":"Looks"}])");
+
+  EXPECT_EQ(body_of(config, input, tools), parse_json(R"({
+    "model":"vendor/gpt-5-mini","max_completion_tokens":100,"reasoning_effort":"low",
+    "temperature":0,"stream":false,"stream_options":{"include_usage":true},
+    "tools":[{"type":"function","function":{
+      "name":"look","description":"Looks","parameters":{"type":"object"}}}],
+    "messages":[
+      {"role":"system","content":"Be brief"},
+      {"role":"user","content":[{"type":"text","text":"What is it?"},
+        {"type":"image_url","image_url":{"url":"data:x"}},
+        {"type":"text",
+         "text":"[harness] image not sent: missing or invalid image URL or source."}]},
+      {"role":"assistant","content":"","tool_calls":[
+        {"id":"a","type":"function","function":{"name":"look","arguments":"{\"x\":1}"}},
+        {"id":"b","type":"function","function":{"name":"look","arguments":"{}"}}]},
+      {"role":"tool","tool_call_id":"a","content":"interrupted"},
+      {"role":"tool","tool_call_id":"b","content":"nothing"},
+      {"role":"user","content":"[harness] go on"}]})"));
+}
+
+TEST(OpenAiChat, SendsImagesInTheOneFormThatServicesTake) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {R"({"type":"input_image","image_url":"data:x","detail":"high"})",
+       R"({"type":"image_url","image_url":{"url":"data:x","detail":"high"}})"},
+      {R"({"type":"image_url","image_url":{"image_url":{"url":"data:x","detail":"ultra"}}})",
+       R"({"type":"image_url","image_url":{"url":"data:x"}})"},
+      {R"({"type":"image_url","image_url":{"url":"data:x","more":1}})",
+       R"({"type":"image_url","image_url":{"url":"data:x","more":1}})"},
+      {R"({"type":"image","source":{"type":"base64","media_type":"image/png","data":"AA"}})",
+       R"({"type":"image_url","image_url":{"url":"data:image/png;base64,AA"}})"},
+      {R"({"type":"image","source":{"type":"base64","media_type":"text/html","data":"AA"},
+           "cache_control":1})",
+       R"({"type":"text","cache_control":1,
+           "text":"[harness] image not sent: missing or invalid image URL or source."})"},
+  };
+  for (const auto& [part, sent] : cases) {
+    const Json messages = messages_of({}, R"([{"role":"user","content":[)" + part + "]}]");
+    EXPECT_EQ((*messages.array())[1]["content"], parse_json("[" + sent + "]"));
+  }
+}
+
+TEST(OpenAiChat, GivesEachVendorTheConversationItWants) {
+  struct Case {
+    std::string host;
+    std::string model;
+    std::string input;
+    std::string sent;  // after the system message
+  };
+  const std::vector<Case> cases = {
+      // Reasoning goes back only where it is wanted, and turns without anything else with it.
+      {"api.openai.com", "gpt-5", R"([{"role":"assistant","content":null,"reasoning":"r"}])", "[]"},
+      {"api.deepseek.com", "any", R"([{"role":"assistant","content":null,"reasoning":"r"}])",
+       R"([{"role":"assistant","content":"","reasoning":"r"}])"},
+      {"gateway.example", "team/GLM-5@eu",
+       R"([{"role":"assistant","reasoning":"r","tool_calls":[{"id":"1"}]}])",
+       R"([{"role":"assistant","content":"","reasoning":"r","reasoning_content":"r",
+            "tool_calls":[{"id":"1"}]}])"},
+      {"gateway.example", "mistral-small",
+       R"([{"role":"assistant","tool_calls":[{"id":"call_123456789"},{"id":"call-12345-x"}]},
+           {"role":"tool","tool_call_id":"call_123456789"},
+           {"role":"tool","tool_call_id":"call-12345-x"},{"role":"user"}])",
+       R"([{"role":"assistant","content":"","tool_calls":[{"id":"call12345"},{"id":"3750a3251"}]},
+           {"role":"tool","tool_call_id":"call12345"},{"role":"tool","tool_call_id":"3750a3251"},
+           {"role":"assistant","content":"Done."},{"role":"user"}])"},
+      {"openrouter.ai", "anthropic/any",
+       R"([{"role":"user","content":"a"},{"role":"user","content":[{"text":"b"}]}])",
+       R"([{"role":"user","content":"a"},{"role":"user","content":[
+            {"text":"b","cache_control":{"type":"ephemeral"}}]}])"},
+  };
+  for (const auto& [host, model, input, sent] : cases) {
+    CorvaleConfig config;
+    config.api_base = "https://" + host + "/v1";
+    config.model = model;
+    Json messages = messages_of(config, input);
+    messages.array()->erase(messages.array()->begin());
+    EXPECT_EQ(messages, parse_json(sent)) << host << " " << model;
+  }
+}
+
+TEST(OpenAiChat, SwitchesReasoningTheWayOfEachVendor) {
+  struct Case {
+    std::string host;
+    std::string model;
+    std::string effort;
+    std::string members;
+  };
+  const std::vector<Case> cases = {
+      {"openrouter.ai", "deepseek-v4", "off", R"({"reasoning":{"effort":"none"}})"},
+      {"x.example", "deepseek-v4", "high",
+       R"({"reasoning_effort":"high","thinking":{"type":"enabled"}})"},
+      {"api.deepseek.com", "kimi-k2.5", "Off", R"({"thinking":{"type":"enabled"}})"},
+      {"x.example", "kimi-k2.7", "off", R"({"thinking":{"type":"enabled"}})"},
+      {"x.example", "glm-5.3", "off", R"({"thinking":{"type":"enabled"}})"},
+      {"x.example", "minimax-m3", "low", R"({"thinking":{"type":"adaptive"}})"},
+      {"x.example", "minimax-m3.1", "low", "{}"},
+      {"dashscope.aliyuncs.com", "qwen4", "low",
+       R"({"enable_thinking":true,"reasoning_effort":"low"})"},
+      {"x.example", "mistral-medium-3", "off", R"({"reasoning_effort":"none"})"},
+      {"x.example", "mistral-large-4", "off", "{}"},
+      {"api.groq.com", "gpt-5", "none", R"({"reasoning_effort":"none"})"},
+      {"generativelanguage.googleapis.com", "gemini-2.5", "none", "{}"},
+      {"x.example", "llama", "high", "{}"},
+  };
+  for (const auto& [host, model, effort, members] : cases) {
+    CorvaleConfig config;
+    config.api_base = "https://" + host;
+    config.model = model;
+    config.reasoning_effort = effort;
+    Json body = body_of(config, {});
+    for (const char* name : {"model", "messages", "stream", "stream_options"}) {
+      body.object()->erase(name);
+    }
+    EXPECT_EQ(body, parse_json(members)) << host << " " << model;
+  }
+}
+
+// Reads the events of one stream, each an object.
+ModelReply read_stream(const std::vector<std::string>& events, bool closed = true) {
+  const CorvaleConfig config;
+  const EventSink ignore = [](const StreamEvent&) {};
+  StreamWatchdog watchdog(config, ignore);
+  const auto reply = kChat.open_stream(watchdog, ignore);
+  for (const std::string& event : events) reply->take(parse_json(event));
+  return reply->finish(closed);
+}
+std::string choice(const std::string& delta, const std::string& reason = "null") {
+  return R"({"choices":[{"index":1,"delta":{"content":"no"}},{"delta":)" + delta +
+         R"(,"finish_reason":)" + reason + "}]}";
+}
+
+TEST(ChatStream, PutsToolCallsTogetherFromTheirPieces) {
+  const ModelReply reply = read_stream(
+      {choice(R"({"tool_calls":[{"index":1,"function":{"name":"get_","arguments":"{\"a\""}}]})"),
+       choice(R"({"tool_calls":[{"index":0,"id":"x","function":{"name":"now"}}]})"),
+       choice(R"({"tool_calls":[{"index":1,"meta":{"p":1},"function":{"name":"file"}},
+                                {"index":0,"function":{"arguments":"{}"}}]})"),
+       choice(R"({"tool_calls":[{"index":1,"meta":{"q":2},"function":{"arguments":":1}"}}]})",
+              R"("tool_calls")"),
+       R"({"model":"m","usage":{"prompt_tokens":10,"completion_tokens":5},"choices":[]})"});
+  EXPECT_EQ(reply.output, parse_json(R"({"role":"assistant","content":"","tool_calls":[
+    {"id":"x","type":"function","function":{"name":"now","arguments":"{}"}},
+    {"id":"call_1","type":"function","meta":{"p":1,"q":2},
+     "function":{"name":"get_file","arguments":"{\"a\":1}"}}]})"));
+  EXPECT_EQ(reply.usage->total_tokens, 15u);
+  EXPECT_EQ(reply.model, "m");
+  const ReplyDigest digest = kChat.digest(reply, true);
+  EXPECT_FALSE(digest.calls[0].refusal || digest.calls[1].refusal);
+}
+
+TEST(ChatStream, KeepsReasoningWithItsSignatures) {
+  const ModelReply reply =
+      read_stream({choice(R"({"reasoning":"a","reasoning_details":[
+                   {"index":0,"type":"t","text":"a"},{"type":"e","data":"x"}]})"),
+                   choice(R"({"reasoning_content":"b","reasoning_details":[
+                   {"index":0,"type":"t","text":"b","signature":"s"},{"index":0,"type":"e"}]})"),
+                   choice(R"({"content":[{"text":"Hi"},"!"]})", R"("length")")});
+  EXPECT_EQ(reply.output, parse_json(R"({"role":"assistant","content":"Hi!",
+    "reasoning_content":"ab","reasoning_details":[
+      {"index":0,"type":"t","text":"ab","signature":"s"},{"type":"e","data":"x"},
+      {"index":0,"type":"e"}]})"));
+  EXPECT_TRUE(reply.truncated);
+  EXPECT_EQ(kChat.digest(reply, false).items[0],
+            parse_json(R"({"role":"assistant","content":"Hi!"})"));
+}
+
+TEST(ChatStream, TakesOnlyAWholeReply) {
+  const std::string text = choice(R"({"content":"Hi"})");
+  const std::string call = choice(R"({"tool_calls":[{"id":"a"}]})");
+  const std::string cut = "the stream ended before its final chunk";
+  const std::vector<std::tuple<std::vector<std::string>, bool, std::string>> cases = {
+      // events, whether "[DONE]" came, failure
+      {{text}, true, ""},
+      {{text}, false, cut},
+      {{call}, true, cut},
+      {{}, true, cut},
+      {{choice("{}", R"("stop")")}, false, ""},
+      {{choice(R"({"tool_calls":[{"function":{"arguments":{"a":1}}}]})")},
+       true,
+       "invalid tool argument delta: expected a JSON string fragment"},
+  };
+  for (const auto& [events, closed, failure] : cases) {
+    EXPECT_EQ(failure_of([&] { read_stream(events, closed); }), failure);
+  }
+}
+
+TEST(ChatUsage, IsReadInEveryDialect) {
+  const ReplyUsage plain = parse_chat_usage(
+      parse_json(R"({"prompt_tokens":100,"input_tokens":7,"completion_tokens":20,"cost":-0.5})"));
+  EXPECT_EQ(plain.input_tokens, 100u);
+  EXPECT_EQ(plain.total_tokens, 120u);
+  EXPECT_EQ(plain.cost, -0.5);
+  EXPECT_FALSE(plain.cached_tokens_available);
+
+  const ReplyUsage cached = parse_chat_usage(parse_json(R"({"total_tokens":500,
+    "input_tokens":18446744073709551615,"output_tokens":5,"prompt_cache_hit_tokens":50,
+    "prompt_tokens_details":{"cached_tokens":30,"cache_write_tokens":4},"cached_tokens":60.0,
+    "completion_tokens_details":{"reasoning_tokens":3}})"));
+  EXPECT_EQ(cached.total_tokens, 500u);
+  EXPECT_EQ(cached.cached_tokens, 50u);
+  EXPECT_EQ(cached.cache_write_tokens, 4u);
+  EXPECT_EQ(cached.reasoning_tokens, 3u);
+  EXPECT_EQ(parse_chat_usage(parse_json(R"({"input_tokens":18446744073709551615,
+    "output_tokens":5})"))
+                .total_tokens,
+            18446744073709551615u);
+  EXPECT_EQ(parse_chat_usage(nullptr).total_tokens, std::nullopt);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,131 @@
+#include "models/wire/rate_limit.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+
+#include "base/async/guarded.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/crypto/random.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "models/wire/attempt_error.h"
+
+namespace brask {
+
+namespace {
+
+using Pauses = Guarded<std::map<std::string, Deadline>>;
+
+Pauses& pauses() {
+  static Pauses& pauses = *new Pauses;
+  return pauses;
+}
+
+std::optional<Deadline> end_of_pause(const std::string& route) {
+  const auto all = pauses().lock();
+  const auto found = all->find(route);
+  if (found == all->end() || found->second <= Clock::now()) return std::nullopt;
+  return found->second;
+}
+
+// So that those who wait don't all come at once.
+Duration jitter() {
+  return std::chrono::microseconds(5'000 + random_value<std::uint32_t>() % 120'000);
+}
+
+bool contains_any(std::string_view text, const auto& words) {
+  return std::ranges::any_of(
+      words, [&](std::string_view word) { return text.find(word) != std::string_view::npos; });
+}
+
+// Whether a header of the user's decides who pays, or where the request goes.
+bool leads_elsewhere(std::string_view header, bool account_known) {
+  constexpr std::array kRouting = {"route",        "routing",      "deployment", "account",
+                                   "tenant",       "organization", "project",    "region",
+                                   "subscription", "group"};
+  constexpr std::array kCredentials = {"authorization", "api-key", "apikey", "api_key",
+                                       "token",         "cookie",  "secret", "subscription-key"};
+  const bool credential = contains_any(header, kCredentials);
+  if (credential && account_known) return false;
+  return credential || contains_any(header, kRouting);
+}
+
+}  // namespace
+
+std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
+                     const std::optional<std::string>& api_key) {
+  std::string description;
+  const auto add = [&](std::string_view label, std::string_view value) {
+    for (const std::string_view part : {label, value}) {
+      description += std::to_string(part.size()) + ":";
+      description += part;
+    }
+  };
+  static const std::map<std::string, Json> kNothing;
+  const auto& extra = config.request_extra ? *config.request_extra : kNothing;
+  const auto& metadata = config.metadata;
+
+  const std::string url = encode_url(endpoint).value_or(endpoint);
+  add("endpoint", url.substr(0, url.find('#')));
+  add("protocol", to_word(config.provider));
+  const auto model = extra.find("model");
+  const bool named = model != extra.end() && model->second.text();
+  add("deployment", named ? std::string(*model->second.text()) : config.deployment_model());
+  if (const auto& instance = config.provider_identity.provider_instance_id) {
+    add("provider-instance", *instance);
+  }
+  auto account = metadata.find("account_instance_id");
+  if (account == metadata.end()) account = metadata.find("accountInstanceId");
+  const bool account_known = account != metadata.end() && !is_blank(account->second);
+  if (account_known) {
+    add("account-instance", account->second);
+  } else if (api_key) {
+    add("credential", *api_key);
+  }
+  for (const char* member : {"route", "provider", "deployment"}) {
+    if (const auto found = extra.find(member); found != extra.end()) {
+      add(member, write_json(found->second));
+    }
+  }
+  std::multimap<std::string, std::string> headers;
+  for (const auto& [name, value] : config.custom_headers) {
+    headers.emplace(to_lower(trim(name)), value);
+  }
+  for (const auto& [name, value] : headers) {
+    if (leads_elsewhere(name, account_known)) add(name, value);
+  }
+  return to_hex(sha256(description));
+}
+
+void pause_route(const std::string& route, Seconds pause) {
+  if (pause > kLongestPause) return;
+  const Deadline end = after(std::max<Seconds>(pause, std::chrono::milliseconds(1)));
+  const auto all = pauses().lock();
+  std::erase_if(*all, [now = Clock::now()](const auto& entry) { return entry.second <= now; });
+  Deadline& latest = (*all)[route];
+  latest = std::max(latest, end);
+}
+
+void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat) {
+  for (bool first = true; const auto end = end_of_pause(route); first = false) {
+    const Deadline start = Clock::now();
+    const Deadline wake = *end + jitter();
+    if (!budget.allows(Seconds(wake - start).count())) {
+      throw AttemptError(AttemptError::Retry::never, 429,
+                         "Shared route cooldown exceeds the available retry budget or timer range");
+    }
+    while (Clock::now() < wake) {
+      sleep_until(std::min(wake, heartbeat.next()));
+      heartbeat.beat_when_due(StreamEvent::Phase::first_byte);
+    }
+    const double waited = Seconds(Clock::now() - start).count();
+    budget.waited_s += waited;
+    budget.throttled_s += waited;
+    if (first) ++budget.throttle_waits;
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,38 @@
+// Rate limits: a service that says "too many requests" to one session means all that
+// come the same way. They share the pause it asks for.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "models/wire/stream_watchdog.h"
+
+namespace brask {
+
+// No service is waited for longer than that, whatever it asks.
+inline constexpr Seconds kLongestPause = std::chrono::hours(1);
+
+// What one call may spend on waiting, and has spent.
+struct WaitBudget {
+  std::optional<double> limit_s;
+  double waited_s = 0;
+  std::uint64_t throttle_waits = 0;  // of these, for rate limits
+  double throttled_s = 0;
+
+  bool allows(double more_s) const { return !limit_s || waited_s + more_s <= *limit_s; }
+};
+
+// Names the way to a model: endpoint, format, deployment and account. Nobody can read
+// the key out of it.
+std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
+                     const std::optional<std::string>& api_key);
+
+// Holds back every request that goes this way. Of several pauses the last end counts.
+// One longer than kLongestPause is no pause: the next request asks the service again.
+void pause_route(const std::string& route, Seconds pause);
+
+// Waits for the end of a pause, if there is one. Throws AttemptError when that would
+// take longer than the budget allows.
+void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat);
+
+}  // namespace brask

@@ -1,0 +1,109 @@
+#include "models/wire/rejected_member.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/json/json.h"
+#include "base/text/ascii.h"
+#include "models/wire/attempt_error.h"
+
+namespace brask {
+
+namespace {
+
+using Member = std::optional<std::string>;
+
+constexpr std::array kOptionalMembers = {"service_tier",    "stream_options",  "reasoning_effort",
+                                         "enable_thinking", "reasoning_split", "thinking",
+                                         "reasoning"};
+
+constexpr std::array<std::string_view, 9> kRejections = {
+    "invalid_value",     "literal_error",         "extra_forbidden",
+    "unknown_parameter", "invalid_parameter",     "unsupported_value",
+    "value_error.extra", "unsupported_parameter", "enum"};
+
+constexpr std::array kPhrases = {"unknown",       "unsupported",   "not supported", "not allowed",
+                                 "invalid value", "not permitted", "unrecognized",  "unexpected",
+                                 "must be",       "should be"};
+
+Member known(std::string_view name) {
+  name = name.substr(0, name.find('.'));
+  for (const char* member : kOptionalMembers) {
+    if (equal_ignoring_case(name, member)) return member;
+  }
+  return std::nullopt;
+}
+
+Member in_message(std::string_view message) {
+  static const std::string kAny = [] {
+    std::string any;
+    for (const char* member : kOptionalMembers)
+      any += (any.empty() ? "" : "|") + std::string(member);
+    return any;
+  }();
+  static const RE2 kMatcher(
+      R"re((?i)\b(?:unknown|unrecognized|unexpected|unsupported|invalid|not\s+supported|)re"
+      R"re(does\s+not\s+support|extra\s+inputs\s+are\s+not\s+permitted))re"
+      R"re((?:\s+(?:the|request|keyword|additional|argument|parameter|param|field|key|value|)re"
+      R"re(for|of|supplied|named))*\s*[:=]?\s*['"\x60]?()re" +
+      kAny + R"re()\b|\b()re" + kAny +
+      R"re()\b['"\x60]?\s*(?:(?:parameter|field|value|is|was|are)\s+)*:?\s*)re"
+      R"re((?:unknown|unrecognized|unexpected|unsupported|invalid|)re"
+      R"re(not\s+(?:a\s+valid|allowed|supported|permitted)|must\s+be|should\s+be))re");
+  std::string after, before;
+  if (!RE2::PartialMatch(message, kMatcher, &after, &before)) return std::nullopt;
+  return known(before.empty() ? after : before);
+}
+
+Member in_error(const Json& error) {
+  if (const auto text = error.text()) return in_message(*text);
+  if (!error.object()) return std::nullopt;
+  const Json* said = error.find("message");
+  const std::string_view message = (said ? *said : error["msg"]).text().value_or("");
+
+  const Json* name = error.find("param");
+  if (const JsonArray* place = error["loc"].array()) {
+    const bool in_body = place->size() == 2 && place->front() == "body";
+    if (place->size() != 1 && !in_body) return std::nullopt;
+    name = &place->back();
+  }
+  if (!name || !name->text()) return in_message(message);
+  const Member member = known(*name->text());
+  if (!member) return std::nullopt;
+
+  const std::string code = error_code(error).value_or("");
+  const std::string lower = to_lower(message);
+  const bool rejected =
+      std::ranges::find(kRejections, code) != kRejections.end() ||
+      std::ranges::any_of(kPhrases, [&](auto phrase) { return lower.find(phrase) != lower.npos; });
+  return rejected ? member : std::nullopt;
+}
+
+}  // namespace
+
+Member rejected_optional_member(std::string_view text) {
+  Json reply;
+  try {
+    reply = parse_json(text);
+  } catch (const JsonError&) {
+    return in_message(text);
+  }
+  const JsonArray* several = reply.array();
+  const Json& first = several && !several->empty() ? several->front() : reply;
+  const Json* nested = first.find("error");
+  const Json& error = nested ? *nested : first;
+
+  const Json& detail = error["detail"];
+  if (detail.text()) return in_error(detail);
+  if (const JsonArray* details = detail.array()) {
+    for (const Json& each : *details) {
+      if (auto member = in_error(each)) return member;
+    }
+    return std::nullopt;
+  }
+  return in_error(error);
+}
+
+}  // namespace brask

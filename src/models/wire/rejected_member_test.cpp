@@ -1,0 +1,33 @@
+#include "models/wire/rejected_member.h"
+
+#include <gtest/gtest.h>
+
+namespace brask {
+namespace {
+
+TEST(RejectedMember, IsFoundInTheWordsOfEveryService) {
+  const std::vector<std::pair<std::string, std::optional<std::string>>> cases = {
+      {R"({"detail":[{"loc":["body","model"]},{"loc":["body","service_tier"],
+           "type":"extra_forbidden"}]})",
+       "service_tier"},
+      {R"({"error":{"param":null,"message":"Unrecognized request argument supplied: reasoning_effort"}})",
+       "reasoning_effort"},
+      {R"([{"error":{"param":"stream_options.include_usage","code":"unknown_parameter"}}])",
+       "stream_options"},
+      {R"({"error":{"param":"Thinking","message":"This value is not supported"}})", "thinking"},
+      {"`enable_thinking` must be a boolean", "enable_thinking"},
+      {"extra inputs are not permitted: 'reasoning_split'", "reasoning_split"},
+      {R"({"detail":"unknown field \"reasoning\""})", "reasoning"},
+      // Something else is wrong, or nothing that can be left out.
+      {R"({"error":{"param":"thinking","message":"Your balance is too low"}})", std::nullopt},
+      {R"({"error":{"param":"messages","message":"unknown parameter thinking"}})", std::nullopt},
+      {R"({"detail":[{"loc":["query","thinking"],"type":"enum"}]})", std::nullopt},
+      {"The model was thinking for too long", std::nullopt},
+  };
+  for (const auto& [error, member] : cases) {
+    EXPECT_EQ(rejected_optional_member(error), member) << error;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,36 @@
+#include "models/wire/tool_call.h"
+
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+bool is_object(std::string_view text) {
+  try {
+    return parse_json(text).object() != nullptr;
+  } catch (const JsonError&) {
+    return false;
+  }
+}
+
+}  // namespace
+
+ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
+                                    std::string_view arguments, bool cut) {
+  ExtractedToolCall call{std::string(id), std::string(name), std::string(arguments), {}};
+  if (cut) {
+    call.refusal = "the tool call was truncated or refused; it was not run";
+  } else if (!is_object(arguments)) {
+    call.refusal =
+        "missing or malformed tool arguments: expected a complete JSON object; the tool was not "
+        "run";
+  } else if (is_blank(id)) {
+    call.refusal = "missing tool call ID; the tool was not run";
+  } else if (is_blank(name)) {
+    call.refusal = "missing tool name; the tool was not run";
+  }
+  return call;
+}
+
+}  // namespace brask

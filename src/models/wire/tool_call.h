@@ -1,0 +1,13 @@
+// Tool calls as the model wrote them, whole or not.
+#pragma once
+
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+// A call whose arguments came as JSON text. `cut` says that the reply was truncated or
+// refused. What can't be run gets a refusal, which the model hears as the result.
+ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
+                                    std::string_view arguments, bool cut);
+
+}  // namespace brask

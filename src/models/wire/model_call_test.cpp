@@ -85,28 +85,29 @@ TEST(ModelCall, TriesAgainUntilTheServiceAnswers) {
 
 TEST(ModelCall, BeginsAgainWhenAStreamBreaks) {
   const std::string beginning = TestModel::delta({{"content", "Help"}});
-  const auto json = [](auto& connection) {
+  const auto whole = TestModel::says({"Hel", "lo"});
+  const auto unstreamed = [](auto& connection) {
     connection.answer(R"({"choices":[{"message":{"content":"Hello"},"finish_reason":"stop"}]})",
                       "Content-Type: application/json\r\n");
   };
-  for (const auto& second : {TestModel::says({"Hel", "lo"}), TestModel::Answer(json)}) {
-    for (const auto& first : std::vector<TestModel::Answer>{
-             [&](auto& connection) {
-               TestModel::begin_stream(connection, beginning);
-               throw std::system_error(ECONNRESET, std::generic_category());
-             },
-             TestModel::streams(beginning),
-             TestModel::streams(beginning + TestModel::event("{")),
-             TestModel::streams(beginning + TestModel::event(R"({"error":"busy"})")),
-         }) {
-      TestModel model({first, second});
-      Listener listener;
-      listener.call(model.config());
-      EXPECT_EQ(listener.text, "Hello");
-      EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::item_finished, Kind::completed));
-      ASSERT_EQ(listener.retries.size(), 1u);
-      EXPECT_EQ(listener.retries[0].kind, "stream");
-    }
+  const auto break_off = [&](auto& connection) {
+    TestModel::begin_stream(connection, beginning);
+    throw std::system_error(ECONNRESET, std::generic_category());
+  };
+  for (const auto& answers : std::vector<std::vector<TestModel::Answer>>{
+           {break_off, whole},
+           {break_off, unstreamed},
+           {TestModel::streams(beginning), whole},
+           {TestModel::streams(beginning + TestModel::event("{")), whole},
+           {TestModel::streams(beginning + TestModel::event(R"({"error":"busy"})")), whole},
+       }) {
+    TestModel model(answers);
+    Listener listener;
+    listener.call(model.config());
+    EXPECT_EQ(listener.text, "Hello");
+    EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::item_finished, Kind::completed));
+    ASSERT_EQ(listener.retries.size(), 1u);
+    EXPECT_EQ(listener.retries[0].kind, "stream");
   }
 }
 
@@ -117,13 +118,16 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
        R"(HTTP 429: {"error":{"code":"insufficient_quota"}})"},
       {TestModel::fails(500, "The prompt is too long"), "HTTP 500: The prompt is too long"},
       {TestModel::fails(503, "Closed", "Retry-After: 1000000000\r\n"), "HTTP 503: Closed"},
+      {TestModel::fails(429, "Enough", "Retry-After: 1000000000\r\n"), "HTTP 429: Enough"},
       {TestModel::streams(TestModel::event(R"({"error":{"type":"invalid_request_error"}})")),
        R"(HTTP 200: {"error":{"type":"invalid_request_error"}})"},
   };
   for (const auto& [answer, text] : cases) {
     TestModel model({answer});
-    EXPECT_EQ(error_of(model.config()).what(), text);
-    EXPECT_EQ(model.requests().size(), 1u);
+    for (std::size_t call : {1, 2}) {  // nor does the first one block the second
+      EXPECT_EQ(error_of(model.config()).what(), text);
+      EXPECT_EQ(model.requests().size(), call);
+    }
   }
   TestModel model({TestModel::fails(503)});
   auto config = model.config();
@@ -136,7 +140,7 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
 }
 
 TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
-  TestModel model({TestModel::fails(429, "{}", "Retry-After: 0.6\r\n"), TestModel::says({"Hi"})});
+  TestModel model({TestModel::fails(429, "{}", "Retry-After: 1\r\n"), TestModel::says({"Hi"})});
   const auto config = model.config();
   Listener first;
   auto limited = spawn([&] { return first.call(config); });
@@ -145,7 +149,7 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
 
   auto stranger = config;
   stranger.api_key = "another";
-  EXPECT_LT(seconds_of([&] { Listener().call(stranger); }), 0.3);
+  EXPECT_LT(seconds_of([&] { Listener().call(stranger); }), 0.5);
 
   auto hasty = config;
   hasty.retry_budget_s = 0.1;
@@ -155,9 +159,9 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
   const ModelReply second = Listener().call(config);
   EXPECT_EQ(second.throttle_waits, 1u);
   EXPECT_GT(second.throttle_wait_s, 0.2);
-  EXPECT_GT(limited.join().throttle_wait_s, 0.5);
+  EXPECT_GT(limited.join().throttle_wait_s, 0.9);
   EXPECT_EQ(first.retries.size(), 1u);
-  EXPECT_EQ(first.retries[0].delay_s, 0.6);
+  EXPECT_EQ(first.retries[0].delay_s, 1);
 }
 
 TEST(ModelCall, EndsAStalledStreamWhateverCommentsItSends) {

@@ -67,6 +67,31 @@ TEST(OpenAiChat, SendsAConversationWithCallsResultsAndImages) {
       {"role":"user","content":"[harness] go on"}]})"));
 }
 
+TEST(OpenAiChat, KnowsWhereItsRequestsGo) {
+  const std::vector<std::tuple<std::string, std::string, std::string>> cases = {
+      // api_base, request_url, endpoint
+      {" https://a.example/v1// ", "", "https://a.example/v1/chat/completions"},
+      {"https://a.example/Chat/Completions?k=1", "", "https://a.example/Chat/Completions?k=1"},
+      {"https://a.example/v1/?k=1", " ", "https://a.example/v1/chat/completions?k=1"},
+      {"", " https://b.example/x ", "https://b.example/x"},
+  };
+  CorvaleConfig config;
+  for (const auto& [base, url, endpoint] : cases) {
+    config.api_base = base;
+    config.request_url = url;
+    EXPECT_EQ(kChat.endpoint(config), endpoint);
+  }
+  config.api_base = " ";
+  config.request_url = std::nullopt;
+  EXPECT_EQ(failure_of([&] { kChat.endpoint(config); }).substr(0, 9), "HTTP 400:");
+
+  const ModelRequest request{
+      .config = config, .input = {}, .tools = {}, .session_id = "0A1B2C3D0A1B2C3D0A1B2C3D0A1B2C3D"};
+  const HttpHeaders session = {{"x-session-id", "0a1b2c3d-0a1b-2c3d-0a1b-2c3d0a1b2c3d"}};
+  EXPECT_EQ(kChat.headers(request, "https://eu.OpenRouter.ai/x", std::nullopt), session);
+  EXPECT_EQ(kChat.headers(request, "https://notopenrouter.ai/x", std::nullopt), HttpHeaders());
+}
+
 TEST(OpenAiChat, SendsImagesInTheOneFormThatServicesTake) {
   const std::vector<std::pair<std::string, std::string>> cases = {
       {R"({"type":"input_image","image_url":"data:x","detail":"high"})",

@@ -1,0 +1,197 @@
+#include "agent/workspace/command_safety.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace brask {
+namespace {
+
+TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
+  const std::vector<std::string> read_only = {
+      "ls -la | grep foo && git status",
+      "  cat < notes.txt ",
+      "cd src && ls",
+      "grep x f 2>/dev/null",
+      "rg x 2>&1 | head",
+      "Get-Content a.txt 2>$null",
+      "dir 2>NUL",
+      "echo 'a|b' \"c;d \\\"e\\\"\" f\\;g a#b $HOME",
+      "/usr/bin/rg.exe x src/*.cpp",
+      "rg \"foo$\" src/*",
+      "git --no-pager log --stat HEAD@{1}",
+      "git branch -a --sort=-committerdate | head",
+      "git branch --merged main",
+      "git tag -l 'v1*'",
+      "sed -n 1p f",
+      "sed -n -e '/^a/,$p' -e 's|[^ ]*/|/|g; $!d' f",
+      "sort -k2 -t, f | uniq -c",
+      "find . -newer x",
+      "find . \\( -name '*.h' -o -name '*.cpp' \\)",
+      "printf '%-5s\\n' $USER",
+      "date -u +%s",
+      "env",
+      "yq -r .a f",
+      "brask-mcp TOOLS",
+      "brask-mcp call brask-orchestration job_status {}",
+  };
+  for (const auto& line : read_only) {
+    EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
+  }
+
+  const std::vector<std::string> may_write = {
+      // Not understood, or with more than words, pipes and "&&".
+      "",
+      "  ",
+      "2>/dev/null",
+      "''",
+      "ls &&",
+      "ls | | cat",
+      "ls; rm x",
+      "ls > out",
+      "ls &",
+      "ls || true",
+      "echo $(date)",
+      "echo \"$(date)\"",
+      "echo `date`",
+      "cat <(ls)",
+      "ls\nrm x",
+      "ls > /dev/null",
+      "rg x 2>err.txt",
+      "rg x 2>&1x",
+      "rg x 1>/dev/null",
+      "echo \"a",
+      "cd src | cat",
+      "ls && cd src",
+      "cd a b",
+      "cat <<E",
+      "cat </dev/tcp/example.com/80",
+      // Read otherwise by a shell than it seems.
+      "echo $'\\'' ; rm -rf x #'",
+      "echo #'\nrm -rf x\n#'",
+      "ls () (rm -rf x) && ls",
+      "echo ${X:='$(rm x)'} ${X@P}",
+      "sort -\\\no x f",
+      "sort {-o,x} f",
+      "echo -o && sort $_ x f",
+      "sort * f",
+      "sort $\"-o\" x f",
+      "cat {PATH}<f && ls",
+      "printf -v PATH . && ls",
+      "printf %n PATH",
+      "echo '\\'' ; rm x; echo '",
+      // Other programs, and others by that name.
+      "rm x",
+      "X=1 ls",
+      "PATH=/tmp/ls ls",
+      "./cat.sh",
+      "cat.sh",
+      "./cat x",
+      "/tmp/bin/ls",
+      "env rm -rf ~",
+      "env A=b sh",
+      // Readers that write or run something.
+      "sort -uo x f",
+      "sort --outp=x f",
+      "sort --compress-program=./x f",
+      "uniq a b",
+      "uniq -- -a -b",
+      "tree -o x",
+      "file -C -m x",
+      "yq -i .a=1 f",
+      "yq -s .a f",
+      "rg --pre ./x y",
+      "rg --hostname-bin=./x y",
+      "date -s 12:00",
+      "date 010203042026",
+      "ls | less -o x",
+      "less '+!rm x' f",
+      "find . -name x -delete",
+      "find . -fls x",
+      "find . -exec rm {} +",
+      "find . -fprint0 x",
+      "sed -i.bak s/a/b/ f",
+      "sed -n f -i",
+      "sed --in-place p f",
+      "sed -f x f",
+      "sed 'w x' f",
+      "sed 's/a/b/w x' f",
+      "sed s/a/id/e f",
+      "sed '1e rm x' f",
+      "sed 's/[]/]/x/;w x/' f",
+      "sed -ne p -e 'w x' f",
+      "git",
+      "GIT STATUS",
+      "git -C repo log",
+      "git -c core.fsmonitor=./x status",
+      "git --exec-path=. log",
+      "git push",
+      "git diff --output=x",
+      "git log --outp x",
+      "git branch -D x",
+      "git branch x",
+      "git branch -l x",
+      "git branch --edit-description",
+      "git tag x",
+      "git tag -d x",
+      "git tag --list -d x",
+      "brask-mcp call brask-orchestration",
+      "brask-mcp call other job_status",
+      "brask-mcp call brask-orchestration job_start",
+  };
+  for (const auto& line : may_write) {
+    EXPECT_EQ(classify_command_safety(line), CommandSafety::may_write) << line;
+  }
+}
+
+TEST(CommandSafety, KnowsThatPowerShellReadsQuotesOtherwise) {
+  for (const auto& [line, safety] : std::vector<std::pair<std::string, CommandSafety>>{
+           {"Get-ChildItem C:\\src -Recurse 2>$null | Select-Object -First 5",
+            CommandSafety::read_only},
+           {"echo \"\\\" ; rm x #\"", CommandSafety::may_write},
+           {"ls \\| rm x", CommandSafety::may_write},
+           {"dir | cat -Path {rm x}", CommandSafety::may_write},
+       }) {
+    EXPECT_EQ(classify_command_safety(line, true), safety) << line;
+  }
+}
+
+TEST(DangerousCommand, NamesTheReason) {
+  const std::string reset = "hard-resetting Git working tree";
+  const std::string clean = "force-cleaning untracked/ignored files";
+  const std::string push = "force-pushing Git history";
+  const std::string remove = "recursive force-delete targeting root, home, parent, or .git";
+  const std::string windows = "recursive Windows delete targeting system, parent, home, or .git";
+  const std::string system = "system-level or disk-destructive shell command";
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"", ""},
+      {"echo git reset --hard", reset},
+      {"git -C repo reset --hard", reset},
+      {"git reset --soft HEAD~1", ""},
+      {"git status && git clean -xf", clean},
+      {"git clean -n", ""},
+      {"git push origin main --force-with-lease=main", push},
+      {"git push -u origin main", ""},
+      {"rm -rf /", remove},
+      {"ls;/bin/rm -rf /;ls", remove},
+      {"rm -rf build", ""},
+      {"rm -r -f ~/x", remove},
+      {"rm -rf \"$HOME\"", remove},
+      {"sudo rm -Rf /*", remove},
+      {"rm -rf sub/.git", remove},
+      {"rm -r ~/x", ""},
+      {"Remove-Item -Recurse -Force C:\\Windows", windows},
+      {"rmdir /s /q build", ""},
+      {"shutdown -h now", system},
+      {"mkfs.ext4 /dev/sda1", system},
+      {"dd if=/dev/zero of=x", system},
+      {"chmod -R 777 /srv", system},
+  };
+  for (const auto& [line, reason] : cases) {
+    EXPECT_EQ(classify_dangerous_command(line).value_or(""), reason) << line;
+  }
+}
+
+}  // namespace
+}  // namespace brask

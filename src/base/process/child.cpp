@@ -61,7 +61,9 @@ Child::Child(const Command& command) {
   if (command.pipe_input) in = make_pipe();
   if (command.pipe_output) out = make_pipe();
   if (command.pipe_errors) err = make_pipe();
-  id_ = start_program(command, {in.read.get(), out.write.get(), err.write.get()});
+  id_ = start_program(command,
+                      {in.read.get(), command.pipe_output ? out.write.get() : command.write_to,
+                       command.pipe_errors ? err.write.get() : command.write_to});
 
   process_ = Descriptor(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
   if (!process_) {

@@ -1,9 +1,10 @@
 // Command: a program to start, and how.
 #pragma once
 
-#include <map>
 #include <string>
 #include <vector>
+
+#include "base/process/environment.h"
 
 namespace brask {
 
@@ -13,12 +14,15 @@ struct Command {
   std::string program;  // a path, or a name that is looked up along the child's PATH
   std::vector<std::string> arguments = {};
   std::string directory = {};  // empty: ours
-  std::map<std::string, std::string> environment = {};
+  Environment environment = {};
+  bool inherit_environment = true;  // otherwise it gets nothing of ours
 
   // What isn't piped is /dev/null, but for the errors, which go where ours go.
   bool pipe_input = false;
   bool pipe_output = false;
   bool pipe_errors = false;
+  // An open file of ours that gets output and errors in the order written.
+  int write_to = -1;
 };
 
 }  // namespace brask

@@ -258,6 +258,29 @@ TEST(Child, TalksThroughItsPipes) {
   EXPECT_TRUE(child.wait().success());
 }
 
+TEST(Child, MayWriteIntoAFileAndKnowNothingOfOurs) {
+  const TemporaryDirectory directory;
+  const Descriptor file(::open((directory / "file").c_str(), O_RDWR | O_CREAT, 0600));
+  Command command = shell("env; echo err >&2");
+  command.environment = {{"ONLY", "this"}};
+  command.inherit_environment = false;
+  command.write_to = file.get();
+  EXPECT_TRUE(Child(command).wait().success());
+  std::ifstream written(directory / "file");
+  const std::string text(std::istreambuf_iterator<char>(written), {});
+  EXPECT_THAT(text, testing::HasSubstr("ONLY=this\n"));
+  EXPECT_THAT(text, testing::Not(testing::HasSubstr("HOME=")));
+  EXPECT_THAT(text, testing::EndsWith("err\n"));
+}
+
+// Otherwise programs could ask for passwords on a terminal where nobody looks.
+TEST(Child, LeadsItsOwnSession) {
+  const std::string ids =
+      run({.program = "cut", .arguments = {"-d ", "-f1,6", "/proc/self/stat"}}).text;
+  const std::string id = ids.substr(0, ids.find(' '));
+  EXPECT_EQ(ids, id + " " + id + "\n");
+}
+
 TEST(Child, ManyAtOnceLeaveNoZombies) {
   const TemporaryDirectory directory;
   TaskGroup<bool> group;

@@ -35,9 +35,10 @@ class Plan {
     sigemptyset(&none);
     posix_spawnattr_setsigdefault(&attributes_, &all);
     posix_spawnattr_setsigmask(&attributes_, &none);
-    posix_spawnattr_setpgroup(&attributes_, 0);
-    posix_spawnattr_setflags(
-        &attributes_, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    // A session of its own is also a group. And it has no terminal: a program that asks for
+    // a password there would wait for ever, since nobody sees that.
+    posix_spawnattr_setflags(&attributes_,
+                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
   }
   Plan(const Plan&) = delete;
   Plan& operator=(const Plan&) = delete;
@@ -82,13 +83,11 @@ class Plan {
   posix_spawn_file_actions_t actions_;
 };
 
-std::vector<std::string> environment_with(const std::map<std::string, std::string>& changes) {
+std::vector<std::string> environment_of(const Command& command) {
+  Environment environment = command.environment;
+  if (command.inherit_environment) environment.merge(own_environment());
   std::vector<std::string> entries;
-  for (char** entry = environ; *entry; ++entry) {
-    const std::string_view text = *entry;
-    if (!changes.contains(std::string(text.substr(0, text.find('='))))) entries.emplace_back(text);
-  }
-  for (const auto& [name, value] : changes) entries.push_back(name + "=" + value);
+  for (const auto& [name, value] : environment) entries.push_back(name + "=" + value);
   return entries;
 }
 
@@ -115,7 +114,7 @@ std::string locate(const Command& command) {
 pid_t start_program(const Command& command, const std::array<int, 3>& streams) {
   std::vector<std::string> arguments = {command.program};
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
-  auto environment = environment_with(command.environment);
+  auto environment = environment_of(command);
   check_texts({command.directory}, command.program);
   check_texts(arguments, command.program);
   check_texts(environment, command.program);

@@ -1,0 +1,19 @@
+#include "base/process/environment.h"
+
+#include <unistd.h>
+
+#include <string_view>
+
+namespace brask {
+
+Environment own_environment() {
+  Environment environment;
+  for (char** entry = environ; entry && *entry; ++entry) {
+    const std::string_view text = *entry;
+    const std::size_t end = text.find('=');
+    if (end != text.npos) environment.emplace(text.substr(0, end), text.substr(end + 1));
+  }
+  return environment;
+}
+
+}  // namespace brask

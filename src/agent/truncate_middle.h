@@ -1,0 +1,15 @@
+// truncate_middle: long texts for the model, of which the beginning and the end matter most.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+// Keeps that many characters, half of them from the end, and says between them how many are
+// missing, and in which file the whole text is, if there is one. 0 keeps all of it.
+std::string truncate_middle(std::string_view text, std::size_t characters,
+                            std::string_view full_output = "");
+
+}  // namespace brask

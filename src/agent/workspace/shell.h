@@ -1,0 +1,35 @@
+// Which shell runs the commands of agents and hooks, and with what environment.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/process/environment.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+struct DetectedShell {
+  std::string program;
+  std::string label;  // how it is called: "bash -lc", "sh -lc" or "PowerShell"
+  bool powershell = false;
+
+  // What makes it run that command line.
+  std::vector<std::string> arguments(std::string command) const;
+};
+
+// The configured shell, whether it exists or not, or else the best one on our PATH.
+DetectedShell detect_shell(const std::optional<std::string>& configured = {});
+
+// Tells the model for which shell it writes commands.
+std::string exec_shell_hint(bool remote, const std::optional<std::string>& configured = {});
+
+// What the policy leaves of an environment, and adds to it. All of it without a policy.
+Environment filter_env(const Environment& environment, const std::optional<ShellEnvPolicy>& policy);
+
+// Whether a pattern with "*" and "?" fits the whole name. Small and capital letters are the same.
+bool env_name_matches(std::string_view pattern, std::string_view name);
+
+}  // namespace brask

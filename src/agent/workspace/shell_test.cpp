@@ -1,0 +1,80 @@
+#include "agent/workspace/shell.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+namespace brask {
+namespace {
+
+TEST(DetectShell, TakesTheConfiguredOneOrTheBestThereIs) {
+  struct Case {
+    std::optional<std::string> configured;
+    std::string program, label;
+    bool powershell;
+  };
+  const std::string path = own_environment().at("PATH");
+  for (const auto& [configured, program, label, powershell] : std::vector<Case>{
+           {" /bin/zsh ", "/bin/zsh", "bash -lc", false},
+           {"C:\\PowerShell\\7\\PWSH.exe", "C:\\PowerShell\\7\\PWSH.exe", "PowerShell", true},
+       }) {
+    const DetectedShell shell = detect_shell(configured);
+    EXPECT_EQ(shell.program, program);
+    EXPECT_EQ(shell.label, label);
+    EXPECT_EQ(shell.powershell, powershell);
+  }
+  EXPECT_TRUE(detect_shell(" ").program.ends_with("/bash"));
+  EXPECT_EQ(exec_shell_hint(false),
+            "ExecCommand: bash -lc. Use POSIX paths, single-quote literals and redirect to "
+            "/dev/null.");
+  ::setenv("PATH", "/no/such/place", 1);
+  const DetectedShell last = detect_shell();
+  ::setenv("PATH", path.c_str(), 1);
+  EXPECT_EQ(last.program, "/bin/sh");
+  EXPECT_EQ(last.label, "sh -lc");
+}
+
+TEST(FilterEnv, FollowsThePolicy) {
+  const Environment all = {{"PATH", "p"},    {"Term", "t"},        {"LC_ALL", "c"},
+                           {"LC_TIME", "d"}, {"my_key_file", "k"}, {"GITHUB_TOKEN", "s"}};
+  struct Case {
+    std::optional<ShellEnvPolicy> policy;
+    std::string names;
+  };
+  for (const auto& [policy, names] : std::vector<Case>{
+           {std::nullopt, "GITHUB_TOKEN LC_ALL LC_TIME PATH Term my_key_file "},
+           {ShellEnvPolicy{}, "GITHUB_TOKEN LC_ALL LC_TIME PATH Term my_key_file "},
+           {ShellEnvPolicy{.ignore_default_excludes = false}, "LC_ALL LC_TIME PATH Term "},
+           {ShellEnvPolicy{.inherit = "CORE", .exclude = {"lc_*"}}, "PATH Term "},
+           {ShellEnvPolicy{.include_only = {"PAT?"}, .set = {{"LC_ALL", "new"}}}, "LC_ALL PATH "},
+           {ShellEnvPolicy{.inherit = "none", .exclude = {"*"}, .set = {{"X", ""}}}, "X "},
+       }) {
+    std::string left;
+    for (const auto& [name, value] : filter_env(all, policy)) left += name + " ";
+    EXPECT_EQ(left, names);
+  }
+  EXPECT_EQ(filter_env(all, ShellEnvPolicy{.set = {{"PATH", "q"}}}).at("PATH"), "q");
+}
+
+TEST(FilterEnv, MatchesWholeNames) {
+  struct Case {
+    std::string_view pattern, name;
+    bool matches;
+  };
+  for (const auto& [pattern, name, matches] : std::vector<Case>{
+           {"*KEY*", "keyboard_layout", true},
+           {"*KEY*", "KE", false},
+           {"A?C", "abc", true},
+           {"A?C", "AC", false},
+           {"A?C", "aéc", true},
+           {"*", "", true},
+           {"", "A", false},
+           {"*AB", "AAABAB", true},
+           {"A*B*", "ACBD", true},
+           {"A*B", "ABC", false},
+       }) {
+    EXPECT_EQ(env_name_matches(pattern, name), matches) << pattern << " " << name;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,139 @@
+#include "agent/workspace/exec_command.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdio>
+#include <system_error>
+
+#include "agent/truncate_middle.h"
+#include "agent/workspace/shell.h"
+#include "base/crypto/random.h"
+#include "base/process/child.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+[[noreturn]] void fail() { throw std::system_error(errno, std::generic_category()); }
+
+std::filesystem::path new_output_path() {
+  std::string id = new_uuid();
+  std::erase(id, '-');
+  return std::filesystem::temp_directory_path() / ("brask-cmd-" + id + ".txt");
+}
+
+// Less where the file ends before.
+std::string read_part(const Descriptor& file, off_t from, off_t size) {
+  std::string text(static_cast<std::size_t>(size), '\0');
+  std::size_t length = 0;
+  while (length < text.size()) {
+    const ssize_t count = ::pread(file.get(), text.data() + length, text.size() - length,
+                                  from + static_cast<off_t>(length));
+    if (count < 0 && errno != EINTR) fail();
+    if (count == 0) break;
+    length += static_cast<std::size_t>(std::max<ssize_t>(count, 0));
+  }
+  text.resize(length);
+  return text;
+}
+
+// Of a large file only both ends.
+std::string read_bounded(const Descriptor& file, const std::string& path) {
+  constexpr off_t kEnd = 2'000'000;
+  struct stat status;
+  if (::fstat(file.get(), &status) != 0) fail();
+  if (status.st_size <= 2 * kEnd) return read_part(file, 0, status.st_size);
+  return read_part(file, 0, kEnd) + "\n…[" + std::to_string(status.st_size - 2 * kEnd) +
+         " bytes omitted here; full output: " + path + "]…\n" +
+         read_part(file, status.st_size - kEnd, kEnd);
+}
+
+std::string exit_line(const ExecResult& result) {
+  std::array<char, 64> text;
+  std::snprintf(text.data(), text.size(), "[exit %d, %.1fs]", result.exit_code,
+                result.elapsed_secs);
+  return text.data();
+}
+
+ExecResult run_shell(const std::filesystem::path& directory, const std::filesystem::path& path,
+                     const ExecRequest& request) {
+  std::filesystem::create_directories(directory);
+  if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
+  // Appending keeps the order also when the command opens /dev/stderr anew. We read through
+  // the same file, so the command may remove it.
+  const Descriptor file(
+      ::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
+  if (!file) fail();
+  const std::string first_line = "$ " + request.command + "\n";
+
+  const DetectedShell shell = detect_shell(request.shell);
+  const Command command{.program = shell.program,
+                        .arguments = shell.arguments(request.command),
+                        .directory = directory,
+                        .environment = request.env,
+                        .inherit_environment = false,
+                        .write_to = file.get()};
+  const auto limit =
+      std::chrono::seconds(std::clamp<std::uint64_t>(request.timeout_secs, 1, 86400));
+
+  ExecResult result;
+  const Deadline start = Clock::now();
+  try {
+    write_all(file.get(), first_line);
+    Child child(command);  // and its end kills the rest
+    result.timed_out = wait_any(child.end(), at(start + limit)).index() == 1;
+    if (!result.timed_out) {
+      result.exit_code = child.wait().code;
+      child.spare_the_rest();
+    }
+  } catch (const Cancelled&) {
+    result.cancelled = true;
+  }
+  result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
+  if (result.cancelled) {
+    result.exit_code = -1;
+    result.output = "[interrupted by the user before this finished]";
+    return result;
+  }
+  if (result.timed_out) result.exit_code = -9;
+
+  const std::string shown_path = to_utf8(path.string());
+  std::string text = read_bounded(file, shown_path);
+  if (text.starts_with(first_line)) text.erase(0, first_line.size());
+  text = to_utf8(text);
+  result.output_chars = count_characters(text);
+  text = truncate_middle(text, request.max_output_chars, shown_path);
+  if (is_blank(text)) {
+    text.clear();
+  } else {
+    text.resize(text.find_last_not_of('\n') + 1);
+    text += '\n';
+  }
+  result.output = text + (result.timed_out ? "[killed after " +
+                                                 std::to_string(request.timeout_secs) + "s timeout]"
+                                           : exit_line(result));
+  return result;
+}
+
+}  // namespace
+
+ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request) {
+  if (CancelToken::current().cancelled()) {
+    return {.output = "[cancelled before execution]", .exit_code = -1, .cancelled = true};
+  }
+  try {
+    return run_shell(root / request.workdir,
+                     request.output_path ? *request.output_path : new_output_path(), request);
+  } catch (const std::system_error& error) {
+    throw WorkspaceError(WorkspaceError::Kind::io, error.code().message(), error.code().value());
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,19 @@
+// run_exec_command: a shell command in a workspace of this machine.
+#pragma once
+
+#include <filesystem>
+
+#include "agent/workspace_port.h"
+
+namespace brask {
+
+// Runs it to its end, its time limit (at least a second, at most a day) or the cancelling of
+// this task. The last two kill the command with all that it started, and are told in the
+// result; what a command leaves running when it ends by itself may stay.
+//
+// Makes the directories that are missing. The file with the output stays, for its owner
+// alone; without a path it is a new one among the temporary files. Throws WorkspaceError when
+// a file or the shell can't be had.
+ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request);
+
+}  // namespace brask

@@ -1,0 +1,166 @@
+#include "agent/workspace/exec_command.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "base/async/task.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/environment.h"
+#include "base/process/process_group.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::EndsWith;
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+class ExecCommandTest : public testing::Test {
+ protected:
+  ExecRequest request(std::string command) {
+    return {
+        .command = std::move(command),
+        .output_path = root / "logs/output.txt",
+        .env = {{"PATH", own_environment().at("PATH")}, {"HOME", root.path()}, {"ONLY", "this"}},
+        .timeout_secs = 60};
+  }
+  ExecResult run(const ExecRequest& request) { return run_exec_command(root.path(), request); }
+
+  // The process that a command wrote down, once it has.
+  pid_t written_id() {
+    pid_t id = 0;
+    while (!(std::ifstream(root / "id") >> id)) sleep_for(1ms);
+    return id;
+  }
+  // A moment is left for the system to end what was killed.
+  static bool ends(pid_t id) {
+    for (const Deadline deadline = after(5s); is_alive(id); sleep_for(1ms)) {
+      if (Clock::now() > deadline) return false;
+    }
+    return true;
+  }
+
+  const TemporaryDirectory root;
+};
+
+TEST_F(ExecCommandTest, ShowsWhatTheCommandWroteAndHowItEnded) {
+  struct Case {
+    std::string command, output;
+    int code;
+  };
+  ::setenv("OURS", "not for commands", 1);
+  for (const auto& [command, output, code] : std::vector<Case>{
+           {"true", "\\[exit 0, 0\\..s\\]", 0},
+           {"echo; exit 3", "\\[exit 3, 0\\..s\\]", 3},
+           {"echo 1; echo 2 >&2; /bin/echo 3; echo; echo", "1\n2\n3\n\\[exit 0, .*", 0},
+           {"echo 1; echo 2 >>/dev/stderr; echo 3", "1\n2\n3\n\\[exit 0, .*", 0},
+           {"rm logs/output.txt; echo 1", "1\n\\[exit 0, .*", 0},
+           {"kill -9 $$", "\\[exit -1, .*", -1},
+           {"no-such-program", ".*not found\n\\[exit 127, .*", 127},
+           {"echo $ONLY$OURS; cat", "this\n\\[exit 0, .*", 0},
+           {"printf 'a\\377'", "a\uFFFD\n\\[exit 0, .*", 0},
+       }) {
+    const ExecResult result = run(request(command));
+    EXPECT_THAT(result.output, MatchesRegex(output)) << command;
+    EXPECT_EQ(result.exit_code, code) << command;
+    EXPECT_FALSE(result.timed_out || result.cancelled) << command;
+  }
+}
+
+TEST_F(ExecCommandTest, KeepsTheOutputForItsOwnerAndCutsWhatTheModelSees) {
+  ExecRequest wanted = request("head -c 5000000 /dev/zero | tr '\\0' x");
+  const ExecResult large = run(wanted);
+  const std::string path = *wanted.output_path;
+  const std::string first_line = "$ " + wanted.command + "\n";
+  EXPECT_EQ(read_file(path), first_line + std::string(5'000'000, 'x'));
+  EXPECT_THAT(large.output,
+              testing::HasSubstr("x\n…[" + std::to_string(1'000'000 + first_line.size()) +
+                                 " bytes omitted here; full output: " + path + "]…\nx"));
+  EXPECT_LT(large.output.size(), 4'001'000u);
+  struct stat status {};
+  ASSERT_EQ(::stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+  wanted.command = "printf 1234567890";
+  wanted.max_output_chars = 4;
+  const ExecResult cut = run(wanted);
+  EXPECT_THAT(cut.output,
+              StartsWith("12\n…[6 chars truncated; full output: " + path + "]…\n90\n["));
+  EXPECT_EQ(cut.output_chars, 10u);
+}
+
+TEST_F(ExecCommandTest, RunsWhereItIsToldTo) {
+  const std::string top = std::filesystem::canonical(root.path());
+  for (const auto& [workdir, directory] : std::vector<std::pair<std::string, std::string>>{
+           {"", top}, {"new/one", top + "/new/one"}, {"/", "/"}}) {
+    ExecRequest wanted = request("pwd");
+    wanted.workdir = workdir;
+    EXPECT_THAT(run(wanted).output, StartsWith(directory + "\n"));
+  }
+  std::ofstream(root / "file") << "no directory";
+  ExecRequest wanted = request("pwd");
+  wanted.workdir = "file";
+  EXPECT_THROW(run(wanted), WorkspaceError);
+  wanted = request("pwd");
+  wanted.shell = "/no/such/shell";
+  try {
+    run(wanted);
+    ADD_FAILURE();
+  } catch (const WorkspaceError& error) {
+    EXPECT_STREQ(error.what(), "I/O error: No such file or directory");
+  }
+}
+
+// They ignore polite requests and hold the output open.
+constexpr const char* kStubborn =
+    "trap '' TERM HUP; (trap '' TERM HUP; sleep 1000 & echo $! >id; wait) & echo first; wait";
+
+TEST_F(ExecCommandTest, KillsEverythingAtItsTimeLimit) {
+  ExecRequest wanted = request(kStubborn);
+  wanted.timeout_secs = 0;
+  const ExecResult result = run(wanted);
+  EXPECT_EQ(result.output, "first\n[killed after 0s timeout]");
+  EXPECT_EQ(result.exit_code, -9);
+  EXPECT_TRUE(result.timed_out);
+  EXPECT_GE(result.elapsed_secs, 1);
+  EXPECT_LT(result.elapsed_secs, 2);
+  EXPECT_TRUE(ends(written_id()));
+}
+
+TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
+  std::optional<ExecResult> result, next;
+  Task<void> task = spawn([&] {
+    result = run(request(kStubborn));
+    next = run({.command = "echo", .workdir = "not/made"});
+  });
+  const pid_t id = written_id();
+  const Deadline start = Clock::now();
+  task.cancel();
+  while (!task.finished()) sleep_for(1ms);
+  EXPECT_LT(Clock::now() - start, 1s);
+  EXPECT_TRUE(ends(id));
+  ASSERT_TRUE(result && next);
+  EXPECT_EQ(result->output, "[interrupted by the user before this finished]");
+  EXPECT_EQ(result->exit_code, -1);
+  EXPECT_TRUE(result->cancelled);
+  EXPECT_EQ(next->output, "[cancelled before execution]");
+  EXPECT_TRUE(next->cancelled);
+  EXPECT_FALSE(std::filesystem::exists(root / "not"));
+}
+
+TEST_F(ExecCommandTest, LeavesWhatACommandStartedOnPurpose) {
+  const ExecResult result = run(request("sleep 1000 & echo $! >id"));
+  EXPECT_EQ(result.exit_code, 0);
+  EXPECT_LT(result.elapsed_secs, 5);
+  const pid_t id = written_id();
+  EXPECT_TRUE(is_alive(id));
+  ::kill(id, SIGKILL);
+}
+
+}  // namespace
+}  // namespace brask

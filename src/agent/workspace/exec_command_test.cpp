@@ -116,9 +116,9 @@ TEST_F(ExecCommandTest, RunsWhereItIsToldTo) {
   }
 }
 
-// They ignore polite requests and hold the output open.
+// They ignore polite requests, hold the output open, and "timeout" makes a group of its own.
 constexpr const char* kStubborn =
-    "trap '' TERM HUP; (trap '' TERM HUP; sleep 1000 & echo $! >id; wait) & echo first; wait";
+    "trap '' TERM HUP; timeout 900 sh -c 'echo $$ >id; exec sleep 1000' & echo first; wait";
 
 TEST_F(ExecCommandTest, KillsEverythingAtItsTimeLimit) {
   ExecRequest wanted = request(kStubborn);

@@ -34,14 +34,17 @@ void hear_of_ends() {
   }
 }
 
-// Groups that terminate_later() has not ended yet.
+// Those that terminate_later() has not ended yet.
 Guarded<std::set<pid_t>>& unfinished() {
-  static auto& groups = *new Guarded<std::set<pid_t>>;  // needed to the very end
+  static auto& children = *new Guarded<std::set<pid_t>>;  // needed to the very end
   [[maybe_unused]] static const int at_exit = std::atexit([] {
     const auto left = unfinished().lock();
-    for (const pid_t group : *left) ::kill(-group, SIGKILL);
+    for (const pid_t child : *left) {
+      ::kill(-child, SIGKILL);
+      signal_later_groups(child, SIGKILL);
+    }
   });
-  return groups;
+  return children;
 }
 
 struct Unfinished {
@@ -86,7 +89,10 @@ Child::~Child() {
     pollfd process{process_.get(), POLLIN, 0};
     return ::poll(&process, 1, milliseconds) > 0;
   };
-  if (!spare_the_rest_ || !ends_within(0)) ::kill(-id_, SIGKILL);
+  const bool runs = !ends_within(0);
+  if (runs || !spare_the_rest_) ::kill(-id_, SIGKILL);
+  // Looking for them takes too long to do it behind every program that ended by itself.
+  if (runs) signal_later_groups(id_, SIGKILL);
   if (ends_within(1000)) {
     ::waitpid(id_, nullptr, 0);
     return;
@@ -118,19 +124,20 @@ ExitStatus Child::wait() {
   return *status_;
 }
 
-bool Child::group_is_alive() { return !has_ended() || has_living_member(id_); }
+bool Child::session_is_alive() { return !has_ended() || has_living_member(id_); }
 
-void Child::signal_group(int signal) {
+void Child::signal_session(int signal) {
   if (::kill(-id_, signal) != 0 && errno != ESRCH) fail("kill");
+  signal_later_groups(id_, signal);
 }
 
 Child::Ending Child::terminate(Duration grace) {
-  if (!group_is_alive()) return Ending::already_exited;
-  signal_group(SIGTERM);
+  if (!session_is_alive()) return Ending::already_exited;
+  signal_session(SIGTERM);
   const Deadline deadline = after(grace);
-  while (group_is_alive()) {
+  while (session_is_alive()) {
     if (Clock::now() >= deadline) {
-      signal_group(SIGKILL);
+      signal_session(SIGKILL);
       wait();
       return Ending::forced;
     }

@@ -18,9 +18,9 @@ struct ExitStatus {
   bool success() const { return code == 0; }
 };
 
-// It leads a process group of its own, so that whatever it starts ends with it:
-// dropping the child kills the whole group. Used by one thread at a time; its
-// pipes and its end() may be waited for by others.
+// It leads a session of its own, so that whatever it starts ends with it: dropping the
+// child kills the whole session, or only its first group when the program has ended.
+// Used by one thread at a time; its pipes and its end() may be waited for by others.
 class Child {
  public:
   // Throws std::system_error when the program can't be started.
@@ -29,7 +29,7 @@ class Child {
   Child& operator=(Child&&) = delete;
   ~Child();
 
-  // Also the id of its group. No other process gets it while the Child is there.
+  // Also the id of its session and group. No other process gets it while the Child is there.
   pid_t id() const { return id_; }
 
   // Our ends of the pipes.
@@ -47,7 +47,7 @@ class Child {
     graceful,        // all of it ended when asked to
     forced,          // some of it was still there after `grace`, and was killed
   };
-  // Ends the whole group. Throws std::system_error when the system forbids it, as
+  // Ends the whole session. Throws std::system_error when the system forbids it, as
   // for programs of another user.
   Ending terminate(Duration grace);
 
@@ -61,8 +61,8 @@ class Child {
  private:
   // Both look without waiting.
   bool has_ended();
-  bool group_is_alive();
-  void signal_group(int signal);
+  bool session_is_alive();
+  void signal_session(int signal);
 
   pid_t id_ = 0;
   Descriptor process_;  // readable once the program has ended

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <system_error>
 
@@ -22,6 +23,7 @@ namespace {
 struct Status {
   char state = 0;
   pid_t group = 0;
+  pid_t session = 0;
 
   bool alive() const { return state != 'Z'; }
 };
@@ -31,13 +33,24 @@ std::optional<Status> status_of(const std::filesystem::path& directory) {
   const Descriptor file(::open((directory / "stat").c_str(), O_RDONLY | O_CLOEXEC));
   std::array<char, 256> text{};
   if (!file || ::read(file.get(), text.data(), text.size() - 1) <= 0) return std::nullopt;
-  // "12 (name) S 1 12 …": the name may hold anything; state, parent and group follow.
+  // "12 (name) S 1 12 …": the name may hold anything; state, parent, group and session follow.
   const char* const name_end = std::strrchr(text.data(), ')');
   Status status;
-  if (!name_end || std::sscanf(name_end, ") %c %*d %d", &status.state, &status.group) != 2) {
+  if (!name_end ||
+      std::sscanf(name_end, ") %c %*d %d %d", &status.state, &status.group, &status.session) != 3) {
     return std::nullopt;
   }
   return status;
+}
+
+std::set<pid_t> living_groups(pid_t session) {
+  std::set<pid_t> groups;
+  std::error_code error;
+  for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
+    const auto status = status_of(process.path());
+    if (status && status->session == session && status->alive()) groups.insert(status->group);
+  }
+  return groups;
 }
 
 }  // namespace
@@ -49,13 +62,19 @@ bool is_alive(pid_t process) {
   return !status || status->alive();
 }
 
-bool has_living_member(pid_t group) {
-  std::error_code error;
-  for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
-    const auto status = status_of(process.path());
-    if (status && status->group == group && status->alive()) return true;
+bool has_living_member(pid_t session) { return !living_groups(session).empty(); }
+
+void signal_later_groups(pid_t session, int signal) {
+  std::set<pid_t> signalled = {session};
+  // What was made while we looked is there at the next look.
+  for (bool more = true; more;) {
+    more = false;
+    for (const pid_t group : living_groups(session)) {
+      if (!signalled.insert(group).second) continue;
+      ::kill(-group, signal);
+      more = true;
+    }
   }
-  return false;
 }
 
 }  // namespace brask

@@ -1,5 +1,5 @@
-// Which processes are alive. Dead ones that wait for their parent to collect them don't
-// count: in a container that may be never.
+// Which processes are alive, and ending those that belong together. Dead ones that wait for
+// their parent to collect them don't count: in a container that may be never.
 #pragma once
 
 #include <sys/types.h>
@@ -7,6 +7,10 @@
 namespace brask {
 
 bool is_alive(pid_t process);
-bool has_living_member(pid_t group);
+bool has_living_member(pid_t session);
+
+// Signals the groups that were made in a session, as "timeout" and shells with job control
+// make them, but not the first group, its leader's.
+void signal_later_groups(pid_t session, int signal);
 
 }  // namespace brask

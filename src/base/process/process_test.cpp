@@ -197,6 +197,7 @@ TEST(Child, EndsPolitelyFirst) {
            {"sleep 1000 & echo", graceful},  // only something it started is left
            {"trap '' TERM; echo; sleep 1000 & wait; sleep 1000", forced},
            {"(trap '' TERM; echo; sleep 1000; sleep 1000) & wait", forced},
+           {"timeout 1000 sh -c \"trap '' TERM; echo; sleep 1000; sleep 1000\" & wait", forced},
        }) {
     Command command = shell(script);
     command.pipe_output = true;

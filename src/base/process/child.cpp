@@ -1,6 +1,7 @@
 #include "base/process/child.h"
 
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -47,6 +48,16 @@ Guarded<std::set<pid_t>>& unfinished() {
   return children;
 }
 
+// In memory, to be read from its beginning. Unlike a pipe it needs nobody to write while
+// the program reads, if it reads at all.
+Descriptor file_with(std::string_view text) {
+  Descriptor file(::memfd_create("input", MFD_CLOEXEC));
+  if (!file) fail("memfd_create");
+  write_all(file.get(), text);
+  if (::lseek(file.get(), 0, SEEK_SET) != 0) fail("lseek");
+  return file;
+}
+
 struct Unfinished {
   explicit Unfinished(Child it) : child(std::move(it)) { unfinished().lock()->insert(child.id()); }
   Unfinished(const Unfinished&) = delete;
@@ -61,7 +72,11 @@ struct Unfinished {
 Child::Child(const Command& command) {
   hear_of_ends();
   Pipe in, out, err;
-  if (command.pipe_input) in = make_pipe();
+  if (command.pipe_input) {
+    in = make_pipe();
+  } else if (!command.input.empty()) {
+    in.read = file_with(command.input);
+  }
   if (command.pipe_output) out = make_pipe();
   if (command.pipe_errors) err = make_pipe();
   id_ = start_program(command,

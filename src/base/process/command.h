@@ -21,7 +21,9 @@ struct Command {
   bool pipe_input = false;
   bool pipe_output = false;
   bool pipe_errors = false;
-  // An open file of ours that gets output and errors in the order written.
+  // Instead of pipes: what it reads, and an open file of ours that gets output and errors
+  // in the order written.
+  std::string input = {};
   int write_to = -1;
 };
 

@@ -72,6 +72,9 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
     EXPECT_EQ(output.text, text) << script;
     EXPECT_EQ(output.errors, errors) << script;
   }
+  Command reader = shell("wc -c");
+  reader.input = std::string(300000, 'x');  // more than a pipe holds
+  EXPECT_EQ(run(reader).text, "300000\n");
   const Output cut = run(shell("yes | head -c 300000; printf 1234567890 >&2"), {.output = 10});
   EXPECT_EQ(cut.text, "y\ny\ny\ny\ny\n");
   EXPECT_TRUE(cut.text_cut);

@@ -1,0 +1,64 @@
+#include "agent/workspace/hooks.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <fstream>
+
+#include "base/async/wait.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/process_group.h"
+
+namespace brask {
+namespace {
+
+TEST(Hooks, RefuseACommandWithTheirReason) {
+  const TemporaryDirectory directory;
+  for (const auto& [hook, reason] : std::vector<std::pair<HookSpec, std::string>>{
+           {"echo out; echo ' no ' >&2; exit 1", "no"},
+           {"echo why; exit 3", "why"},
+           {"exit 3", "hook exited with status 3"},
+           {"kill -9 $$", "hook exited with status -1"},
+           {"printf 'é%.0s' {1..3000}; exit 1",
+            [] {
+              std::string text;
+              for (int i = 0; i < 1000; ++i) text += "é";
+              return text;
+            }()},
+           {TimedHook{"sleep 1000", 0.5}, "hook timed out after 1s"},
+           {"  ", ""},
+           {"head -c 100000 /dev/zero", ""},
+       }) {
+    const HooksConfig hooks{.pre_bash = {hook, "touch next"}, .post_bash = {hook, "touch next"}};
+    const auto run = [&](HookEvent event) {
+      std::filesystem::remove(directory / "next");
+      return run_hooks(hooks, event, directory.path(), {}).value_or("");
+    };
+    EXPECT_EQ(run(HookEvent::pre_bash), reason);
+    EXPECT_EQ(std::filesystem::exists(directory / "next"), reason.empty()) << reason;
+    EXPECT_EQ(run(HookEvent::post_bash), "");
+    EXPECT_TRUE(std::filesystem::exists(directory / "next")) << reason;
+  }
+}
+
+TEST(Hooks, LearnWhatHappensAndLeaveNothingBehind) {
+  const TemporaryDirectory directory;
+  const HooksConfig hooks{.pre_bash = {"cat >payload; sleep 1000 >/dev/null 2>&1 & echo $! >id"}};
+  EXPECT_EQ(run_hooks(hooks, HookEvent::post_turn, directory.path(), {}), std::nullopt);
+  EXPECT_FALSE(std::filesystem::exists(directory / "id"));
+  EXPECT_EQ(run_hooks(hooks, HookEvent::pre_bash, directory.path(),
+                      {{"tool", "bash"}, {"command", "ls"}, {"event", "x"}}),
+            std::nullopt);
+  EXPECT_EQ(read_file(directory / "payload"),
+            "{\"command\":\"ls\",\"event\":\"pre_bash\",\"tool\":\"bash\"}\n");
+  pid_t id = 0;
+  ASSERT_TRUE(std::ifstream(directory / "id") >> id);
+  for (const Deadline deadline = after(std::chrono::seconds(5)); is_alive(id);) {
+    ASSERT_LT(Clock::now(), deadline);
+    sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+}  // namespace
+}  // namespace brask

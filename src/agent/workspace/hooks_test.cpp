@@ -1,7 +1,7 @@
 #include "agent/workspace/hooks.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
+#include <stdlib.h>
 
 #include <fstream>
 
@@ -13,8 +13,15 @@
 namespace brask {
 namespace {
 
-TEST(Hooks, RefuseACommandWithTheirReason) {
+class HooksTest : public testing::Test {
+ protected:
+  // The user's own profile may be slow.
+  HooksTest() { ::setenv("HOME", directory.path().c_str(), 1); }
+
   const TemporaryDirectory directory;
+};
+
+TEST_F(HooksTest, RefuseACommandWithTheirReason) {
   for (const auto& [hook, reason] : std::vector<std::pair<HookSpec, std::string>>{
            {"echo out; echo ' no ' >&2; exit 1", "no"},
            {"echo why; exit 3", "why"},
@@ -42,8 +49,7 @@ TEST(Hooks, RefuseACommandWithTheirReason) {
   }
 }
 
-TEST(Hooks, LearnWhatHappensAndLeaveNothingBehind) {
-  const TemporaryDirectory directory;
+TEST_F(HooksTest, LearnWhatHappensAndLeaveNothingBehind) {
   const HooksConfig hooks{.pre_bash = {"cat >payload; sleep 1000 >/dev/null 2>&1 & echo $! >id"}};
   EXPECT_EQ(run_hooks(hooks, HookEvent::post_turn, directory.path(), {}), std::nullopt);
   EXPECT_FALSE(std::filesystem::exists(directory / "id"));

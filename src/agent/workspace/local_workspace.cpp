@@ -1,0 +1,198 @@
+#include "agent/workspace/local_workspace.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cerrno>
+#include <system_error>
+
+#include "agent/workspace/exec_command.h"
+#include "agent/workspace/file_search.h"
+#include "agent/workspace/glob_pattern.h"
+#include "agent/workspace/staged_write.h"
+#include "base/async/cancel.h"
+#include "base/async/descriptor.h"
+#include "base/files/read_file.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+[[noreturn]] void fail(int error) { throw std::system_error(error, std::generic_category()); }
+
+// What the system refuses becomes an error of the workspace, with the system's text alone.
+auto reported(const auto& work) {
+  try {
+    return work();
+  } catch (const std::system_error& error) {
+    throw WorkspaceError(WorkspaceError::Kind::io, error.code().message(), error.code().value());
+  }
+}
+
+// How much of a text is there without a last character that isn't whole yet.
+std::size_t whole_characters(std::string_view text) {
+  for (std::size_t back = 1; back <= std::min<std::size_t>(3, text.size()); ++back) {
+    const auto byte = static_cast<unsigned char>(text[text.size() - back]);
+    const auto length = static_cast<std::size_t>(std::countl_one(byte));
+    if (length == 1) continue;  // not the first byte of its character
+    return length > back ? text.size() - back : text.size();
+  }
+  return text.size();
+}
+
+}  // namespace
+
+path LocalWorkspacePort::resolve(const std::string& path) const {
+  // The system would read it as a shorter path than the one that was allowed.
+  if (path.find('\0') != path.npos) {
+    throw WorkspaceError(WorkspaceError::Kind::io, "file name contained an unexpected NUL byte",
+                         EINVAL);
+  }
+  return root_ / path;
+}
+
+std::string LocalWorkspacePort::read_file(const std::string& path) {
+  return reported([&] {
+    auto content = brask::read_file(resolve(path));
+    if (!content) fail(ENOENT);
+    return *std::move(content);
+  });
+}
+
+void LocalWorkspacePort::write_file(const std::string& path, std::string_view content) {
+  reported([&] { return staged_write::replace(resolve(path), content); });
+}
+
+bool LocalWorkspacePort::write_file_if_unchanged(const std::string& path, std::string_view expected,
+                                                 std::string_view content) {
+  return atomic_write_file_if_unchanged(path, expected, content);
+}
+
+bool LocalWorkspacePort::atomic_write_file_if_unchanged(const std::string& path,
+                                                        std::string_view expected,
+                                                        std::string_view content) {
+  return reported([&] { return staged_write::replace(resolve(path), content, expected); });
+}
+
+void LocalWorkspacePort::remove_file(const std::string& path) {
+  reported([&] { staged_write::remove(resolve(path)); });
+}
+
+WorkspaceStat LocalWorkspacePort::stat(const std::string& path) {
+  return reported([&]() -> WorkspaceStat {
+    struct stat status;
+    if (::stat(resolve(path).c_str(), &status) != 0) {
+      if (errno == ENOENT) return {};
+      fail(errno);
+    }
+    return {.exists = true,
+            .is_dir = S_ISDIR(status.st_mode),
+            .is_file = S_ISREG(status.st_mode),
+            .size_bytes = static_cast<std::uint64_t>(status.st_size)};
+  });
+}
+
+std::vector<WorkspaceDirEntry> LocalWorkspacePort::read_dir(const std::string& path) {
+  return reported([&] {
+    std::vector<WorkspaceDirEntry> entries;
+    for (const auto& entry : std::filesystem::directory_iterator(resolve(path))) {
+      throw_if_cancelled();
+      struct stat status = {};  // stays so when it is gone again
+      ::lstat(entry.path().c_str(), &status);
+      entries.push_back({.name = to_utf8(entry.path().filename().native()),
+                         .path = to_utf8(entry.path().native()),
+                         .is_dir = S_ISDIR(status.st_mode),
+                         .size_bytes = static_cast<std::uint64_t>(status.st_size)});
+    }
+    std::ranges::stable_sort(entries, {}, &WorkspaceDirEntry::name);
+    return entries;
+  });
+}
+
+WorkspaceLineRead LocalWorkspacePort::read_lines(const std::string& path, LineWindow window,
+                                                 std::size_t budget) {
+  return reported([&] {
+    const Descriptor file(::open(resolve(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (!file) fail(errno);
+
+    WorkspaceLineRead read;
+    std::uint64_t lines = 0;  // that have ended
+    bool in_line = false;
+    constexpr std::size_t kChunk = 8192;
+    std::array<char, kChunk + 3> buffer;
+    std::size_t carried = 0;  // bytes of a character that wasn't whole
+    for (;;) {
+      throw_if_cancelled();
+      // One character more tells whether this was the end of the text.
+      const bool done = read.truncated || lines >= window.last;
+      const std::size_t count =
+          read_some(file.get(), std::span(buffer).subspan(carried, done ? 1 : kChunk));
+      const std::string_view bytes(buffer.data(), carried + count);
+      const std::string_view text = bytes.substr(0, whole_characters(bytes));
+      if (!is_utf8(text) || (count == 0 && text.size() < bytes.size())) {
+        throw WorkspaceError(WorkspaceError::Kind::io, "file is not valid UTF-8", EILSEQ);
+      }
+      if (count == 0) {
+        read.total_lines = lines + in_line;
+        return read;
+      }
+      if (done && !text.empty()) return read;
+
+      // The window as seen from the line that this text begins or goes on with.
+      const LineWindow here{.first = std::max(window.first, lines + 1) - lines,
+                            .last = done ? 0 : window.last - lines};
+      const auto part = WorkspaceLineRead::from_text(text, here, budget);
+      read.content += part.content;
+      read.truncated |= part.truncated;
+      budget -= count_characters(part.content);
+      lines += *part.total_lines;
+      if (!text.empty()) {
+        in_line = !text.ends_with('\n');
+        lines -= in_line;
+      }
+      carried = bytes.size() - text.size();
+      std::ranges::copy(bytes.substr(text.size()), buffer.begin());
+    }
+  });
+}
+
+std::vector<std::string> LocalWorkspacePort::glob(const std::string& pattern,
+                                                  const std::optional<std::string>& path,
+                                                  std::size_t limit, BashPermissionPolicy policy) {
+  if (const auto refusal = validate_glob_pattern(pattern)) {
+    throw WorkspaceError(WorkspaceError::Kind::invalid_path, *refusal);
+  }
+  return reported([&] {
+    const auto start = resolve(path.value_or(""));
+    if (!path || policy == BashPermissionPolicy::auto_approve) {
+      return find_files(root_, start, pattern, limit);
+    }
+    // As written, and again when links have been followed.
+    if (root_.empty() || path->find_first_of("\\:") != path->npos ||
+        std::ranges::count(std::filesystem::path(*path), "..") > 0 ||
+        (root_.is_absolute() && !path_below(root_, start))) {
+      throw glob_denied();
+    }
+    const auto root = std::filesystem::canonical(root_);
+    const auto inside = std::filesystem::canonical(start);
+    if (!path_below(root, inside)) throw glob_denied();
+    return find_files(root, inside, pattern, limit);
+  });
+}
+
+GrepResult LocalWorkspacePort::grep(const std::string& pattern,
+                                    const std::optional<std::string>& path, std::size_t limit) {
+  return reported([&] { return find_lines(root_, resolve(path.value_or("")), pattern, limit); });
+}
+
+ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
+  return run_exec_command(root_, request);
+}
+
+}  // namespace brask

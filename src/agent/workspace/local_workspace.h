@@ -1,0 +1,41 @@
+// LocalWorkspacePort: a directory on this machine as a workspace.
+#pragma once
+
+#include "agent/workspace_port.h"
+
+namespace brask {
+
+// Paths that don't begin with "/" start at the root; they, and others, may lead out of it,
+// since it is the permissions of a tool that say what it may touch. Only glob() keeps to
+// the workspace by itself. Writing is atomic, see staged_write.h.
+class LocalWorkspacePort : public WorkspacePort {
+ public:
+  // The root needs not exist yet.
+  explicit LocalWorkspacePort(std::filesystem::path root) : root_(std::move(root)) {}
+
+  const std::filesystem::path& root_path() const override { return root_; }
+
+  std::string read_file(const std::string& path) override;
+  void write_file(const std::string& path, std::string_view content) override;
+  bool write_file_if_unchanged(const std::string& path, std::string_view expected,
+                               std::string_view content) override;
+  bool atomic_write_file_if_unchanged(const std::string& path, std::string_view expected,
+                                      std::string_view content) override;
+  void remove_file(const std::string& path) override;
+  WorkspaceStat stat(const std::string& path) override;
+  std::vector<WorkspaceDirEntry> read_dir(const std::string& path) override;
+  WorkspaceLineRead read_lines(const std::string& path, LineWindow window,
+                               std::size_t budget) override;
+  std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
+                                std::size_t limit, BashPermissionPolicy policy) override;
+  GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
+                  std::size_t limit) override;
+  ExecResult exec_command(const ExecRequest& request) override;
+
+ private:
+  std::filesystem::path resolve(const std::string& path) const;
+
+  const std::filesystem::path root_;
+};
+
+}  // namespace brask

@@ -1,0 +1,226 @@
+#include "agent/workspace/local_workspace.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <random>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+
+struct LocalWorkspace : testing::Test {
+  const TemporaryDirectory directory;
+  LocalWorkspacePort port{directory / "ws"};
+
+  LocalWorkspace() { std::filesystem::create_directory(port.root_path()); }
+
+  std::vector<std::string> names(const std::string& path) {
+    std::vector<std::string> names;
+    for (const auto& entry : port.read_dir(path)) names.push_back(entry.name);
+    return names;
+  }
+};
+
+mode_t mode_of(const std::filesystem::path& path) {
+  struct stat status;
+  EXPECT_EQ(::stat(path.c_str(), &status), 0) << path;
+  return status.st_mode & 07777;
+}
+
+TEST_F(LocalWorkspace, ListsAndDescribesWhatIsThere) {
+  port.write_file("b", "12");
+  port.write_file("A/x", "");
+  std::filesystem::create_directory_symlink("A", port.root_path() / "a");
+  std::filesystem::create_symlink("nowhere", port.root_path() / "c");
+
+  EXPECT_EQ(names(""), (std::vector<std::string>{"A", "a", "b", "c"}));
+  const auto entries = port.read_dir("");
+  EXPECT_TRUE(entries[0].is_dir);
+  EXPECT_FALSE(entries[1].is_dir);
+  EXPECT_EQ(entries[2].size_bytes, 2u);
+  EXPECT_EQ(entries[2].path, port.root_path() / "b");
+
+  EXPECT_TRUE(port.stat("a").is_dir);
+  EXPECT_FALSE(port.stat("c").exists);
+  EXPECT_EQ(port.stat("A/../b").size_bytes, 2u);
+  EXPECT_TRUE(port.stat(directory.path()).is_dir);
+  EXPECT_EQ(failure_of([&] { port.read_file("c"); }), "I/O error: No such file or directory");
+  EXPECT_EQ(failure_of([&] { port.stat("b/x"); }), "I/O error: Not a directory");
+  EXPECT_EQ(failure_of([&] { port.read_file(std::string("b\0.txt", 6)); }),
+            "I/O error: file name contained an unexpected NUL byte");
+}
+
+TEST_F(LocalWorkspace, WritesInPlaceOfTheFileAndKeepsItsLinkAndMode) {
+  port.write_file("x/y/z.txt", "old");
+  const auto file = port.root_path() / "x/y/z.txt";
+  ASSERT_EQ(::chmod(file.c_str(), 0640), 0);
+  std::filesystem::create_symlink("x/y/z.txt", port.root_path() / "link");
+
+  port.write_file("link", "new");
+  EXPECT_EQ(port.read_file("x/y/z.txt"), "new");
+  EXPECT_EQ(mode_of(file), 0640u);
+  EXPECT_TRUE(std::filesystem::is_symlink(port.root_path() / "link"));
+
+  std::filesystem::create_symlink("nowhere", port.root_path() / "dangling");
+  EXPECT_EQ(failure_of([&] { port.write_file("x", ""); }), "I/O error: not a regular file");
+  EXPECT_EQ(failure_of([&] { port.write_file("dangling", ""); }),
+            "I/O error: cannot resolve symlink " + (port.root_path() / "dangling").string() +
+                ": No such file or directory");
+  EXPECT_THAT(names("x/y"), ElementsAre("z.txt"));
+  EXPECT_THAT(names(""), ElementsAre("dangling", "link", "x"));
+
+  port.remove_file("link");
+  EXPECT_EQ(port.read_file("x/y/z.txt"), "new");
+}
+
+TEST_F(LocalWorkspace, WritesOnlyWhatIsUnchanged) {
+  port.write_file("a", "abcd");
+  for (const char* expected : {"abc", "abcde", "abcx", ""}) {
+    EXPECT_FALSE(port.atomic_write_file_if_unchanged("a", expected, "new")) << expected;
+  }
+  EXPECT_FALSE(port.write_file_if_unchanged("missing", "", "new"));
+  EXPECT_EQ(failure_of([&] { port.write_file_if_unchanged("no/file", "", "new"); }),
+            "I/O error: No such file or directory");
+  EXPECT_EQ(port.read_file("a"), "abcd");
+  EXPECT_TRUE(port.write_file_if_unchanged("a", "abcd", "new"));
+  EXPECT_EQ(port.read_file("a"), "new");
+  EXPECT_THAT(names(""), ElementsAre("a"));
+}
+
+TEST_F(LocalWorkspace, LetsOneOfSeveralConditionalWritersWin) {
+  for (std::string content = "0"; content.size() < 20;) {
+    port.write_file("a", content);
+    std::vector<Task<bool>> writers;
+    for (int i = 0; i < 4; ++i) {
+      writers.push_back(spawn([&, mine = content + std::to_string(i)] {
+        return port.write_file_if_unchanged("a", content, mine);
+      }));
+    }
+    std::string won;
+    for (int i = 0; i < 4; ++i) {
+      if (writers[i].join()) won += std::to_string(i);
+    }
+    ASSERT_EQ(won.size(), 1u);
+    content += won;
+    ASSERT_EQ(port.read_file("a"), content);
+  }
+}
+
+// Others may change the file, or what its path leads to, while new content is on its way.
+TEST_F(LocalWorkspace, SeesWhatHappensWhileItWrites) {
+  const std::string large(16 << 20, 'x');
+  const auto while_writing = [&](auto write, auto change) {
+    auto writer = spawn(write);
+    const auto staging = [&] {
+      return std::ranges::any_of(std::filesystem::directory_iterator(port.root_path()),
+                                 [](const auto& entry) {
+                                   return entry.path().filename().string().starts_with(".brask-");
+                                 });
+    };
+    while (!writer.finished() && !staging()) {
+    }
+    change();
+    return failure_of([&] { writer.join(); });
+  };
+  const auto link = port.root_path() / "link";
+  port.write_file("a", "a");
+  port.write_file("b", "b");
+  std::filesystem::create_symlink("a", link);
+
+  EXPECT_EQ(while_writing([&] { port.write_file("link", large); },
+                          [&] {
+                            std::filesystem::create_symlink("b", port.root_path() / "other");
+                            std::filesystem::rename(port.root_path() / "other", link);
+                          }),
+            "I/O error: write conflict: target path changed before commit");
+  EXPECT_EQ(port.read_file("a") + port.read_file("b"), "ab");
+
+  EXPECT_EQ(while_writing([&] { port.write_file("a", large); },
+                          [&] { ::chmod((port.root_path() / "a").c_str(), 0600); }),
+            "");
+  EXPECT_EQ(mode_of(port.root_path() / "a"), 0600u);
+  EXPECT_THAT(names(""), ElementsAre("a", "b", "link"));
+}
+
+TEST_F(LocalWorkspace, ReadsWindowsAsIfTheTextWereRead) {
+  std::minstd_rand random(7);
+  std::string text;
+  while (text.size() < 40'000) {
+    constexpr const char* kPieces[] = {"a", "é", "€", "😀", "\n", "long enough to fill a chunk"};
+    text += kPieces[random() % 6];
+  }
+  port.write_file("a", text);
+  const auto lines = WorkspaceLineRead::from_text(text, {}, 0).total_lines;
+  for (int i = 0; i < 300; ++i) {
+    const LineWindow window{random() % 4000, random() % 8000};
+    const std::size_t budget = random() % 20'000;
+    const auto whole = WorkspaceLineRead::from_text(text, window, budget);
+    const auto read = port.read_lines("a", window, budget);
+    ASSERT_EQ(read.content, whole.content) << window.first << "-" << window.last;
+    ASSERT_EQ(read.truncated, whole.truncated) << window.first << "-" << window.last;
+    ASSERT_EQ(read.total_lines.value_or(*lines), lines);
+    ASSERT_TRUE(read.total_lines || read.truncated || window.last < *lines);
+  }
+}
+
+TEST_F(LocalWorkspace, ReadsNoFurtherThanTheWindow) {
+  std::string text;
+  while (text.size() < 100'000) text += "line\n";
+  port.write_file("a", text + "\xff\n");
+  const auto first = port.read_lines("a", {1, 1}, 100);
+  EXPECT_EQ(first.content, "line\n");
+  EXPECT_EQ(first.total_lines, std::nullopt);
+  EXPECT_EQ(failure_of([&] {
+              port.read_lines("a", {1, 100'000}, 1'000'000);
+            }),
+            "I/O error: file is not valid UTF-8");
+
+  port.write_file("half", "a\n€");
+  EXPECT_EQ(port.read_lines("half", {1, 9}, 100).total_lines, 2u);
+  port.write_file("half", "a\n\xe2\x82");
+  EXPECT_EQ(failure_of([&] {
+              port.read_lines("half", {1, 9}, 100);
+            }),
+            "I/O error: file is not valid UTF-8");
+
+  const CancelToken token = CancelToken().child();
+  token.cancel();
+  const UseToken use(token);
+  EXPECT_THROW(port.read_lines("a", {1, 1}, 100), Cancelled);
+}
+
+TEST_F(LocalWorkspace, KeepsGlobsInTheWorkspace) {
+  port.write_file("src/a.txt", "");
+  port.write_file("../other/b.txt", "");
+  std::filesystem::create_directory_symlink("../other", port.root_path() / "link");
+  std::filesystem::create_directory(port.root_path() / "a\\b");
+  const std::string outside = directory / "other";
+
+  const auto glob = [&](const std::string& path, BashPermissionPolicy policy) {
+    return port.glob("*.txt", path, 9, policy);
+  };
+  for (const std::string& path : {std::string("../other"), std::string("src/../../other"),
+                                  std::string("link"), std::string("a\\b"), outside}) {
+    EXPECT_EQ(failure_of([&] { glob(path, BashPermissionPolicy::smart); }),
+              "invalid path: Glob `path` must stay within the authorized workspace")
+        << path;
+    EXPECT_EQ(glob(path, BashPermissionPolicy::auto_approve).size(), path == "a\\b" ? 0u : 1u);
+  }
+  for (const std::string& path : {std::string("./src/"), (port.root_path() / "src").string()}) {
+    EXPECT_THAT(glob(path, BashPermissionPolicy::always_ask), ElementsAre("src/a.txt"));
+  }
+  EXPECT_THAT(glob(outside, BashPermissionPolicy::auto_approve), ElementsAre(outside + "/b.txt"));
+  EXPECT_EQ(failure_of([&] { glob("missing", BashPermissionPolicy::smart); }),
+            "I/O error: No such file or directory");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,178 @@
+#include "agent/workspace/staged_write.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <string>
+#include <system_error>
+
+#include "agent/workspace_port.h"
+#include "base/async/descriptor.h"
+#include "base/async/fair_mutex.h"
+#include "base/crypto/random.h"
+
+namespace brask::staged_write {
+
+namespace {
+
+using std::filesystem::path;
+
+// Held while a file is put in place or removed.
+FairMutex commits;
+
+void check(int result) {
+  if (result != 0) throw std::system_error(errno, std::generic_category());
+}
+
+struct stat status_of(const Descriptor& file) {
+  struct stat status;
+  check(::fstat(file.get(), &status));
+  return status;
+}
+
+void require_regular(const struct stat& status) {
+  if (S_ISREG(status.st_mode)) return;
+  throw WorkspaceError(WorkspaceError::Kind::io, "not a regular file", EINVAL);
+}
+
+// Whose a file is, and who may do what with it.
+struct Access {
+  uid_t user;
+  gid_t group;
+  mode_t mode;
+
+  bool operator==(const Access&) const = default;
+
+  // The owner first: a change of it takes special bits of the mode away.
+  void apply(const Descriptor& file) const {
+    const struct stat now = status_of(file);
+    if (now.st_uid != user || now.st_gid != group) check(::fchown(file.get(), user, group));
+    check(::fchmod(file.get(), mode));
+  }
+};
+
+// Where a path leads to at the end of its links.
+struct Destination {
+  path file;
+  std::optional<Access> access;  // of the file that is there, if any
+};
+
+path directory_of(const path& file) {
+  return file.has_parent_path() ? file.parent_path() : path(".");
+}
+
+path resolve(const path& target, bool is_link) {
+  std::error_code error;
+  path resolved = std::filesystem::canonical(target, error);
+  if (!error) return resolved;
+  if (!is_link) throw std::system_error(error);
+  throw WorkspaceError(WorkspaceError::Kind::io,
+                       "cannot resolve symlink " + target.string() + ": " + error.message(),
+                       error.value());
+}
+
+Destination destination(const path& target) {
+  struct stat status;
+  if (::lstat(target.c_str(), &status) != 0) {
+    if (errno != ENOENT || !target.has_filename()) check(-1);
+    return {std::filesystem::canonical(directory_of(target)) / target.filename(), {}};
+  }
+  const path file = resolve(target, S_ISLNK(status.st_mode));
+  check(::stat(file.c_str(), &status));
+  require_regular(status);
+  // Opening it tells whether this program may write it at all.
+  const Descriptor opened(::open(file.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!opened) check(-1);
+  status = status_of(opened);
+  require_regular(status);
+  return {file, Access{status.st_uid, status.st_gid, status.st_mode & 07777}};
+}
+
+// The new content on its way to its place, removed again unless it gets there.
+class StagedPath {
+ public:
+  StagedPath(const path& target, bool target_exists) {
+    // Until it has the permissions of the old file, only the owner sees the new one.
+    const mode_t mode = target_exists ? 0600 : 0666;
+    do {
+      std::string id = new_uuid();
+      std::erase(id, '-');
+      path_ = target.parent_path() / (".brask-write-" + id + ".tmp");
+      file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    } while (!file_ && errno == EEXIST);
+    if (!file_) check(-1);
+  }
+  StagedPath(const StagedPath&) = delete;
+  StagedPath& operator=(const StagedPath&) = delete;
+  ~StagedPath() {
+    if (!published_) ::unlink(path_.c_str());
+  }
+
+  void write(std::string_view content) const { write_all(file_.get(), content); }
+  void apply(const Access& access) const { access.apply(file_); }
+  void flush() const {
+    while (::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
+  }
+  void publish(const path& target) {
+    file_.close();
+    check(::rename(path_.c_str(), target.c_str()));
+    published_ = true;
+  }
+
+ private:
+  path path_;
+  Descriptor file_;
+  bool published_ = false;
+};
+
+bool bytes_match(const path& file, std::string_view expected) {
+  const Descriptor opened(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!opened) check(-1);
+  for (std::array<char, 8192> buffer;;) {
+    const std::string_view chunk(buffer.data(), read_some(opened.get(), buffer));
+    if (chunk.empty()) return expected.empty();
+    if (!expected.starts_with(chunk)) return false;
+    expected.remove_prefix(chunk.size());
+  }
+}
+
+}  // namespace
+
+bool replace(const path& target, std::string_view content,
+             std::optional<std::string_view> expected) {
+  if (!expected) std::filesystem::create_directories(directory_of(target));
+  const Destination before = destination(target);
+  if (expected && !before.access) return false;
+
+  StagedPath staged(before.file, before.access.has_value());
+  staged.write(content);
+  if (before.access) staged.apply(*before.access);
+  staged.flush();
+
+  // Writing took its time, and others may have changed the file or the way to it.
+  const auto held = commits.lock();
+  const Destination now = destination(target);
+  if (now.file != before.file) {
+    if (expected) return false;
+    throw WorkspaceError(WorkspaceError::Kind::io,
+                         "write conflict: target path changed before commit");
+  }
+  if (now.access && now.access != before.access) {
+    staged.apply(*now.access);
+    staged.flush();
+  }
+  if (expected && (!now.access || !bytes_match(now.file, *expected))) return false;
+  staged.publish(now.file);
+  return true;
+}
+
+void remove(const path& target) {
+  const auto held = commits.lock();
+  check(::unlink(target.c_str()));
+}
+
+}  // namespace brask::staged_write

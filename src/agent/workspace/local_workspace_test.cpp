@@ -130,17 +130,18 @@ TEST_F(LocalWorkspace, SeesWhatHappensWhileItWrites) {
     change();
     return failure_of([&] { writer.join(); });
   };
-  const auto link = port.root_path() / "link";
-  port.write_file("a", "a");
-  port.write_file("b", "b");
-  std::filesystem::create_symlink("a", link);
-
-  EXPECT_EQ(while_writing([&] { port.write_file("link", large); },
-                          [&] {
-                            std::filesystem::create_symlink("b", port.root_path() / "other");
-                            std::filesystem::rename(port.root_path() / "other", link);
-                          }),
-            "I/O error: write conflict: target path changed before commit");
+  const auto link_to = [&](const char* file) {
+    std::filesystem::create_symlink(file, port.root_path() / "other");
+    std::filesystem::rename(port.root_path() / "other", port.root_path() / "link");
+  };
+  std::string failure;
+  for (int i = 0; i < 20 && failure.empty(); ++i) {  // the change may come too late
+    port.write_file("a", "a");
+    port.write_file("b", "b");
+    link_to("a");
+    failure = while_writing([&] { port.write_file("link", large); }, [&] { link_to("b"); });
+  }
+  EXPECT_EQ(failure, "I/O error: write conflict: target path changed before commit");
   EXPECT_EQ(port.read_file("a") + port.read_file("b"), "ab");
 
   EXPECT_EQ(while_writing([&] { port.write_file("a", large); },

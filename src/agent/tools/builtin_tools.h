@@ -1,0 +1,15 @@
+// The tools that agents have from the start.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "agent/tool.h"
+
+namespace brask {
+
+std::shared_ptr<const KernelTool> read_tool();
+std::shared_ptr<const KernelTool> ls_tool();
+std::shared_ptr<const KernelTool> file_stats_tool();
+
+}  // namespace brask

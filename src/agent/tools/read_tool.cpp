@@ -1,0 +1,190 @@
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <limits>
+
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/image_header.h"
+#include "agent/tools/tool_arguments.h"
+#include "base/text/ascii.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kMostCharacters = 48'000;
+constexpr std::uint64_t kMostImageBytes = 1024 * 1024;
+
+// The format that the name of a file promises; nothing when it is no image.
+std::optional<std::string_view> image_format(const std::string& path) {
+  constexpr std::pair<std::string_view, std::string_view> kFormats[] = {
+      {".png", "png"}, {".jpg", "jpeg"},  {".jpeg", "jpeg"},
+      {".gif", "gif"}, {".webp", "webp"}, {".bmp", "bmp"}};
+  const std::string extension = to_lower(std::filesystem::path(path).extension().string());
+  for (const auto& [name, format] : kFormats) {
+    if (name == extension) return format;
+  }
+  return std::nullopt;
+}
+
+ToolOutput describe_image(const std::string& path, std::string_view format,
+                          WorkspacePort& workspace) {
+  const std::string about = "Read " + path;
+  const auto stat = in_workspace(about, [&] { return workspace.stat(path); });
+  if (!stat.exists) throw ToolError(ToolError::Kind::failed, about + ": file does not exist");
+  if (!stat.is_file) throw ToolError(ToolError::Kind::failed, about + ": not a regular file");
+
+  std::optional<std::uint64_t> size = stat.size_bytes;
+  std::optional<ImageHeader> header;
+  if (stat.size_bytes > 0 && stat.size_bytes <= kMostImageBytes) {
+    const std::string bytes = in_workspace(about, [&] { return workspace.read_file(path); });
+    size = bytes.size();
+    header = read_image_header(bytes);
+  } else if (stat.size_bytes == 0 && workspace.is_remote()) {
+    size.reset();  // not every server says it
+  }
+  const std::string_view source = header ? "header" : "extension";
+  if (!header) header = {.format = format};
+  const bool measured = header->width > 0;
+
+  std::string text = about + ": ";
+  text.append(header->format).append(" (from ").append(source).append("), ");
+  text += size ? std::to_string(*size) + " bytes, " : "size unreported, ";
+  text += measured ? std::to_string(header->width) + "x" + std::to_string(header->height) + " px"
+                   : "dimensions unavailable";
+  text +=
+      ". Metadata only; no pixels were attached. Use `view_image` with this path if available, or "
+      "attach the image to the conversation.";
+  return {.text = std::move(text),
+          .structured = Json{{"kind", "image"},
+                             {"path", path},
+                             {"format", header->format},
+                             {"format_source", source},
+                             {"size_bytes", size},
+                             {"width", measured ? Json(header->width) : Json()},
+                             {"height", measured ? Json(header->height) : Json()},
+                             {"suggested_tool", "view_image"}}};
+}
+
+LineWindow window_of(const Json& arguments) {
+  const Json* start = arguments.find("start_line");
+  if (!start) start = arguments.find("offset");
+  const std::uint64_t first = std::max<std::uint64_t>(start ? start->natural().value_or(1) : 1, 1);
+  if (const auto last = arguments["end_line"].natural()) return {first, std::max(*last, first)};
+  const std::uint64_t more = count_argument(arguments, "limit", 800, 2000) - 1;
+  return {first, first + std::min(more, std::numeric_limits<std::uint64_t>::max() - first)};
+}
+
+struct Listing {
+  std::string text;
+  std::uint64_t lines = 0;
+};
+
+Listing number_lines(std::string_view content, std::uint64_t number) {
+  Listing listing;
+  while (!content.empty()) {
+    const std::size_t end = content.find('\n');
+    std::string_view line = content.substr(0, end);
+    if (end != content.npos && line.ends_with('\r')) line.remove_suffix(1);
+    content = end == content.npos ? "" : content.substr(end + 1);
+    listing.text.append(std::to_string(number++)).append(": ").append(line).append("\n");
+    ++listing.lines;
+  }
+  return listing;
+}
+
+// Whether there was anything to cut.
+bool cut_middle(std::string& text) {
+  constexpr std::string_view kCut = "\n… [output truncated] …\n";
+  constexpr std::size_t kKept = (kMostCharacters - 24) / 2;
+  if (count_characters(text) <= kMostCharacters) return false;
+  const std::string end(last_characters(text, kKept));
+  text.resize(first_characters(text, kKept).size());
+  text.append(kCut).append(end);
+  return true;
+}
+
+ToolOutput read_text(const std::string& path, LineWindow window, WorkspacePort& workspace) {
+  WorkspaceLineRead read;
+  try {
+    read = workspace.read_lines(path, window, kMostCharacters);
+  } catch (const WorkspaceError& error) {
+    const bool is_no_text = error.system_error == EILSEQ;
+    throw ToolError(ToolError::Kind::failed,
+                    "Read " + path + ": " + (is_no_text ? error.detail : error.what()));
+  }
+  const auto details = [&](std::uint64_t first, std::uint64_t last, bool truncated) {
+    Json details{{"path", path},
+                 {"start_line", first},
+                 {"end_line", last},
+                 {"total_lines", read.total_lines}};
+    if (truncated) details["truncated"] = true;
+    return details;
+  };
+  if (read.total_lines == 0) {
+    return {.text = "File " + path + " is empty (0 lines).", .structured = details(0, 0, false)};
+  }
+  if (read.total_lines && window.first > *read.total_lines) {
+    return ToolOutput::error("Read " + path + ": start_line " + std::to_string(window.first) +
+                             " exceeds total lines (" + std::to_string(*read.total_lines) + ").");
+  }
+  const Listing listing = number_lines(read.content, window.first);
+  const std::uint64_t last = window.first + std::max<std::uint64_t>(listing.lines, 1) - 1;
+  std::string text =
+      "Showing lines " + std::to_string(window.first) + "-" + std::to_string(last) +
+      (read.total_lines ? " of " + std::to_string(*read.total_lines) + " (" + path + "):\n"
+                        : " (" + path + "; total lines unknown):\n") +
+      listing.text;
+  if (read.truncated) text += "… [range truncated]\n";
+  const bool cut = cut_middle(text);
+  return {.text = std::move(text),
+          .structured = details(window.first, last, read.truncated || cut)};
+}
+
+class ReadTool final : public KernelTool {
+ public:
+  std::string name() const override { return "Read"; }
+  std::string description() const override {
+    return "Read a UTF-8 text file from the workspace with optional 1-based line range "
+           "(`start_line`, `end_line` or `offset`/`limit`). Returns line-numbered content for "
+           "text, or metadata and viewing guidance for PNG, JPEG, GIF, WebP and BMP images.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "path": {"type": "string", "description": "Workspace-relative or absolute file path."},
+        "start_line": {"type": "integer", "minimum": 1,
+                       "description": "Optional 1-based start line (inclusive)."},
+        "offset": {"type": "integer", "minimum": 1,
+                   "description": "1-based alias for start_line."},
+        "end_line": {"type": "integer", "minimum": 1,
+                     "description": "Optional 1-based end line (inclusive)."},
+        "limit": {"type": "integer", "minimum": 1,
+                  "description": "Optional max lines to read (default 800)."}
+      },
+      "required": ["path"],
+      "additionalProperties": false
+    })");
+  }
+  bool concurrency_safe(const Json&) const override { return true; }
+  bool is_workspace_read(const Json&) const override { return true; }
+  std::string display_description(const Json& arguments) const override {
+    return "Read " + std::string(path_argument(arguments).value_or("file"));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string path = required_path(arguments, name());
+    if (const auto format = image_format(path)) {
+      return describe_image(path, *format, context.workspace);
+    }
+    return read_text(path, window_of(arguments), context.workspace);
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> read_tool() { return std::make_shared<ReadTool>(); }
+
+}  // namespace brask

@@ -1,0 +1,158 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/test_workspace.h"
+#include "base/failure_of.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+namespace {
+
+using std::string_literals::operator""s;
+using testing::EndsWith;
+using testing::StartsWith;
+
+std::string numbers(int count) {
+  std::string text;
+  for (int number = 1; number <= count; ++number) text += std::to_string(number) + "\n";
+  return text;
+}
+
+TEST(ReadTool, ShowsTheLinesThatWereMeant) {
+  ToolBench bench;
+  bench.workspace.files = {{"n", numbers(3000)}, {"crlf", "a\r\nb"}, {"empty", ""}};
+  struct Case {
+    std::string arguments;
+    std::string beginning;
+    std::string details;
+  };
+  const std::string all = R"("path":"n",)";
+  for (const auto& it : std::vector<Case>{
+           {R"({"path":" crlf "})", "Showing lines 1-2 of 2 (crlf):\n1: a\n2: b\n",
+            R"({"end_line":2,"path":"crlf","start_line":1,"total_lines":2})"},
+           {R"({"file_path":"empty","start_line":9})", "File empty is empty (0 lines).",
+            R"({"end_line":0,"path":"empty","start_line":0,"total_lines":0})"},
+           {"{" + all + R"("offset":5})", "Showing lines 5-804 of 3000 (n):\n5: 5\n6: 6\n", ""},
+           {"{" + all + R"("start_line":2.5,"offset":7,"limit":0})",
+            "Showing lines 1-1 of 3000 (n):\n1: 1\n", ""},
+           {"{" + all + R"("start_line":-3,"limit":5000})", "Showing lines 1-2000 of 3000", ""},
+           {"{" + all + R"("start_line":10,"end_line":5})", "Showing lines 10-10 of 3000", ""},
+           {"{" + all + R"("end_line":2500,"limit":5})", "Showing lines 1-2500 of 3000", ""},
+           {"{" + all + R"("start_line":3000,"limit":"x"})", "Showing lines 3000-3000 of 3000", ""},
+           {"{" + all + R"("start_line":18446744073709551615})",
+            "Read n: start_line 18446744073709551615 exceeds total lines (3000).", ""}}) {
+    const ToolOutput output = bench.run(*read_tool(), it.arguments);
+    EXPECT_THAT(output.text, StartsWith(it.beginning)) << it.arguments;
+    EXPECT_EQ(output.is_error, !output.structured) << it.arguments;
+    if (it.details.empty()) continue;
+    EXPECT_EQ(write_json(*output.structured), it.details);
+  }
+}
+
+TEST(ReadTool, KeepsWithinItsBudget) {
+  ToolBench bench;
+  bench.workspace.files = {{"long", std::string(50'000, 'x')}, {"short", numbers(30'000)}};
+
+  const ToolOutput range = bench.run(*read_tool(), R"({"path":"long"})");
+  EXPECT_THAT(range.text, EndsWith("x\n… [range truncated]\n"));
+  EXPECT_EQ((*range.structured)["truncated"], true);
+
+  // The line numbers are what makes it too long.
+  const ToolOutput cut = bench.run(*read_tool(), R"({"path":"short","end_line":8000})");
+  EXPECT_EQ(count_characters(cut.text), 48'000u);
+  EXPECT_NE(cut.text.find("\n… [output truncated] …\n"), std::string::npos);
+  EXPECT_THAT(cut.text, EndsWith("\n8000: 8000\n"));
+  EXPECT_EQ((*cut.structured)["truncated"], true);
+}
+
+TEST(ReadTool, SaysWhatAnImageIs) {
+  const std::string png = "\x89PNG\r\n\x1A\n\0\0\0\x0DIHDR\0\0\x01\x02\0\0\0\x03"s;
+  const std::string jpeg_start = "\xFF\xD8\xFF\xE0\0\x04zz\xFF\xFF\x01"s;
+  const std::string vp8_start = "RIFF....WEBPVP8"s;
+  const std::vector<std::tuple<std::string, std::string>> files = {
+      {png, "png (from header), 24 bytes, 258x3 px"},
+      {png.substr(0, 23), "png (from header), 23 bytes, dimensions unavailable"},
+      {jpeg_start + "\xFF\xC2\0\x07\x08\0\x05\x01\0"s, "jpeg (from header), 20 bytes, 256x5 px"},
+      {jpeg_start + "\xFF\xC4\0\x07\x08\0\x05\x01\0"s,
+       "jpeg (from header), 20 bytes, dimensions unavailable"},
+      {jpeg_start + "\xFF\xC0\xFF\xFF"s, "jpeg (from header), 15 bytes, dimensions unavailable"},
+      {"GIF89a\x02\x01\x03\0"s, "gif (from header), 10 bytes, 258x3 px"},
+      {vp8_start + " .......\x9D\x01\x2A\x02\x41\x03\x80"s,
+       "webp (from header), 30 bytes, 258x3 px"},
+      {vp8_start + "L....\x2F\x01\x81\0\0"s, "webp (from header), 25 bytes, 258x3 px"},
+      {vp8_start + "X........\x01\x01\0\x02\0\0"s, "webp (from header), 30 bytes, 258x3 px"},
+      {"BM............\x28\0\0\0\x02\x01\0\0\xFD\xFF\xFF\xFF"s,
+       "bmp (from header), 26 bytes, 258x3 px"},
+      {"BM............\x0C\0\0\0\x02\x01\x03\0"s, "bmp (from header), 22 bytes, 258x3 px"},
+      {"BM............\x28\0\0\0\x02\x01\0\0\0\0\0\x80"s,
+       "bmp (from header), 26 bytes, dimensions unavailable"},
+      {"text", "jpeg (from extension), 4 bytes, dimensions unavailable"},
+      {std::string(1024 * 1024 + 1, '\xFF'),
+       "jpeg (from extension), 1048577 bytes, dimensions unavailable"},
+      {"", "jpeg (from extension), size unreported, dimensions unavailable"},
+  };
+  ToolBench bench;
+  bench.workspace.remote = true;
+  for (const auto& [bytes, text] : files) {
+    bench.workspace.files["a.JPG"] = bytes;
+    EXPECT_EQ(bench.run(*read_tool(), R"({"path":"a.JPG"})").text,
+              "Read a.JPG: " + text +
+                  ". Metadata only; no pixels were attached. Use `view_image` with this path if "
+                  "available, or attach the image to the conversation.");
+  }
+  EXPECT_EQ(write_json(*bench.run(*read_tool(), R"({"path":"a.JPG"})").structured),
+            R"({"format":"jpeg","format_source":"extension","height":null,"kind":"image",)"
+            R"("path":"a.JPG","size_bytes":null,"suggested_tool":"view_image","width":null})");
+}
+
+TEST(LsTool, ListsDirectories) {
+  ToolBench bench;
+  EXPECT_EQ(bench.run(*ls_tool(), R"({"path":"  "})").text, ". is empty.");
+  bench.workspace.files = {{"b/x", "1"}, {"b/y/z", ""}, {"c", "123"}};
+  EXPECT_EQ(bench.run(*ls_tool(), "null").text, "b/\nc (3 B)");
+  const ToolOutput output = bench.run(*ls_tool(), R"({"path":" b "})");
+  EXPECT_EQ(output.text, "x (1 B)\ny/");
+  EXPECT_EQ(write_json(*output.structured),
+            R"({"entries":[{"isDir":false,"name":"x","path":"b/x","sizeBytes":1},)"
+            R"({"isDir":true,"name":"y","path":"b/y","sizeBytes":0}],"path":"b"})");
+}
+
+TEST(FileStatsTool, TellsWhatIsThere) {
+  ToolBench bench;
+  bench.workspace.files = {{"b/x", "12"}};
+  const auto stats = [&](const std::string& path) {
+    return bench.run(*file_stats_tool(), R"({"path":")" + path + "\"}");
+  };
+  EXPECT_EQ(stats("b").text, "b: directory");
+  EXPECT_EQ(stats("b/x").text, "b/x: file (2 bytes)");
+  EXPECT_EQ(stats("c").text, "c: does not exist");
+  EXPECT_EQ(write_json(*stats("c").structured),
+            R"({"path":"c","stat":{"exists":false,"isDir":false,"isFile":false,"sizeBytes":0}})");
+}
+
+TEST(ReadingTools, SayWhatWentWrong) {
+  ToolBench bench;
+  bench.workspace.files = {{"dir.png/x", ""}, {"binary", "\xFF"}};
+  struct Case {
+    std::shared_ptr<const KernelTool> tool;
+    std::string arguments;
+    std::string error;
+  };
+  const std::string missing = "I/O error: No such file or directory";
+  for (const auto& it : std::vector<Case>{
+           {read_tool(), R"({"path":5,"file_path":"binary"})",
+            "invalid tool arguments: Read requires a non-empty `path`"},
+           {file_stats_tool(), "[]",
+            "invalid tool arguments: FileStats requires a non-empty `path`"},
+           {read_tool(), R"({"path":"x"})", "Read x: " + missing},
+           {read_tool(), R"({"path":"binary"})", "Read binary: file is not valid UTF-8"},
+           {read_tool(), R"({"path":"x.png"})", "Read x.png: file does not exist"},
+           {read_tool(), R"({"path":"dir.png"})", "Read dir.png: not a regular file"},
+           {ls_tool(), R"({"path":"x"})", "Ls x: " + missing}}) {
+    EXPECT_EQ(failure_of([&] { bench.run(*it.tool, it.arguments); }), it.error);
+  }
+}
+
+}  // namespace
+}  // namespace brask

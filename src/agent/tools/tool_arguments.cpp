@@ -1,0 +1,33 @@
+#include "agent/tools/tool_arguments.h"
+
+#include <algorithm>
+
+#include "base/text/trim.h"
+
+namespace brask {
+
+std::optional<std::string_view> path_argument(const Json& arguments) {
+  return arguments[arguments.find("path") ? "path" : "file_path"].text();
+}
+
+std::string required_path(const Json& arguments, std::string_view tool) {
+  const std::string_view path = trim(path_argument(arguments).value_or(""));
+  if (path.empty()) {
+    throw ToolError(ToolError::Kind::invalid_arguments,
+                    std::string(tool) + " requires a non-empty `path`");
+  }
+  return std::string(path);
+}
+
+std::optional<std::string> text_argument(const Json& arguments, std::string_view name) {
+  const std::string_view text = trim(arguments[name].text().value_or(""));
+  if (text.empty()) return std::nullopt;
+  return std::string(text);
+}
+
+std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,
+                             std::uint64_t most) {
+  return std::clamp<std::uint64_t>(arguments[name].natural().value_or(usual), 1, most);
+}
+
+}  // namespace brask

@@ -1,0 +1,36 @@
+// What tools share in reading their arguments, which may be any JSON.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "agent/tool.h"
+
+namespace brask {
+
+// "path", or "file_path" when there is no "path" at all. Nothing unless it is a text.
+std::optional<std::string_view> path_argument(const Json& arguments);
+
+// The same without white space around it. Throws ToolError when nothing is left.
+std::string required_path(const Json& arguments, std::string_view tool);
+
+// A text without white space around it. Nothing when it is missing, blank or no text.
+std::optional<std::string> text_argument(const Json& arguments, std::string_view name);
+
+// A number of things to give, from 1 to `most`; `usual` unless it is a whole number from 0.
+std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,
+                             std::uint64_t most);
+
+// Gives the result of `work`. What the workspace can't do is an error of the tool, which
+// begins with what it was about.
+auto in_workspace(const std::string& about, auto work) {
+  try {
+    return work();
+  } catch (const WorkspaceError& error) {
+    throw ToolError(ToolError::Kind::failed, about + ": " + error.what());
+  }
+}
+
+}  // namespace brask

@@ -5,6 +5,7 @@
 #include "base/text/in_quotes.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
+#include "base/text/truncate_middle.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -45,6 +46,13 @@ TEST(Utf8, CountsAndCutsWholeCharacters) {
   EXPECT_EQ(last_characters(text, 0), "");
   EXPECT_EQ(last_characters(text, 2), "€\U0001F600");
   EXPECT_EQ(last_characters(text, 9), text);
+}
+
+TEST(TruncateMiddle, KeepsBothEnds) {
+  EXPECT_EQ(truncate_middle("aéb", 3), "aéb");
+  EXPECT_EQ(truncate_middle("aéb", 0), "aéb");
+  EXPECT_EQ(truncate_middle("ééabcéé", 5), "éé\n…[2 chars truncated]…\ncéé");
+  EXPECT_EQ(truncate_middle("abc", 1, "/x"), "\n…[2 chars truncated; full output: /x]…\nc");
 }
 
 TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {

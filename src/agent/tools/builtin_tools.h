@@ -9,6 +9,9 @@
 namespace brask {
 
 std::shared_ptr<const KernelTool> read_tool();
+std::shared_ptr<const KernelTool> edit_tool();
+std::shared_ptr<const KernelTool> write_tool();
+std::shared_ptr<const KernelTool> delete_tool();
 std::shared_ptr<const KernelTool> ls_tool();
 std::shared_ptr<const KernelTool> file_stats_tool();
 

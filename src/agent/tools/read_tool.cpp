@@ -7,6 +7,7 @@
 #include "agent/tools/image_header.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -76,24 +77,6 @@ LineWindow window_of(const Json& arguments) {
   return {first, first + std::min(more, std::numeric_limits<std::uint64_t>::max() - first)};
 }
 
-struct Listing {
-  std::string text;
-  std::uint64_t lines = 0;
-};
-
-Listing number_lines(std::string_view content, std::uint64_t number) {
-  Listing listing;
-  while (!content.empty()) {
-    const std::size_t end = content.find('\n');
-    std::string_view line = content.substr(0, end);
-    if (end != content.npos && line.ends_with('\r')) line.remove_suffix(1);
-    content = end == content.npos ? "" : content.substr(end + 1);
-    listing.text.append(std::to_string(number++)).append(": ").append(line).append("\n");
-    ++listing.lines;
-  }
-  return listing;
-}
-
 // Whether there was anything to cut.
 bool cut_middle(std::string& text) {
   constexpr std::string_view kCut = "\n… [output truncated] …\n";
@@ -129,13 +112,15 @@ ToolOutput read_text(const std::string& path, LineWindow window, WorkspacePort& 
     return ToolOutput::error("Read " + path + ": start_line " + std::to_string(window.first) +
                              " exceeds total lines (" + std::to_string(*read.total_lines) + ").");
   }
-  const Listing listing = number_lines(read.content, window.first);
-  const std::uint64_t last = window.first + std::max<std::uint64_t>(listing.lines, 1) - 1;
+  const auto lines = split_lines(read.content);
+  const std::uint64_t last = window.first + std::max<std::uint64_t>(lines.size(), 1) - 1;
   std::string text =
       "Showing lines " + std::to_string(window.first) + "-" + std::to_string(last) +
       (read.total_lines ? " of " + std::to_string(*read.total_lines) + " (" + path + "):\n"
-                        : " (" + path + "; total lines unknown):\n") +
-      listing.text;
+                        : " (" + path + "; total lines unknown):\n");
+  for (std::uint64_t number = window.first; const std::string_view line : lines) {
+    text.append(std::to_string(number++)).append(": ").append(line).append("\n");
+  }
   if (read.truncated) text += "… [range truncated]\n";
   const bool cut = cut_middle(text);
   return {.text = std::move(text),

@@ -88,9 +88,27 @@ class TestWorkspace final : public WorkspacePort {
   const std::filesystem::path root_ = "/workspace";
 };
 
+// Notes the changes of files: "path: before -> after", by the first digits of the hashes.
+struct TestCheckpoints final : CheckpointPort {
+  std::vector<std::string> mutations;
+
+  std::optional<std::string> capture_boundary(const std::string&, const std::string&, std::uint64_t,
+                                              Boundary) override {
+    return std::nullopt;
+  }
+  void record_file_mutation(const std::string&, const std::string&, const std::string& path,
+                            const std::optional<std::string>& before,
+                            const std::optional<std::string>& after) override {
+    mutations.push_back(path + ": " + before.value_or("none").substr(0, 6) + " -> " +
+                        after.value_or("none").substr(0, 6));
+    throw Failure("The disk is full");  // which is no concern of a tool
+  }
+};
+
 // Runs tools, one after the other, in one workspace.
 struct ToolBench {
   TestWorkspace workspace;
+  TestCheckpoints checkpoints;
   CorvaleConfig config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
@@ -99,7 +117,8 @@ struct ToolBench {
                                                 .turn_id = "turn",
                                                 .call_id = "call",
                                                 .config = config,
-                                                .workspace = workspace});
+                                                .workspace = workspace,
+                                                .checkpoints = &checkpoints});
   }
 };
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "base/text/in_quotes.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/truncate_middle.h"
@@ -46,6 +47,13 @@ TEST(Utf8, CountsAndCutsWholeCharacters) {
   EXPECT_EQ(last_characters(text, 0), "");
   EXPECT_EQ(last_characters(text, 2), "€\U0001F600");
   EXPECT_EQ(last_characters(text, 9), text);
+}
+
+TEST(SplitLines, KnowsBothLineEnds) {
+  using Lines = std::vector<std::string_view>;
+  EXPECT_EQ(split_lines(""), Lines{});
+  EXPECT_EQ(split_lines("\n"), Lines{""});
+  EXPECT_EQ(split_lines("a\r\n\nb\rc\r"), (Lines{"a", "", "b\rc\r"}));
 }
 
 TEST(TruncateMiddle, KeepsBothEnds) {

@@ -1,0 +1,45 @@
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/file_mutation.h"
+#include "agent/tools/tool_arguments.h"
+
+namespace brask {
+
+namespace {
+
+class DeleteTool final : public KernelTool {
+ public:
+  std::string name() const override { return "Delete"; }
+  std::string description() const override { return "Delete a file from the workspace."; }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "path": {"type": "string",
+                 "description": "Workspace-relative or absolute file path to delete."}
+      },
+      "required": ["path"],
+      "additionalProperties": false
+    })");
+  }
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    return {DeletePathIntent{std::string(path_argument(arguments).value_or(""))}};
+  }
+  std::string display_description(const Json& arguments) const override {
+    return "Delete " + std::string(path_argument(arguments).value_or("file"));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string path = required_path(arguments, name());
+    const auto before = previous_content(context, path);
+    in_workspace("Delete " + path, [&] { context.workspace.remove_file(path); });
+    record_mutation(context, path, before, std::nullopt);
+    return {.text = "Deleted " + path + ".", .structured = Json{{"path", path}, {"deleted", true}}};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> delete_tool() { return std::make_shared<DeleteTool>(); }
+
+}  // namespace brask

@@ -1,0 +1,61 @@
+#include <algorithm>
+
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/file_mutation.h"
+#include "agent/tools/tool_arguments.h"
+
+namespace brask {
+
+namespace {
+
+class WriteTool final : public KernelTool {
+ public:
+  std::string name() const override { return "Write"; }
+  std::string description() const override {
+    return "Create a new file or overwrite an existing file in the workspace with UTF-8 content. "
+           "Parent directories are created automatically.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "path": {"type": "string", "description": "Workspace-relative or absolute file path."},
+        "content": {"type": "string", "description": "Full UTF-8 file contents to write."}
+      },
+      "required": ["path", "content"],
+      "additionalProperties": false
+    })");
+  }
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    return write_intent(arguments);
+  }
+  std::string display_description(const Json& arguments) const override {
+    return "Write " + std::string(path_argument(arguments).value_or("file"));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string path = required_path(arguments, name());
+    const auto content = arguments["content"].text();
+    if (!content) {
+      throw ToolError(ToolError::Kind::invalid_arguments, "Write requires `content`");
+    }
+    const auto before = previous_content(context, path);
+    in_workspace("Write " + path, [&] { context.workspace.write_file(path, *content); });
+    record_mutation(context, path, before, content);
+
+    const std::size_t lines = std::ranges::count(*content, '\n') +
+                              (!content->empty() && !content->ends_with('\n') ? 1 : 0);
+    return {
+        .text = (before ? "Overwrote " : "Created ") + path + " (" + std::to_string(lines) +
+                " lines, " + std::to_string(content->size()) + " bytes).",
+        .structured = Json{
+            {"path", path}, {"created", !before}, {"lines", lines}, {"bytes", content->size()}}};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> write_tool() { return std::make_shared<WriteTool>(); }
+
+}  // namespace brask

@@ -1,0 +1,17 @@
+#include "base/text/lines.h"
+
+namespace brask {
+
+std::vector<std::string_view> split_lines(std::string_view text) {
+  std::vector<std::string_view> lines;
+  while (!text.empty()) {
+    const std::size_t end = text.find('\n');
+    std::string_view line = text.substr(0, end);
+    if (end != text.npos && line.ends_with('\r')) line.remove_suffix(1);
+    lines.push_back(line);
+    text = end == text.npos ? "" : text.substr(end + 1);
+  }
+  return lines;
+}
+
+}  // namespace brask

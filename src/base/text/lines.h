@@ -1,0 +1,13 @@
+// Texts as lines.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+namespace brask {
+
+// Without their line ends, which are line feeds, also behind a carriage return. A line
+// feed at the end of the text starts no further line.
+std::vector<std::string_view> split_lines(std::string_view text);
+
+}  // namespace brask

@@ -20,6 +20,9 @@ class TestWorkspace final : public WorkspacePort {
   std::map<std::string, std::string> files;
   bool remote = false;
   std::function<void()> before_write = [] {};
+  std::vector<std::string> found_paths;
+  GrepResult found_lines;
+  std::string asked;  // of the last search
 
   const std::filesystem::path& root_path() const override { return root_; }
   bool is_remote() const override { return remote; }
@@ -67,12 +70,15 @@ class TestWorkspace final : public WorkspacePort {
     return list;
   }
 
-  std::vector<std::string> glob(const std::string&, const std::optional<std::string>&, std::size_t,
-                                BashPermissionPolicy) override {
-    return {};
+  std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
+                                std::size_t limit, BashPermissionPolicy) override {
+    asked = pattern + " in " + path.value_or("all") + ", " + std::to_string(limit);
+    return found_paths;
   }
-  GrepResult grep(const std::string&, const std::optional<std::string>&, std::size_t) override {
-    return {};
+  GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
+                  std::size_t limit) override {
+    asked = pattern + " in " + path.value_or("all") + ", " + std::to_string(limit);
+    return found_lines;
   }
   ExecResult exec_command(const ExecRequest&) override { return {}; }
 
@@ -109,6 +115,7 @@ struct TestCheckpoints final : CheckpointPort {
 struct ToolBench {
   TestWorkspace workspace;
   TestCheckpoints checkpoints;
+  UserInputPort* user_input = nullptr;
   CorvaleConfig config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
@@ -118,7 +125,8 @@ struct ToolBench {
                                                 .call_id = "call",
                                                 .config = config,
                                                 .workspace = workspace,
-                                                .checkpoints = &checkpoints});
+                                                .checkpoints = &checkpoints,
+                                                .user_input = user_input});
   }
 };
 

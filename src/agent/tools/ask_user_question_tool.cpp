@@ -1,0 +1,106 @@
+#include <algorithm>
+
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/tool_arguments.h"
+
+namespace brask {
+
+namespace {
+
+std::vector<UserQuestionOption> read_options(const Json& options) {
+  std::vector<UserQuestionOption> read;
+  if (!options.array()) return read;
+  for (const Json& option : *options.array()) {
+    const auto label = text_argument(option, "label");
+    if (!label) continue;
+    const auto description = option["description"].text();
+    read.push_back({*label, description ? std::optional(std::string(*description)) : std::nullopt});
+  }
+  return read;
+}
+
+UserQuestionItem read_question(const Json& value) {
+  const auto question = text_argument(value, "question");
+  if (!question) {
+    throw ToolError(ToolError::Kind::invalid_arguments,
+                    "each question must have non-empty `question`");
+  }
+  const Json& multi_select = value[value.find("multi_select") ? "multi_select" : "multiSelect"];
+  return {.question = *question,
+          .options = read_options(value["options"]),
+          .multi_select = multi_select.boolean().value_or(false)};
+}
+
+class AskUserQuestionTool final : public KernelTool {
+ public:
+  std::string name() const override { return "AskUserQuestion"; }
+  std::string description() const override {
+    return "Ask the user one or more structured questions (with optional choices) and wait for "
+           "their reply.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "questions": {
+          "type": "array",
+          "minItems": 1,
+          "items": {
+            "type": "object",
+            "properties": {
+              "question": {"type": "string"},
+              "multi_select": {"type": "boolean"},
+              "options": {
+                "type": "array",
+                "items": {
+                  "type": "object",
+                  "properties": {"label": {"type": "string"}, "description": {"type": "string"}},
+                  "required": ["label"]
+                }
+              }
+            },
+            "required": ["question"]
+          }
+        }
+      },
+      "required": ["questions"],
+      "additionalProperties": false
+    })");
+  }
+  std::string display_description(const Json&) const override {
+    return "Ask user for clarification";
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    if (!context.user_input) {
+      return ToolOutput::error(
+          "Interactive user questions are unavailable in this headless session; ask directly in "
+          "your reply.");
+    }
+    const JsonArray* questions = arguments["questions"].array();
+    if (!questions || questions->empty()) {
+      throw ToolError(ToolError::Kind::invalid_arguments,
+                      "AskUserQuestion requires non-empty `questions`");
+    }
+    std::vector<UserQuestionItem> items;
+    std::ranges::transform(*questions, std::back_inserter(items), read_question);
+
+    UserQuestionResponse response;
+    try {
+      response = context.user_input->ask_user(context.call_id, items);
+    } catch (const Failure& failure) {
+      throw ToolError(ToolError::Kind::failed, failure.what());
+    }
+    if (response.cancelled) return ToolOutput::error("User cancelled the question prompt.");
+    const Json structured = to_json(response);
+    return {.text = write_json_pretty(structured["answers"]), .structured = structured};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> ask_user_question_tool() {
+  return std::make_shared<AskUserQuestionTool>();
+}
+
+}  // namespace brask

@@ -1,0 +1,82 @@
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/tool_arguments.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kNoPath = "Glob `path` must be a non-empty string";
+
+[[noreturn]] void refuse(std::string_view message) {
+  throw ToolError(ToolError::Kind::invalid_arguments, std::string(message));
+}
+
+// Whether it is fit for a search. A path that is left out is.
+bool is_path_valid(const Json& arguments) {
+  if (!arguments.find("path")) return true;
+  const auto path = text_argument(arguments, "path");
+  return path && path->find('\0') == path->npos;
+}
+
+class GlobTool final : public KernelTool {
+ public:
+  std::string name() const override { return "Glob"; }
+  std::string description() const override {
+    return "Find files under optional `path` matching a relative glob pattern (e.g. `**/*.rs`, "
+           "`src/**/*.tsx`). Respects `.gitignore`.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "pattern": {
+          "type": "string",
+          "description": "Glob relative to `path` (default: workspace root). Never put an absolute path here."
+        },
+        "path": {
+          "type": "string",
+          "description": "Optional subdirectory or file path to restrict the search. Results are workspace-relative."
+        },
+        "max_results": {"type": "integer", "minimum": 1, "maximum": 1000,
+                        "description": "Maximum paths to return (default 200)."}
+      },
+      "required": ["pattern"],
+      "additionalProperties": false
+    })");
+  }
+  bool concurrency_safe(const Json&) const override { return true; }
+  bool is_workspace_read(const Json&) const override { return true; }
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    const auto path = text_argument(arguments, "path");
+    if (!path || !is_path_valid(arguments)) return {};
+    return {ReadPathIntent{*path}};
+  }
+  std::string display_description(const Json& arguments) const override {
+    return "Find files matching " + std::string(arguments["pattern"].text().value_or("*"));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const auto pattern = text_argument(arguments, "pattern");
+    if (!pattern) refuse("Glob requires a non-empty `pattern`");
+    if (!is_path_valid(arguments)) refuse(kNoPath);
+    const std::size_t most = count_argument(arguments, "max_results", 200, 1000);
+    const auto paths = in_workspace("Glob " + *pattern, [&] {
+      return context.workspace.glob(*pattern, text_argument(arguments, "path"), most,
+                                    context.config.permission_policy);
+    });
+    std::string text;
+    for (const std::string& path : paths) text.append(text.empty() ? "" : "\n").append(path);
+    if (paths.empty()) text = "No files matched `" + *pattern + "`.";
+    if (paths.size() >= most) text += "\n... (capped at " + std::to_string(most) + " results)";
+    return {.text = std::move(text),
+            .structured =
+                Json{{"pattern", *pattern}, {"matches", JsonArray(paths.begin(), paths.end())}}};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> glob_tool() { return std::make_shared<GlobTool>(); }
+
+}  // namespace brask

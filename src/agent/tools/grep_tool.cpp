@@ -1,0 +1,113 @@
+#include <algorithm>
+#include <set>
+
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/tool_arguments.h"
+
+namespace brask {
+
+namespace {
+
+// At most so many bytes, with a note when there were more.
+std::string cut(std::string_view text, std::size_t most) {
+  constexpr std::string_view kCut = "… [truncated]";
+  if (text.size() <= most) return std::string(text);
+  std::size_t end = most - kCut.size();
+  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;  // not inside a character
+  return std::string(text.substr(0, end)).append(kCut);
+}
+
+constexpr std::size_t kMostShownPattern = 512;
+
+class GrepTool final : public KernelTool {
+ public:
+  std::string name() const override { return "Grep"; }
+  std::string description() const override {
+    return "Search text across workspace files using a regular expression. Returns `path:line: "
+           "content` matches.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "pattern": {"type": "string", "description": "Regular expression to search for."},
+        "path": {"type": "string",
+                 "description": "Optional subdirectory or file path to restrict the search."},
+        "max_matches": {"type": "integer", "minimum": 1, "maximum": 500,
+                        "description": "Maximum matches to return (default 100)."}
+      },
+      "required": ["pattern"],
+      "additionalProperties": false
+    })");
+  }
+  bool concurrency_safe(const Json&) const override { return true; }
+  bool is_workspace_read(const Json&) const override { return true; }
+  std::string display_description(const Json& arguments) const override {
+    return "Search for `" + cut(arguments["pattern"].text().value_or(""), kMostShownPattern) + "`";
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string pattern(arguments["pattern"].text().value_or(""));
+    if (pattern.empty()) {
+      throw ToolError(ToolError::Kind::invalid_arguments, "Grep requires a non-empty `pattern`");
+    }
+    const std::string shown_pattern = cut(pattern, kMostShownPattern);
+    const std::size_t most = count_argument(arguments, "max_matches", 100, 500);
+    GrepResult found;
+    try {
+      // One more tells whether there are more.
+      found = context.workspace.grep(pattern, text_argument(arguments, "path"), most + 1);
+    } catch (const WorkspaceError& error) {
+      throw ToolError(ToolError::Kind::failed,
+                      "Grep `" + shown_pattern + "`: " + cut(error.what(), kMostShownPattern));
+    }
+    const bool has_more = found.matches.size() > most;
+    found.matches.resize(std::min(found.matches.size(), most));
+    bool truncated = has_more || found.line_truncated || shown_pattern != pattern;
+
+    std::string text;
+    std::set<std::string_view> files;
+    for (const GrepMatch& match : found.matches) files.insert(match.path);
+    JsonArray shown;
+    // Every match counts twice, since it also stands among the details.
+    for (std::size_t budget = 84'992; GrepMatch match : found.matches) {
+      std::string line = GrepMatch::preview(match.line_text);
+      truncated |= line != match.line_text;
+      match.line_text = std::move(line);
+      Json value = to_json(match);
+      const std::size_t size = write_json(value).size();
+      if (size >= budget / 2) break;
+      budget -= 2 * size + 2;
+      if (!text.empty()) text += '\n';
+      text += match.path + ":" + std::to_string(match.line_number) + ": " + match.line_text;
+      shown.push_back(std::move(value));
+    }
+    const auto add_note = [&](const std::string& note) {
+      text += (text.empty() ? "... (" : "\n... (") + note + ")";
+      truncated = true;
+    };
+    if (found.matches.empty()) text = "No matches for `" + shown_pattern + "`.";
+    if (shown.size() < found.matches.size()) {
+      add_note("output byte limit; showing " + std::to_string(shown.size()) + " of " +
+               std::to_string(found.matches.size()) + " matches");
+    }
+    if (has_more) add_note("capped at " + std::to_string(most) + " matches");
+
+    const std::string result = cut(text, 1024);
+    truncated |= result != text;
+    return {.text = std::move(text),
+            .structured = Json{{"pattern", shown_pattern},
+                               {"file_count", files.size()},
+                               {"total_matches", found.matches.size()},
+                               {"shown_matches", shown.size()},
+                               {"matches", std::move(shown)},
+                               {"result", result},
+                               {"truncated", truncated}}};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> grep_tool() { return std::make_shared<GrepTool>(); }
+
+}  // namespace brask

@@ -1,0 +1,106 @@
+#include <algorithm>
+
+#include "agent/tools/builtin_tools.h"
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+enum class TodoStatus { pending, in_progress, completed, cancelled };
+constexpr auto words(TodoStatus) {
+  return std::array{"pending", "in_progress", "completed", "cancelled"};
+}
+
+struct TodoItem {
+  static constexpr bool object_only = true;
+
+  std::string id;
+  std::string content;
+  TodoStatus status = TodoStatus::pending;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("content", it.content, required);
+    f("status", it.status, required);
+  }
+};
+
+struct TodoList {
+  std::vector<TodoItem> todos;
+  static void fields(auto& f, auto& it) { f("todos", it.todos); }
+};
+
+[[noreturn]] void refuse(const std::string& message) {
+  throw ToolError(ToolError::Kind::invalid_arguments, message);
+}
+
+// Some models send the list as a text.
+Json unpacked(const Json& todos) {
+  const std::string_view text = trim(todos.text().value_or(""));
+  if (!text.starts_with('[')) return todos;
+  try {
+    return parse_json(text);
+  } catch (const JsonError& error) {
+    refuse(std::string("invalid `todos`: failed to parse JSON array string: ") + error.what());
+  }
+}
+
+// The list lives in the outputs of this tool: whoever shows it takes the last of them.
+class TodoWriteTool final : public KernelTool {
+ public:
+  std::string name() const override { return "TodoWrite"; }
+  std::string description() const override {
+    return "Update the structured task checklist for the current session. Always supply the full "
+           "ordered `todos` array.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "todos": {
+          "type": "array",
+          "items": {
+            "type": "object",
+            "properties": {
+              "id": {"type": "string"},
+              "content": {"type": "string"},
+              "status": {"type": "string",
+                         "enum": ["pending", "in_progress", "completed", "cancelled"]}
+            },
+            "required": ["id", "content", "status"]
+          }
+        }
+      },
+      "required": ["todos"],
+      "additionalProperties": false
+    })");
+  }
+  std::string display_description(const Json&) const override { return "Update task checklist"; }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
+    const Json* todos = arguments.find("todos");
+    if (!todos) refuse("TodoWrite requires `todos` array");
+    TodoList list;
+    try {
+      list = from_json<TodoList>({{"todos", unpacked(*todos)}});
+    } catch (const JsonError& error) {
+      refuse(std::string("invalid `todos`: ") + error.what());
+    }
+    const auto completed = std::ranges::count(list.todos, TodoStatus::completed, &TodoItem::status);
+    Json structured = to_json(list);
+    structured["success"] = true;
+    structured["completed"] = completed;
+    structured["total"] = list.todos.size();
+    return {.text = "Updated todo list (" + std::to_string(completed) + "/" +
+                    std::to_string(list.todos.size()) + " completed).",
+            .structured = std::move(structured)};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> todo_write_tool() { return std::make_shared<TodoWriteTool>(); }
+
+}  // namespace brask

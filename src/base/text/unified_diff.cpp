@@ -29,78 +29,93 @@ struct Marks {
   std::vector<bool> added;
 };
 
-// The greedy search of Myers. A point (x, y) stands for x lines of `before` that have
-// become y lines of `after`; unchanged lines lead along a diagonal, x - y. With each
-// further change we see how far we get on every diagonal in reach. That takes time and
-// memory by the square of the changes, so it is done for a limited number at a time.
+// How many lines of both texts are done.
+struct Point {
+  int x;
+  int y;
+};
+
+// The greedy search of Myers. Unchanged lines lead along a diagonal, x - y; a removed line
+// leads to the next one and an added line to the one before. With each further change we
+// see how far we get on every diagonal in reach. That takes time and memory by the square
+// of the changes, so a search ends after some, at the farthest point it has found.
 class Search {
  public:
   Search(std::span<const std::string_view> before, std::span<const std::string_view> after)
-      : before_(before),
-        after_(after),
-        width_(static_cast<int>(before.size())),
-        height_(static_cast<int>(after.size())) {}
+      : before_(before), after_(after), end_{size_of(before), size_of(after)} {}
 
-  // Marks the changes on the way to the farthest point it finds, and returns that.
-  std::pair<int, int> run(Marks& marks, int x_offset, int y_offset) {
+  // Marks the changes on the way to the point that it returns.
+  Point run(Marks& marks, std::size_t x_offset, std::size_t y_offset) {
     constexpr int kMostChanges = 500;
-    std::pair<int, int> best;  // how far, and how close to the middle
-    int best_place = 0;
     int changes = 0;
-    for (;; ++changes) {
-      std::vector<int> row;
-      best = {kNowhere, 0};
-      for (int place = 0; place <= changes; ++place) {
-        const int diagonal = 2 * place - changes;
-        int x = changes == 0 ? 0 : enter(changes, place).x;
-        if (x != kNowhere) {
-          while (x < width_ && x - diagonal < height_ && before_[x] == after_[x - diagonal]) ++x;
-          const std::pair here(2 * x - diagonal, -std::abs(diagonal));
-          if (here > best) {
-            best = here;
-            best_place = place;
-          }
-        }
-        row.push_back(x);
-      }
-      reached_.push_back(std::move(row));
-      if (best.first == width_ + height_ || changes == kMostChanges) break;
+    int place = add_row(0);
+    const auto reached = [&] { return point(changes, place, rows_[changes][place]); };
+    while (reached().x + reached().y < end_.x + end_.y && changes < kMostChanges) {
+      place = add_row(++changes);
     }
-    const int x = reached_[changes][best_place];
-    const std::pair end(x, best.first - x);
-    for (int place = best_place; changes > 0; --changes) {
-      const Entry entry = enter(changes, place);
-      if (entry.by_removing) {
-        marks.removed[x_offset + entry.x - 1] = true;
+    const Point farthest = reached();
+    for (; changes > 0; --changes) {
+      const Step step = last_step(changes, place);
+      const Point at = point(changes, place, step.x);
+      if (step.removes) {
+        marks.removed[x_offset + at.x - 1] = true;
         --place;
       } else {
-        marks.added[y_offset + entry.x - (2 * place - changes) - 1] = true;
+        marks.added[y_offset + at.y - 1] = true;
       }
     }
-    return end;
+    return farthest;
   }
 
  private:
   static constexpr int kNowhere = -1;
-  struct Entry {
+  struct Step {
     int x;
-    bool by_removing;  // a line, or else by adding one
+    bool removes;  // a line, or else adds one
   };
 
-  // Where the last of so many changes leads on a diagonal.
-  Entry enter(int changes, int place) const {
-    const std::vector<int>& from = reached_[changes - 1];
-    const int diagonal = 2 * place - changes;
+  static int size_of(std::span<const std::string_view> lines) {
+    return static_cast<int>(lines.size());
+  }
+
+  // After n changes there are n + 1 diagonals in reach, every second one from -n to n.
+  static Point point(int changes, int place, int x) { return {x, x - (2 * place - changes)}; }
+
+  // Finds out how far one more change gets, and returns the place that gets farthest: of
+  // several the one in the middle, where both texts are equally done.
+  int add_row(int changes) {
+    std::vector<int> row;
+    int best = 0;
+    std::pair best_score(kNowhere, 0);
+    for (int place = 0; place <= changes; ++place) {
+      Point at = point(changes, place, changes == 0 ? 0 : last_step(changes, place).x);
+      if (at.x != kNowhere) {
+        while (at.x < end_.x && at.y < end_.y && before_[at.x] == after_[at.y]) ++at.x, ++at.y;
+        const std::pair score(at.x + at.y, -std::abs(at.x - at.y));
+        if (score > best_score) {
+          best = place;
+          best_score = score;
+        }
+      }
+      row.push_back(at.x);
+    }
+    rows_.push_back(std::move(row));
+    return best;
+  }
+
+  // The change that gets farther on a diagonal, from one of those beside it.
+  Step last_step(int changes, int place) const {
+    const std::vector<int>& from = rows_[changes - 1];
     int adding = place < changes ? from[place] : kNowhere;
-    if (adding - diagonal > height_) adding = kNowhere;
+    if (point(changes, place, adding).y > end_.y) adding = kNowhere;
     int removing = place > 0 ? from[place - 1] : kNowhere;
-    removing = removing == kNowhere || removing == width_ ? kNowhere : removing + 1;
+    removing = removing == kNowhere || removing == end_.x ? kNowhere : removing + 1;
     return {std::max(adding, removing), removing > adding};
   }
 
   const std::span<const std::string_view> before_, after_;
-  const int width_, height_;
-  std::vector<std::vector<int>> reached_;  // x by the number of changes and the place
+  const Point end_;
+  std::vector<std::vector<int>> rows_;  // x by the number of changes and the place
 };
 
 // Lines [x, x_end) have become lines [y, y_end).
@@ -111,10 +126,10 @@ struct Change {
 std::vector<Change> compare(const Lines& before, const Lines& after) {
   Marks marks{std::vector<bool>(before.size()), std::vector<bool>(after.size())};
   for (std::size_t x = 0, y = 0; x < before.size() || y < after.size();) {
-    const auto [dx, dy] = Search(std::span(before).subspan(x), std::span(after).subspan(y))
-                              .run(marks, static_cast<int>(x), static_cast<int>(y));
-    x += dx;
-    y += dy;
+    Search search{std::span(before).subspan(x), std::span(after).subspan(y)};
+    const Point reached = search.run(marks, x, y);
+    x += reached.x;
+    y += reached.y;
   }
   std::vector<Change> changes;
   for (std::size_t x = 0, y = 0; x < before.size() || y < after.size(); ++x, ++y) {

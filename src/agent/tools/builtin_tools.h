@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "agent/tool.h"
@@ -16,7 +17,15 @@ std::shared_ptr<const KernelTool> ls_tool();
 std::shared_ptr<const KernelTool> file_stats_tool();
 std::shared_ptr<const KernelTool> glob_tool();
 std::shared_ptr<const KernelTool> grep_tool();
+std::shared_ptr<const KernelTool> exec_command_tool();
 std::shared_ptr<const KernelTool> ask_user_question_tool();
 std::shared_ptr<const KernelTool> todo_write_tool();
+
+// The tools of the standard mode, in the order in which the model is told of them.
+std::vector<std::shared_ptr<const KernelTool>> standard_tools();
+
+// For modes that have hardly more than a shell. The model reads who it is there, and how
+// the shell is called.
+std::shared_ptr<const KernelTool> bash_tool(std::string user, std::string shell);
 
 }  // namespace brask

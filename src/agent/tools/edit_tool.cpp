@@ -4,7 +4,7 @@
 #include "agent/tools/edit_plan.h"
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
-#include "base/text/truncate_middle.h"
+#include "agent/truncate_middle.h"
 #include "base/text/unified_diff.h"
 #include "base/text/utf8.h"
 

@@ -100,7 +100,7 @@ TEST(SearchTools, RefuseWhatCannotBeFound) {
   for (const auto& it :
        std::vector<Case>{{grep_tool(), R"({"pattern":""})", "Grep requires a non-empty `pattern`"},
                          {glob_tool(), R"({"pattern":" "})", "Glob requires a non-empty `pattern`"},
-                                       {glob_tool(), R"({"pattern":"*","path":" "})", no_path},
+                         {glob_tool(), R"({"pattern":"*","path":" "})", no_path},
                          {glob_tool(), R"({"pattern":"*","path":null})", no_path},
                          {glob_tool(), R"({"pattern":"*","path":"a\u0000b"})", no_path}}) {
     EXPECT_EQ(failure_of([&] { bench.run(*it.tool, it.arguments); }),

@@ -23,6 +23,8 @@ class TestWorkspace final : public WorkspacePort {
   std::vector<std::string> found_paths;
   GrepResult found_lines;
   std::string asked;  // of the last search
+  ExecRequest command;
+  ExecResult result;
 
   const std::filesystem::path& root_path() const override { return root_; }
   bool is_remote() const override { return remote; }
@@ -80,7 +82,10 @@ class TestWorkspace final : public WorkspacePort {
     asked = pattern + " in " + path.value_or("all") + ", " + std::to_string(limit);
     return found_lines;
   }
-  ExecResult exec_command(const ExecRequest&) override { return {}; }
+  ExecResult exec_command(const ExecRequest& request) override {
+    command = request;
+    return result;
+  }
 
  private:
   static WorkspaceError missing() {

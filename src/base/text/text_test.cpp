@@ -6,7 +6,6 @@
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
-#include "base/text/truncate_middle.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -54,13 +53,6 @@ TEST(SplitLines, KnowsBothLineEnds) {
   EXPECT_EQ(split_lines(""), Lines{});
   EXPECT_EQ(split_lines("\n"), Lines{""});
   EXPECT_EQ(split_lines("a\r\n\nb\rc\r"), (Lines{"a", "", "b\rc\r"}));
-}
-
-TEST(TruncateMiddle, KeepsBothEnds) {
-  EXPECT_EQ(truncate_middle("aéb", 3), "aéb");
-  EXPECT_EQ(truncate_middle("aéb", 0), "aéb");
-  EXPECT_EQ(truncate_middle("ééabcéé", 5), "éé\n…[2 chars truncated]…\ncéé");
-  EXPECT_EQ(truncate_middle("abc", 1, "/x"), "\n…[2 chars truncated; full output: /x]…\nc");
 }
 
 TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {

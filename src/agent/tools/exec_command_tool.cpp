@@ -1,0 +1,59 @@
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/shell_command.h"
+#include "agent/tools/tool_arguments.h"
+
+namespace brask {
+
+namespace {
+
+class ExecCommandTool final : public KernelTool {
+ public:
+  std::string name() const override { return "ExecCommand"; }
+  std::string description() const override {
+    return "Execute a shell command in the workspace (local or remote SSH). Returns combined "
+           "stdout+stderr and exit code; kills the process tree if `timeout_s` elapses.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "command": {"type": "string", "description": "Shell command to execute."},
+        "description": {"type": "string",
+                        "description": "Concise human-readable summary of what the command does."},
+        "workdir": {"type": "string",
+                    "description": "Optional working directory (defaults to workspace root)."},
+        "timeout_s": {"type": "integer", "minimum": 1, "maximum": 3600,
+                      "description": "Timeout in seconds (default from session config)."}
+      },
+      "required": ["command", "description"],
+      "additionalProperties": false
+    })");
+  }
+  bool concurrency_safe(const Json& arguments) const override {
+    return runs_only_reading(arguments);
+  }
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig& config) const override {
+    return exec_intent(arguments,
+                       std::string(arguments["workdir"].text().value_or(config.workdir)));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string workdir =
+        text_argument(arguments, "workdir").value_or(context.config.workdir);
+    ToolOutput output = run_shell_command(arguments, context, name(), workdir, "exec");
+    Json& details = *output.structured;
+    details["output"] = output.text;
+    details["wall_time_seconds"] = Json(details["duration_s"]);
+    details["workdir"] = workdir;
+    return output;
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> exec_command_tool() {
+  return std::make_shared<ExecCommandTool>();
+}
+
+}  // namespace brask

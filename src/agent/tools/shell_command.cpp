@@ -1,0 +1,102 @@
+#include "agent/tools/shell_command.h"
+
+#include <algorithm>
+
+#include "agent/tools/tool_arguments.h"
+#include "agent/workspace/command_safety.h"
+#include "agent/workspace/shell.h"
+#include "base/crypto/random.h"
+#include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kSession = "CORVALE_SESSION";
+
+auto is_named(std::string_view name) {
+  return [name](const auto& variable) { return equal_ignoring_case(variable.first, name); };
+}
+
+// `directories` has one a line.
+void prepend_to_path(Environment& environment, std::string_view directories) {
+  std::string path;
+  for (std::string_view directory : split_lines(directories)) {
+    directory = trim(directory);
+    if (directory.empty()) continue;
+    if (directory.find(':') != directory.npos) return;  // it would stand for two others
+    path.append(path.empty() ? "" : ":").append(directory);
+  }
+  if (path.empty()) return;
+  const auto found = std::ranges::find_if(environment, is_named("PATH"));
+  std::string& variable = found == environment.end() ? environment["PATH"] : found->second;
+  variable = variable.empty() ? path : path + ":" + variable;
+}
+
+}  // namespace
+
+bool runs_only_reading(const Json& arguments) {
+  const auto command = arguments["command"].text();
+  return command && classify_command_safety(*command) == CommandSafety::read_only;
+}
+
+std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir) {
+  const std::string command(arguments["command"].text().value_or(""));
+  if (is_blank(command)) return {};
+  return {ExecShellIntent{command, std::move(workdir)}};
+}
+
+Environment command_env(const ToolCtx& context) {
+  Environment environment = own_environment();
+  const auto& policy = context.config.shell_environment_policy;
+  const bool is_local = !context.workspace.is_remote();
+  if (is_local && !(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
+    std::erase_if(environment, is_named(kSession));
+    environment[std::string(kSession)] = context.session_directory;
+  }
+  environment = filter_env(environment, policy);
+  if (is_local) {
+    prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
+  }
+  return environment;
+}
+
+ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std::string_view tool,
+                             const std::string& workdir, std::string_view file_prefix) {
+  constexpr std::uint64_t kMostSeconds = 3600;
+  const auto command = text_argument(arguments, "command");
+  if (!command) {
+    throw ToolError(ToolError::Kind::invalid_arguments,
+                    std::string(tool) + " requires a non-empty `command`");
+  }
+  const std::uint64_t seconds = arguments["timeout_s"].natural().value_or(0);
+  std::string id = new_uuid();
+  std::erase(id, '-');
+  const auto output_path =
+      context.session_directory / "outputs" / (std::string(file_prefix) + "_" + id + ".txt");
+  ExecResult result;
+  try {
+    result = context.workspace.exec_command(
+        {.command = *command,
+         .workdir = workdir,
+         .output_path = output_path,
+         .shell = context.config.shell_executable,
+         .env = command_env(context),
+         .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
+         .max_output_chars = context.config.tool_output_max_chars});
+  } catch (const WorkspaceError& error) {
+    throw ToolError(ToolError::Kind::failed, error.what());
+  }
+  return {.text = std::move(result.output),
+          .full_output_path = output_path,
+          .structured = Json{{"exit_code", result.exit_code},
+                             {"duration_s", result.elapsed_secs},
+                             {"timed_out", result.timed_out},
+                             {"cancelled", result.cancelled},
+                             {"output_path", output_path.string()}},
+          .is_error = result.exit_code != 0 || result.timed_out || result.cancelled};
+}
+
+}  // namespace brask

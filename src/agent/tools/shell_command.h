@@ -1,0 +1,29 @@
+// What the tools share that run commands of a shell.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/tool.h"
+#include "base/process/environment.h"
+
+namespace brask {
+
+// Whether a call only reads, so that it may run beside others.
+bool runs_only_reading(const Json& arguments);
+
+// The permission to run the command that a call gives; none without a command.
+std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir);
+
+// The environment of the commands: ours, as the configuration wants it.
+Environment command_env(const ToolCtx& context);
+
+// Runs the command that a call gives. All that it writes is kept in a file of the session
+// with the given beginning of its name. A command that fails, takes too long or is
+// cancelled gives an output that says so. Throws ToolError when there is no command, or
+// the workspace can't run it.
+ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std::string_view tool,
+                             const std::string& workdir, std::string_view file_prefix);
+
+}  // namespace brask

@@ -1,0 +1,151 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <cmath>
+
+#include "agent/tools/builtin_tools.h"
+#include "agent/tools/test_workspace.h"
+#include "base/failure_of.h"
+
+namespace brask {
+namespace {
+
+using testing::Contains;
+using testing::Key;
+using testing::MatchesRegex;
+using testing::Not;
+using testing::Pair;
+
+struct ShellBench : ToolBench {
+  const std::shared_ptr<const KernelTool> bash = bash_tool("ada", "bash -lc");
+  const std::shared_ptr<const KernelTool> exec = exec_command_tool();
+
+  ShellBench() {
+    config.workdir = "/workspace";
+    config.bash_timeout_s = 90;
+  }
+  const std::map<std::string, std::string>& environment() {
+    run(*exec, R"({"command":"x"})");
+    return workspace.command.env;
+  }
+};
+
+TEST(ShellTools, AskTheWorkspaceToRunCommands) {
+  ShellBench bench;
+  bench.config.shell_executable = "/bin/zsh";
+  bench.config.tool_output_max_chars = 7;
+  const auto& request = bench.workspace.command;
+
+  const ToolOutput output =
+      bench.run(*bench.exec, R"({"command":" ls ","workdir":" sub ","timeout_s":7200})");
+  EXPECT_EQ(request.command, "ls");
+  EXPECT_EQ(request.workdir, "sub");
+  EXPECT_EQ(request.timeout_secs, 3600u);
+  EXPECT_EQ(request.shell, "/bin/zsh");
+  EXPECT_EQ(request.max_output_chars, 7u);
+  EXPECT_THAT(request.output_path->string(),
+              MatchesRegex("/sessions/session/outputs/exec_[0-9a-f]{32}\\.txt"));
+  EXPECT_EQ(output.full_output_path, request.output_path->string());
+
+  for (const std::string timeout : {"0", "-5", "2.5", "\"30\""}) {
+    bench.run(*bench.bash, R"({"command":"ls","workdir":"sub","timeout_s":)" + timeout + "}");
+    EXPECT_EQ(request.timeout_secs, 90u);
+  }
+  EXPECT_EQ(request.workdir, "/workspace");
+  EXPECT_EQ(failure_of([&] { bench.run(*bench.bash, R"({"command":" "})"); }),
+            "invalid tool arguments: bash requires a non-empty `command`");
+}
+
+TEST(ShellTools, TellHowTheCommandEnded) {
+  ShellBench bench;
+  const std::string stopped = "[interrupted by the user before this finished]";
+  struct Case {
+    ExecResult result;
+    std::string text;
+    bool is_error = true;
+  };
+  for (const auto& it :
+       std::vector<Case>{{{.output = "a\n"}, "a\n", false},
+                         {{.output = "a", .exit_code = 1}, "a"},
+                         {{.output = "a", .timed_out = true}, "a"},
+                         {{.output = "a", .cancelled = true}, "a\n" + stopped},
+                         {{.output = " [cancelled]\n", .cancelled = true}, stopped},
+                         {{.output = stopped + "!", .cancelled = true}, stopped + "!"}}) {
+    bench.workspace.result = it.result;
+    const ToolOutput output = bench.run(*bench.bash, R"({"command":"x"})");
+    EXPECT_EQ(output.text, it.text);
+    EXPECT_EQ(output.is_error, it.is_error);
+    EXPECT_EQ(bench.run(*bench.exec, R"({"command":"x"})").text, it.result.output);
+  }
+
+  bench.workspace.result = {.output = "a", .elapsed_secs = NAN, .exit_code = -9, .timed_out = true};
+  const Json details = *bench.run(*bench.exec, R"({"command":"x"})").structured;
+  EXPECT_EQ(write_json(details),
+            R"({"cancelled":false,"duration_s":null,"exit_code":-9,"output":"a","output_path":")" +
+                bench.workspace.command.output_path->string() +
+                R"(","timed_out":true,"wall_time_seconds":null,"workdir":"/workspace"})");
+}
+
+TEST(ShellTools, PrepareTheEnvironment) {
+  ShellBench bench;
+  ::setenv("corvale_session", "other", 1);
+  ::setenv("BENCH_SECRET", "x", 1);
+  const std::string path = ::getenv("PATH");
+
+  EXPECT_THAT(bench.environment(), Contains(Pair("CORVALE_SESSION", "/sessions/session")));
+  EXPECT_THAT(bench.environment(), Not(Contains(Key("corvale_session"))));
+  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
+
+  bench.config.metadata["_brask_prepend_path_dirs"] = " /a b\n\n/c ";
+  bench.config.shell_environment_policy = {.exclude = {"BENCH_*"},
+                                           .set = {{"Corvale_Session", "mine"}}};
+  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", "/a b:/c:" + path)));
+  EXPECT_THAT(bench.environment(), Contains(Pair("Corvale_Session", "mine")));
+  EXPECT_THAT(bench.environment(), Not(Contains(Key("CORVALE_SESSION"))));
+  EXPECT_THAT(bench.environment(), Not(Contains(Key("BENCH_SECRET"))));
+
+  bench.config.metadata["_brask_prepend_path_dirs"] = "/a:b";
+  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
+
+  bench.workspace.remote = true;
+  bench.config.metadata["_brask_prepend_path_dirs"] = "/a";
+  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
+  ::unsetenv("corvale_session");
+  ::unsetenv("BENCH_SECRET");
+}
+
+TEST(ShellTools, AskForWhatTheyRun) {
+  ShellBench bench;
+  const auto intents = [&](const KernelTool& tool, const std::string& arguments) {
+    return tool.permission_intents(parse_json(arguments), bench.config);
+  };
+  using Intents = std::vector<PermissionIntent>;
+  const std::string arguments = R"({"command":" rm x ","workdir":" "})";
+  EXPECT_EQ(intents(*bench.bash, arguments), (Intents{ExecShellIntent{" rm x ", "/workspace"}}));
+  EXPECT_EQ(intents(*bench.exec, arguments), (Intents{ExecShellIntent{" rm x ", " "}}));
+  EXPECT_EQ(intents(*bench.exec, R"({"command":" "})"), Intents{});
+
+  EXPECT_TRUE(bench.exec->concurrency_safe({{"command", "ls"}}));
+  EXPECT_FALSE(bench.exec->concurrency_safe({{"command", "rm x"}}));
+  EXPECT_FALSE(bench.exec->concurrency_safe({}));
+}
+
+TEST(StandardTools, DescribeThemselves) {
+  std::string names;
+  for (const auto& tool : standard_tools()) {
+    names += tool->name() + " ";
+    // As strict as the services are that get it.
+    const Json schema = tool->input_schema();
+    EXPECT_EQ(schema["additionalProperties"], false) << tool->name();
+    if (!schema.find("required")) continue;
+    for (const Json& name : *schema["required"].array()) {
+      EXPECT_TRUE(schema["properties"].find(*name.text())) << tool->name();
+    }
+  }
+  EXPECT_EQ(names,
+            "Read Edit Write Delete Ls FileStats Glob Grep ExecCommand AskUserQuestion TodoWrite ");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,14 +1,13 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "agent/workspace/glob_pattern.h"
 
 namespace brask {
 
 namespace {
 
-constexpr std::string_view kNoPath = "Glob `path` must be a non-empty string";
-
-[[noreturn]] void refuse(std::string_view message) {
-  throw ToolError(ToolError::Kind::invalid_arguments, std::string(message));
+[[noreturn]] void refuse(const std::string& message) {
+  throw ToolError(ToolError::Kind::invalid_arguments, message);
 }
 
 // Whether it is fit for a search. A path that is left out is.
@@ -59,7 +58,8 @@ class GlobTool final : public KernelTool {
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const auto pattern = text_argument(arguments, "pattern");
     if (!pattern) refuse("Glob requires a non-empty `pattern`");
-    if (!is_path_valid(arguments)) refuse(kNoPath);
+    if (const auto refusal = validate_glob_pattern(*pattern)) refuse(*refusal);
+    if (!is_path_valid(arguments)) refuse("Glob `path` must be a non-empty string");
     const std::size_t most = count_argument(arguments, "max_results", 200, 1000);
     const auto paths = in_workspace("Glob " + *pattern, [&] {
       return context.workspace.glob(*pattern, text_argument(arguments, "path"), most,

@@ -21,38 +21,56 @@ std::string numbers(int count) {
 
 TEST(ReadTool, ShowsTheLinesThatWereMeant) {
   ToolBench bench;
-  bench.workspace.files = {{"n", numbers(3000)}, {"crlf", "a\r\nb"}, {"empty", ""}};
+  bench.workspace.add({{"n", numbers(3000)}});
   struct Case {
     std::string arguments;
-    std::string beginning;
+    int first;
+    int last;
+  };
+  for (const auto& it : std::vector<Case>{{R"("offset":5)", 5, 804},
+                                          {R"("start_line":2.5,"offset":7,"limit":0)", 1, 1},
+                                          {R"("start_line":-3,"limit":5000)", 1, 2000},
+                                          {R"("start_line":10,"end_line":5)", 10, 10},
+                                          {R"("end_line":2500,"limit":5)", 1, 2500},
+                                          {R"("start_line":3000,"limit":"x")", 3000, 3000}}) {
+    const std::string text = bench.run(*read_tool(), R"({"path":"n",)" + it.arguments + "}").text;
+    EXPECT_THAT(text, StartsWith("Showing lines " + std::to_string(it.first) + "-" +
+                                 std::to_string(it.last) + " "));
+    std::string lines;
+    for (int number = it.first; number <= it.last; ++number) {
+      lines += std::to_string(number) + ": " + std::to_string(number) + "\n";
+    }
+    EXPECT_EQ(text.substr(text.find('\n') + 1), lines) << it.arguments;
+  }
+}
+
+TEST(ReadTool, TellsHowLongTheFileIs) {
+  ToolBench bench;
+  bench.workspace.add({{"crlf", "a\r\nb"}, {"empty", ""}, {"n", numbers(3000)}});
+  struct Case {
+    std::string arguments;
+    std::string text;
     std::string details;
   };
-  const std::string all = R"("path":"n",)";
   for (const auto& it : std::vector<Case>{
            {R"({"path":" crlf "})", "Showing lines 1-2 of 2 (crlf):\n1: a\n2: b\n",
             R"({"end_line":2,"path":"crlf","start_line":1,"total_lines":2})"},
-           {R"({"file_path":"empty","start_line":9})", "File empty is empty (0 lines).",
+           {R"({"file_path":"n","limit":1})", "Showing lines 1-1 (n; total lines unknown):\n1: 1\n",
+            R"({"end_line":1,"path":"n","start_line":1,"total_lines":null})"},
+           {R"({"path":"empty","start_line":9})", "File empty is empty (0 lines).",
             R"({"end_line":0,"path":"empty","start_line":0,"total_lines":0})"},
-           {"{" + all + R"("offset":5})", "Showing lines 5-804 of 3000 (n):\n5: 5\n6: 6\n", ""},
-           {"{" + all + R"("start_line":2.5,"offset":7,"limit":0})",
-            "Showing lines 1-1 of 3000 (n):\n1: 1\n", ""},
-           {"{" + all + R"("start_line":-3,"limit":5000})", "Showing lines 1-2000 of 3000", ""},
-           {"{" + all + R"("start_line":10,"end_line":5})", "Showing lines 10-10 of 3000", ""},
-           {"{" + all + R"("end_line":2500,"limit":5})", "Showing lines 1-2500 of 3000", ""},
-           {"{" + all + R"("start_line":3000,"limit":"x"})", "Showing lines 3000-3000 of 3000", ""},
-           {"{" + all + R"("start_line":18446744073709551615})",
-            "Read n: start_line 18446744073709551615 exceeds total lines (3000).", ""}}) {
+           {R"({"path":"n","start_line":18446744073709551615})",
+            "Read n: start_line 18446744073709551615 exceeds total lines (3000).", "null"}}) {
     const ToolOutput output = bench.run(*read_tool(), it.arguments);
-    EXPECT_THAT(output.text, StartsWith(it.beginning)) << it.arguments;
-    EXPECT_EQ(output.is_error, !output.structured) << it.arguments;
-    if (it.details.empty()) continue;
-    EXPECT_EQ(write_json(*output.structured), it.details);
+    EXPECT_EQ(output.text, it.text);
+    EXPECT_EQ(write_json(output.structured), it.details);
+    EXPECT_EQ(output.is_error, !output.structured);
   }
 }
 
 TEST(ReadTool, KeepsWithinItsBudget) {
   ToolBench bench;
-  bench.workspace.files = {{"long", std::string(50'000, 'x')}, {"short", numbers(30'000)}};
+  bench.workspace.add({{"long", std::string(50'000, 'x')}, {"short", numbers(30'000)}});
 
   const ToolOutput range = bench.run(*read_tool(), R"({"path":"long"})");
   EXPECT_THAT(range.text, EndsWith("x\n… [range truncated]\n"));
@@ -95,7 +113,7 @@ TEST(ReadTool, SaysWhatAnImageIs) {
   ToolBench bench;
   bench.workspace.remote = true;
   for (const auto& [bytes, text] : files) {
-    bench.workspace.files["a.JPG"] = bytes;
+    bench.workspace.write_file("a.JPG", bytes);
     EXPECT_EQ(bench.run(*read_tool(), R"({"path":"a.JPG"})").text,
               "Read a.JPG: " + text +
                   ". Metadata only; no pixels were attached. Use `view_image` with this path if "
@@ -109,18 +127,19 @@ TEST(ReadTool, SaysWhatAnImageIs) {
 TEST(LsTool, ListsDirectories) {
   ToolBench bench;
   EXPECT_EQ(bench.run(*ls_tool(), R"({"path":"  "})").text, ". is empty.");
-  bench.workspace.files = {{"b/x", "1"}, {"b/y/z", ""}, {"c", "123"}};
+  bench.workspace.add({{"b/x", "1"}, {"b/y/z", ""}, {"c", "123"}});
   EXPECT_EQ(bench.run(*ls_tool(), "null").text, "b/\nc (3 B)");
   const ToolOutput output = bench.run(*ls_tool(), R"({"path":" b "})");
   EXPECT_EQ(output.text, "x (1 B)\ny/");
-  EXPECT_EQ(write_json(*output.structured),
-            R"({"entries":[{"isDir":false,"name":"x","path":"b/x","sizeBytes":1},)"
-            R"({"isDir":true,"name":"y","path":"b/y","sizeBytes":0}],"path":"b"})");
+  const Json& entries = std::as_const(*output.structured)["entries"];
+  EXPECT_EQ(write_json(entries.array()->front()),
+            R"({"isDir":false,"name":"x","path":")" +
+                (bench.workspace.root_path() / "b/x").string() + R"(","sizeBytes":1})");
 }
 
 TEST(FileStatsTool, TellsWhatIsThere) {
   ToolBench bench;
-  bench.workspace.files = {{"b/x", "12"}};
+  bench.workspace.add({{"b/x", "12"}});
   const auto stats = [&](const std::string& path) {
     return bench.run(*file_stats_tool(), R"({"path":")" + path + "\"}");
   };
@@ -133,7 +152,7 @@ TEST(FileStatsTool, TellsWhatIsThere) {
 
 TEST(ReadingTools, SayWhatWentWrong) {
   ToolBench bench;
-  bench.workspace.files = {{"dir.png/x", ""}, {"binary", "\xFF"}};
+  bench.workspace.add({{"dir.png/x", ""}, {"binary", "\xFF"}});
   struct Case {
     std::shared_ptr<const KernelTool> tool;
     std::string arguments;

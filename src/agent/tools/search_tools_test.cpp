@@ -92,6 +92,9 @@ TEST(GlobTool, ListsWhatItFinds) {
 TEST(SearchTools, RefuseWhatCannotBeFound) {
   ToolBench bench;
   const std::string no_path = "Glob `path` must be a non-empty string";
+  const std::string absolute =
+      "Glob `pattern` must be relative. Put the directory in `path` and use a relative `pattern` "
+      "such as `**/*.rs`.";
   struct Case {
     std::shared_ptr<const KernelTool> tool;
     std::string arguments;
@@ -100,6 +103,7 @@ TEST(SearchTools, RefuseWhatCannotBeFound) {
   for (const auto& it :
        std::vector<Case>{{grep_tool(), R"({"pattern":""})", "Grep requires a non-empty `pattern`"},
                          {glob_tool(), R"({"pattern":" "})", "Glob requires a non-empty `pattern`"},
+                         {glob_tool(), R"({"pattern":" C:/*.c"})", absolute},
                          {glob_tool(), R"({"pattern":"*","path":" "})", no_path},
                          {glob_tool(), R"({"pattern":"*","path":null})", no_path},
                          {glob_tool(), R"({"pattern":"*","path":"a\u0000b"})", no_path}}) {

@@ -17,22 +17,21 @@ TEST(WriteTool, WritesAndTellsWhatChanged) {
   ToolBench bench;
   EXPECT_EQ(bench.run(*write_tool(), R"({"path":" f ","content":"a\nb"})").text,
             "Created f (2 lines, 3 bytes).");
-  EXPECT_EQ(bench.workspace.files["f"], "a\nb");
+  EXPECT_EQ(bench.workspace.read_file("f"), "a\nb");
   const ToolOutput output = bench.run(*write_tool(), R"({"file_path":"f","content":""})");
   EXPECT_EQ(output.text, "Overwrote f (0 lines, 0 bytes).");
   EXPECT_EQ(write_json(*output.structured), R"({"bytes":0,"created":false,"lines":0,"path":"f"})");
   EXPECT_EQ(bench.run(*write_tool(), R"({"path":"f","content":"a\n"})").text,
             "Overwrote f (1 lines, 2 bytes).");
   EXPECT_EQ(bench.run(*delete_tool(), R"({"path":"f"})").text, "Deleted f.");
-  EXPECT_TRUE(bench.workspace.files.empty());
+  EXPECT_FALSE(bench.workspace.stat("f").exists);
   EXPECT_THAT(bench.checkpoints.mutations, ElementsAre("f: none -> 7e18f7", "f: 7e18f7 -> e3b0c4",
                                                        "f: e3b0c4 -> 87428f", "f: 87428f -> none"));
 }
 
 TEST(WritingTools, RefuseWhatCannotBeDone) {
   ToolBench bench;
-  bench.workspace.files = {{"d/x", ""}, {"binary", "\xFF"}, {"f", "a"}};
-  const auto before = bench.workspace.files;
+  bench.workspace.add({{"d/x", ""}, {"binary", "\xFF"}, {"f", "a"}});
   const std::string invalid = "invalid tool arguments: ";
   struct Case {
     std::shared_ptr<const KernelTool> tool;
@@ -41,7 +40,7 @@ TEST(WritingTools, RefuseWhatCannotBeDone) {
   };
   for (const auto& it : std::vector<Case>{
            {write_tool(), R"({"path":"f"})", invalid + "Write requires `content`"},
-           {write_tool(), R"({"path":"d","content":""})", "Write d: I/O error: Is a directory"},
+           {write_tool(), R"({"path":"d","content":""})", "Write d: I/O error: not a regular file"},
            {delete_tool(), R"({"path":"x"})", "Delete x: I/O error: No such file or directory"},
            {edit_tool(), R"({"path":"f","new_string":""})", invalid + "Edit requires `old_string`"},
            {edit_tool(), R"({"path":"f","old_string":"a","new_string":1})",
@@ -61,7 +60,7 @@ TEST(WritingTools, RefuseWhatCannotBeDone) {
             "Edit binary: file is not valid UTF-8"}}) {
     EXPECT_EQ(failure_of([&] { bench.run(*it.tool, it.arguments); }), it.error);
   }
-  EXPECT_EQ(bench.workspace.files, before);
+  EXPECT_EQ(bench.workspace.read_file("f"), "a");
   EXPECT_TRUE(bench.checkpoints.mutations.empty());
 }
 
@@ -99,16 +98,16 @@ TEST(EditTool, ReplacesTexts) {
            {"a\nb\nc\r\nd", edits(hunk("a\\nb", "1\\n2") + "," + hunk("c\\nd", "3\\n4")),
             "1\n2\n3\r\n4"}}) {
     ToolBench bench;
-    bench.workspace.files["f"] = it.before;
+    bench.workspace.write_file("f", it.before);
     const ToolOutput output = bench.run(*edit_tool(), R"({"path":"f",)" + it.edit + "}");
     EXPECT_FALSE(output.is_error) << output.text;
-    EXPECT_EQ(bench.workspace.files["f"], it.after);
+    EXPECT_EQ(bench.workspace.read_file("f"), it.after);
   }
 }
 
 TEST(EditTool, ShowsWhatItDid) {
   ToolBench bench;
-  bench.workspace.files["f"] = "a\nb\nc\nd\n";
+  bench.workspace.write_file("f", "a\nb\nc\nd\n");
   const ToolOutput output =
       bench.run(*edit_tool(), R"({"path":"f","old_string":"d","new_string":"++d\n--e"})");
   EXPECT_EQ(output.text,
@@ -154,7 +153,7 @@ TEST(EditTool, LeavesTheFileWhenInDoubt) {
             R"({"end_byte":6,"end_line":3,"hunk":1,"start_byte":2,"start_line":2}],"hunk":2,)"
             R"("path":"f","range_source":"original_snapshot","reason":"overlap"})"}}) {
     ToolBench bench;
-    bench.workspace.files["f"] = it.before;
+    bench.workspace.write_file("f", it.before);
     const ToolOutput output = bench.run(*edit_tool(), R"({"path":"f",)" + it.edit + "}");
     const std::size_t middle = it.report.find('|');
     EXPECT_EQ(output.text,
@@ -162,7 +161,7 @@ TEST(EditTool, LeavesTheFileWhenInDoubt) {
                   " No changes applied. Candidate ranges in the original snapshot (up to 8): " +
                   it.report.substr(middle + 1));
     EXPECT_TRUE(output.is_error);
-    EXPECT_EQ(bench.workspace.files["f"], it.before);
+    EXPECT_EQ(bench.workspace.read_file("f"), it.before);
     EXPECT_TRUE(bench.checkpoints.mutations.empty());
     if (it.details.empty()) continue;
     EXPECT_EQ(write_json(*output.structured), it.details);
@@ -172,11 +171,11 @@ TEST(EditTool, LeavesTheFileWhenInDoubt) {
 TEST(EditTool, KeepsTheChangesOfOthers) {
   for (const std::string& edit : {edits(hunk("a", "b")), R"("old_string":"a","new_string":"b")"s}) {
     ToolBench bench;
-    bench.workspace.files["f"] = "a";
-    bench.workspace.before_write = [&] { bench.workspace.files["f"] = "a, and more"; };
+    bench.workspace.write_file("f", "a");
+    bench.workspace.before_write = [&] { bench.workspace.write_file("f", "a, and more"); };
     const ToolOutput output = bench.run(*edit_tool(), R"({"path":"f",)" + edit + "}");
     EXPECT_THAT(output.text, StartsWith("Edit f: write conflict: the file changed since it was"));
-    EXPECT_EQ(bench.workspace.files["f"], "a, and more");
+    EXPECT_EQ(bench.workspace.read_file("f"), "a, and more");
   }
 }
 

@@ -9,7 +9,6 @@ namespace brask {
 namespace {
 
 using testing::EndsWith;
-using testing::StartsWith;
 
 std::vector<GrepMatch> matches(std::size_t count, const std::string& line) {
   return std::vector<GrepMatch>(count, {.path = "f", .line_number = 7, .line_text = line});
@@ -38,7 +37,7 @@ TEST(GrepTool, ShowsWhatItFinds) {
             {{.path = std::string(50'000, 'x')}},
             "... (output byte limit; showing 0 of 1 matches)",
             true}}) {
-    bench.workspace.found_lines = {it.found, false};
+    bench.workspace.found_lines = {.matches = it.found};
     const ToolOutput output = bench.run(*grep_tool(), it.arguments);
     EXPECT_EQ(output.text, it.text);
     EXPECT_EQ((*output.structured)["truncated"], it.truncated) << it.text;
@@ -48,7 +47,7 @@ TEST(GrepTool, ShowsWhatItFinds) {
 
 TEST(GrepTool, KeepsWithinItsBudget) {
   ToolBench bench;
-  bench.workspace.found_lines = {matches(500, std::string(400, '"')), false};
+  bench.workspace.found_lines = {.matches = matches(500, std::string(400, '"'))};
   const ToolOutput output = bench.run(*grep_tool(), R"({"pattern":"x","max_matches":500})");
   // Quotes take two bytes among the details.
   EXPECT_THAT(output.text, EndsWith("\n... (output byte limit; showing 50 of 500 matches)"));
@@ -76,10 +75,10 @@ TEST(GlobTool, ListsWhatItFinds) {
   };
   EXPECT_EQ(glob(R"({"pattern":" *.c "})"), "No files matched `*.c`.");
   EXPECT_EQ(bench.workspace.asked, "*.c in all, 200");
-  bench.workspace.found_paths = {"a.c", "b.c"};
-  EXPECT_EQ(glob(R"({"pattern":"*","path":" d ","max_results":3})"), "a.c\nb.c");
+  bench.workspace.add({{"d/a.c", ""}, {"d/b.c", ""}});
+  EXPECT_EQ(glob(R"({"pattern":"*","path":" d ","max_results":3})"), "d/a.c\nd/b.c");
   EXPECT_EQ(bench.workspace.asked, "* in d, 3");
-  EXPECT_EQ(glob(R"({"pattern":"*","max_results":2})"), "a.c\nb.c\n... (capped at 2 results)");
+  EXPECT_EQ(glob(R"({"pattern":"*","max_results":2})"), "d/a.c\nd/b.c\n... (capped at 2 results)");
 
   const auto intents = [](const std::string& arguments) {
     return glob_tool()->permission_intents(parse_json(arguments), {});

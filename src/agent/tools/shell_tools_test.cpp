@@ -12,17 +12,20 @@ namespace brask {
 namespace {
 
 using testing::Contains;
+using testing::EndsWith;
 using testing::Key;
 using testing::MatchesRegex;
 using testing::Not;
 using testing::Pair;
+using testing::StartsWith;
 
 struct ShellBench : ToolBench {
   const std::shared_ptr<const KernelTool> bash = bash_tool("ada", "bash -lc");
   const std::shared_ptr<const KernelTool> exec = exec_command_tool();
 
   ShellBench() {
-    config.workdir = "/workspace";
+    config.workdir = workspace.root_path();
+    workspace.result.emplace();
     config.bash_timeout_s = 90;
   }
   const std::map<std::string, std::string>& environment() {
@@ -44,17 +47,30 @@ TEST(ShellTools, AskTheWorkspaceToRunCommands) {
   EXPECT_EQ(request.timeout_secs, 3600u);
   EXPECT_EQ(request.shell, "/bin/zsh");
   EXPECT_EQ(request.max_output_chars, 7u);
-  EXPECT_THAT(request.output_path->string(),
-              MatchesRegex("/sessions/session/outputs/exec_[0-9a-f]{32}\\.txt"));
+  EXPECT_EQ(request.output_path->parent_path(), bench.workspace.root_path() / "session/outputs");
+  EXPECT_THAT(request.output_path->filename().string(), MatchesRegex("exec_[0-9a-f]{32}\\.txt"));
   EXPECT_EQ(output.full_output_path, request.output_path->string());
 
   for (const std::string timeout : {"0", "-5", "2.5", "\"30\""}) {
     bench.run(*bench.bash, R"({"command":"ls","workdir":"sub","timeout_s":)" + timeout + "}");
     EXPECT_EQ(request.timeout_secs, 90u);
   }
-  EXPECT_EQ(request.workdir, "/workspace");
+  EXPECT_EQ(request.workdir, bench.workspace.root_path());
   EXPECT_EQ(failure_of([&] { bench.run(*bench.bash, R"({"command":" "})"); }),
             "invalid tool arguments: bash requires a non-empty `command`");
+}
+
+TEST(ShellTools, RunCommands) {
+  ShellBench bench;
+  bench.workspace.result.reset();
+  bench.workspace.write_file("sub/x", "");
+  const ToolOutput output = bench.run(
+      *bench.exec, R"({"command":"ls; echo \"$CORVALE_SESSION\"; exit 3","workdir":"sub"})");
+  const std::string written = "x\n" + (bench.workspace.root_path() / "session").string() + "\n";
+  EXPECT_THAT(output.text, StartsWith(written));
+  EXPECT_THAT(bench.workspace.read_file(output.full_output_path.value()), EndsWith(written));
+  EXPECT_EQ(std::as_const(*output.structured)["exit_code"], 3);
+  EXPECT_TRUE(output.is_error);
 }
 
 TEST(ShellTools, TellHowTheCommandEnded) {
@@ -84,7 +100,8 @@ TEST(ShellTools, TellHowTheCommandEnded) {
   EXPECT_EQ(write_json(details),
             R"({"cancelled":false,"duration_s":null,"exit_code":-9,"output":"a","output_path":")" +
                 bench.workspace.command.output_path->string() +
-                R"(","timed_out":true,"wall_time_seconds":null,"workdir":"/workspace"})");
+                R"(","timed_out":true,"wall_time_seconds":null,"workdir":")" +
+                bench.config.workdir + "\"}");
 }
 
 TEST(ShellTools, PrepareTheEnvironment) {
@@ -93,7 +110,8 @@ TEST(ShellTools, PrepareTheEnvironment) {
   ::setenv("BENCH_SECRET", "x", 1);
   const std::string path = ::getenv("PATH");
 
-  EXPECT_THAT(bench.environment(), Contains(Pair("CORVALE_SESSION", "/sessions/session")));
+  EXPECT_THAT(bench.environment(),
+              Contains(Pair("CORVALE_SESSION", bench.workspace.root_path() / "session")));
   EXPECT_THAT(bench.environment(), Not(Contains(Key("corvale_session"))));
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
 
@@ -122,7 +140,8 @@ TEST(ShellTools, AskForWhatTheyRun) {
   };
   using Intents = std::vector<PermissionIntent>;
   const std::string arguments = R"({"command":" rm x ","workdir":" "})";
-  EXPECT_EQ(intents(*bench.bash, arguments), (Intents{ExecShellIntent{" rm x ", "/workspace"}}));
+  EXPECT_EQ(intents(*bench.bash, arguments),
+            (Intents{ExecShellIntent{" rm x ", bench.config.workdir}}));
   EXPECT_EQ(intents(*bench.exec, arguments), (Intents{ExecShellIntent{" rm x ", " "}}));
   EXPECT_EQ(intents(*bench.exec, R"({"command":" "})"), Intents{});
 

@@ -13,17 +13,16 @@
 
 namespace brask {
 
-// A new directory. Searches and commands give what a test has put in, and keep what they
-// were asked for.
+// A new directory. What searches and commands are asked for can be looked up, and what they
+// give can be set.
 class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
  public:
   bool remote = false;
   std::function<void()> before_write = [] {};  // when it depends on the old content
-  std::vector<std::string> found_paths;
-  GrepResult found_lines;
+  std::optional<GrepResult> found_lines;
   std::string asked;  // of the last search
   ExecRequest command;
-  ExecResult result;
+  std::optional<ExecResult> result;
 
   TestWorkspace() : LocalWorkspacePort(path()) {}
 
@@ -44,18 +43,18 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
   }
 
   std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
-                                std::size_t limit, BashPermissionPolicy) override {
+                                std::size_t limit, BashPermissionPolicy policy) override {
     asked = pattern + " in " + path.value_or("all") + ", " + std::to_string(limit);
-    return found_paths;
+    return LocalWorkspacePort::glob(pattern, path, limit, policy);
   }
   GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                   std::size_t limit) override {
     asked = pattern + " in " + path.value_or("all") + ", " + std::to_string(limit);
-    return found_lines;
+    return found_lines ? *found_lines : LocalWorkspacePort::grep(pattern, path, limit);
   }
   ExecResult exec_command(const ExecRequest& request) override {
     command = request;
-    return result;
+    return result ? *result : LocalWorkspacePort::exec_command(request);
   }
 };
 
@@ -84,14 +83,15 @@ struct ToolBench {
   CorvaleConfig config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
-    return tool.execute(parse_json(arguments), {.session_id = "session",
-                                                .session_directory = "/sessions/session",
-                                                .turn_id = "turn",
-                                                .call_id = "call",
-                                                .config = config,
-                                                .workspace = workspace,
-                                                .checkpoints = &checkpoints,
-                                                .user_input = user_input});
+    return tool.execute(parse_json(arguments),
+                        {.session_id = "session",
+                         .session_directory = workspace.root_path() / "session",
+                         .turn_id = "turn",
+                         .call_id = "call",
+                         .config = config,
+                         .workspace = workspace,
+                         .checkpoints = &checkpoints,
+                         .user_input = user_input});
   }
 };
 

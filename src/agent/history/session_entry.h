@@ -1,0 +1,173 @@
+// SessionEntry: a line of "session.jsonl", in which an agent session keeps all that was
+// said and done. Each entry names its parent, so the lines form a tree: going back and
+// on from there begins a new branch and loses nothing.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "agent/tool.h"
+#include "base/json/record.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+// The first line, and the root of the tree.
+struct SessionHeader {
+  static constexpr std::string_view tag = "session_header";
+
+  std::uint32_t schema_version = 1;
+  std::string workspace_hint;
+  std::string preset_id;
+  std::optional<std::string> imported_from_legacy_id;
+
+  static void fields(auto& f, auto& it) {
+    f("schema_version", it.schema_version, required);
+    f("workspace_hint", it.workspace_hint, required);
+    f("preset_id", it.preset_id, required);
+    f("imported_from_legacy_id", it.imported_from_legacy_id);
+  }
+};
+
+// How an item is shown to people.
+struct DisplayHint {
+  std::optional<std::string> role;
+  std::optional<std::string> preview;
+  std::optional<std::string> tool_name;
+
+  static void fields(auto& f, auto& it) {
+    f("role", it.role);
+    f("preview", it.preview);
+    f("toolName", it.tool_name);
+  }
+};
+
+// An item of the conversation, exactly as the model sees it.
+struct WireItem {
+  static constexpr std::string_view tag = "wire_item";
+
+  ProviderKind provider{};  // whose format it has
+  Json wire;
+  std::optional<DisplayHint> display_hint;
+
+  static void fields(auto& f, auto& it) {
+    f("provider", it.provider, required);
+    f("wire", it.wire, required);
+    f("display_hint", it.display_hint);
+  }
+};
+
+// From here on the model sees a summary instead of what came before.
+struct CompactionCut {
+  static constexpr std::string_view tag = "compaction";
+
+  std::string summary;
+  std::optional<std::string> kept_from_entry_id;  // it still sees the entries from this on
+  std::uint64_t tokens_before = 0;
+  std::optional<std::string> archive_ref;
+  std::optional<Json> receipt;
+
+  static void fields(auto& f, auto& it) {
+    f("summary", it.summary, required);
+    f("kept_from_entry_id", it.kept_from_entry_id);
+    f("tokens_before", it.tokens_before, required);
+    f("archive_ref", it.archive_ref);
+    f("receipt", it.receipt);
+  }
+};
+
+// What happened on the branch that was left.
+struct BranchSummary {
+  static constexpr std::string_view tag = "branch_summary";
+
+  std::string from_leaf_id;
+  std::string summary;
+
+  static void fields(auto& f, auto& it) {
+    f("from_leaf_id", it.from_leaf_id, required);
+    f("summary", it.summary, required);
+  }
+};
+
+struct ModeSwitch {
+  static constexpr std::string_view tag = "mode_switch";
+
+  std::string from_preset;
+  std::string to_preset;
+
+  static void fields(auto& f, auto& it) {
+    f("from_preset", it.from_preset, required);
+    f("to_preset", it.to_preset, required);
+  }
+};
+
+struct ModelSwitch {
+  static constexpr std::string_view tag = "model_switch";
+
+  ProviderKind provider{};
+  std::string model_id;
+
+  static void fields(auto& f, auto& it) {
+    f("provider", it.provider, required);
+    f("model_id", it.model_id, required);
+  }
+};
+
+constexpr auto words(CheckpointPort::Boundary) { return std::array{"before_turn", "after_turn"}; }
+
+struct CheckpointRef {
+  static constexpr std::string_view tag = "checkpoint_ref";
+
+  std::string checkpoint_id;
+  CheckpointPort::Boundary boundary{};
+
+  static void fields(auto& f, auto& it) {
+    f("checkpoint_id", it.checkpoint_id, required);
+    f("boundary", it.boundary, required);
+  }
+};
+
+struct ExtensionState {
+  static constexpr std::string_view tag = "extension_state";
+
+  std::string extension_id;
+  Json payload;
+
+  static void fields(auto& f, auto& it) {
+    f("extension_id", it.extension_id, required);
+    f("payload", it.payload, required);
+  }
+};
+
+// Moves the end of the conversation to another entry. Not part of the tree itself.
+struct LeafPointer {
+  static constexpr std::string_view tag = "leaf_pointer";
+
+  std::string target_entry_id;
+
+  static void fields(auto& f, auto& it) { f("target_entry_id", it.target_entry_id, required); }
+};
+
+struct SessionEntryKind
+    : Tagged<"kind", SessionHeader, WireItem, CompactionCut, BranchSummary, ModeSwitch, ModelSwitch,
+             CheckpointRef, ExtensionState, LeafPointer> {
+  using Tagged::Tagged;
+};
+
+struct SessionEntry {
+  std::string id;
+  std::optional<std::string> parent_id;
+  std::uint64_t timestamp_ms = 0;
+  std::optional<std::string> turn_id;
+  SessionEntryKind kind;
+};
+
+// A new entry of now: "e_1766460000000_0001_3f2c8a4e".
+std::string new_entry_id();
+
+// One line, without its end. Reading throws JsonError.
+std::string write_entry(const SessionEntry& entry);
+SessionEntry parse_entry(std::string_view line);
+
+}  // namespace brask

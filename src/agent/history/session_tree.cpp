@@ -1,0 +1,258 @@
+#include "agent/history/session_tree.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+
+#include "agent/history/convert_items.h"
+#include "base/async/descriptor.h"
+#include "base/files/file_lock.h"
+#include "base/files/read_file.h"
+#include "base/text/in_quotes.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+[[noreturn]] void fail_io(const std::string& text) {
+  throw SessionTreeError("session tree error: I/O error: " + text);
+}
+[[noreturn]] void fail_system() { fail_io(std::system_category().message(errno)); }
+
+bool is_json(std::string_view text) {
+  try {
+    parse_json(text);
+    return true;
+  } catch (const JsonError&) {
+    return false;
+  }
+}
+
+// The last line of a file that doesn't end with one, and where it begins.
+struct OpenEnd {
+  off_t begin;
+  std::string text;
+};
+
+OpenEnd read_open_end(int file, off_t size) {
+  constexpr off_t kPiece = 4096;
+  OpenEnd end{size, {}};
+  while (end.begin > 0) {
+    std::string piece(static_cast<std::size_t>(std::min(kPiece, end.begin)), '\0');
+    const off_t from = end.begin - static_cast<off_t>(piece.size());
+    if (::pread(file, piece.data(), piece.size(), from) != static_cast<ssize_t>(piece.size())) {
+      fail_system();
+    }
+    const std::size_t line_end = piece.rfind('\n');
+    const std::size_t begin = line_end == piece.npos ? 0 : line_end + 1;
+    end.text.insert(0, piece, begin);
+    end.begin = from + static_cast<off_t>(begin);
+    if (begin > 0) break;
+  }
+  return end;
+}
+
+// Adds a line, whole or not at all. What a crash has left of another line goes first.
+void append_line(const std::filesystem::path& path, std::string line) {
+  std::error_code error;
+  std::filesystem::create_directories(path.parent_path(), error);
+  if (error) fail_io(error.message());
+  const FileLock lock = FileLock::acquire(path);
+  const Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  if (!file) fail_system();
+  off_t size = ::lseek(file.get(), 0, SEEK_END);
+  if (size < 0) fail_system();
+
+  const OpenEnd end = read_open_end(file.get(), size);
+  if (is_json(end.text)) {
+    line.insert(0, 1, '\n');
+  } else {
+    size = end.begin;
+    if (::ftruncate(file.get(), size) != 0) fail_system();
+  }
+  line += '\n';
+  for (std::size_t written = 0; written < line.size();) {
+    const ssize_t more = ::pwrite(file.get(), line.data() + written, line.size() - written,
+                                  size + static_cast<off_t>(written));
+    if (more < 0 && errno == EINTR) continue;
+    if (more <= 0) {
+      const int reason = errno;
+      if (::ftruncate(file.get(), size) != 0) fail_system();
+      errno = reason;
+      fail_system();
+    }
+    written += static_cast<std::size_t>(more);
+  }
+}
+
+SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id = std::nullopt) {
+  return {.id = new_entry_id(),
+          .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+          .turn_id = std::move(turn_id),
+          .kind = std::move(kind)};
+}
+
+}  // namespace
+
+SessionTree SessionTree::open(std::filesystem::path path, const SessionHeader& header) {
+  SessionTree tree;
+  tree.path_ = std::move(path);
+  std::error_code error;
+  if (std::filesystem::exists(*tree.path_, error)) {
+    tree.load();
+  } else if (error) {
+    fail_io(error.message());
+  } else {
+    tree.append(header);
+  }
+  return tree;
+}
+
+SessionTree SessionTree::in_memory(const SessionHeader& header) {
+  SessionTree tree;
+  tree.append(header);
+  return tree;
+}
+
+void SessionTree::load() {
+  std::string text;
+  try {
+    text = read_file(*path_).value_or("");
+  } catch (const std::system_error& error) {
+    fail_io(error.code().message());
+  }
+  std::size_t number = 0;
+  for (std::size_t begin = 0; begin < text.size();) {
+    const std::size_t end = std::min(text.find('\n', begin), text.size());
+    const auto line = std::string_view(text).substr(begin, end - begin);
+    ++number;
+    try {
+      SessionEntry entry = parse_entry(line);
+      check(entry);
+      if (by_id_.contains(entry.id)) throw Failure("duplicate entry id " + entry.id);
+      ingest(std::move(entry));
+    } catch (const Failure& fault) {
+      if (end == text.size() && !entries_.empty() && !is_json(line)) break;
+      throw SessionTreeError("session tree error: corrupt session tree at " +
+                             in_quotes(path_->native()) + " line " + std::to_string(number) +
+                             " (byte " + std::to_string(begin) + "): " + fault.what());
+    }
+    begin = end + 1;
+  }
+  if (entries_.empty()) {
+    throw SessionTreeError("session tree error: corrupt session tree at " +
+                           in_quotes(path_->native()) + " line 1 (byte 0): missing session header");
+  }
+}
+
+// Throws Failure when the entry has no place in the tree.
+void SessionTree::check(const SessionEntry& entry) const {
+  if (const auto* pointer = entry.kind.as<LeafPointer>()) {
+    if (entry.parent_id || !by_id_.contains(pointer->target_entry_id)) {
+      throw Failure("invalid leaf pointer " + entry.id + " -> " + pointer->target_entry_id);
+    }
+    return;
+  }
+  if (entry.parent_id ? by_id_.contains(*entry.parent_id)
+                      : entries_.empty() && entry.kind.as<SessionHeader>()) {
+    return;
+  }
+  throw Failure("missing or invalid parent " +
+                (entry.parent_id ? "Some(" + in_quotes(*entry.parent_id) + ")" : "None") + " for " +
+                entry.id);
+}
+
+void SessionTree::ingest(SessionEntry entry) {
+  if (const auto* pointer = entry.kind.as<LeafPointer>()) {
+    active_leaf_ = pointer->target_entry_id;
+    return;
+  }
+  entries_.push_back(std::make_unique<const SessionEntry>(std::move(entry)));
+  by_id_.emplace(entries_.back()->id, entries_.back().get());
+  active_leaf_ = entries_.back()->id;
+}
+
+std::string SessionTree::append(SessionEntryKind kind, std::optional<std::string> turn_id) {
+  SessionEntry entry = new_entry(std::move(kind), std::move(turn_id));
+  if (!entries_.empty()) entry.parent_id = active_leaf_;
+  if (path_) append_line(*path_, write_entry(entry));
+  ingest(std::move(entry));
+  return active_leaf_;
+}
+
+void SessionTree::switch_branch(const std::string& entry_id, std::string_view summary) {
+  if (!by_id_.contains(entry_id)) {
+    throw SessionTreeError("session tree error: entry not found: " + entry_id);
+  }
+  const std::string left = active_leaf_;
+  SessionEntry pointer = new_entry(LeafPointer{entry_id});
+  if (path_) append_line(*path_, write_entry(pointer));
+  ingest(std::move(pointer));
+  if (!is_blank(summary)) append(BranchSummary{left, std::string(summary)});
+}
+
+const SessionEntry* SessionTree::find(const std::string& id) const {
+  const auto found = by_id_.find(id);
+  return found == by_id_.end() ? nullptr : found->second;
+}
+
+std::vector<const SessionEntry*> SessionTree::active_branch() const {
+  std::vector<const SessionEntry*> branch;
+  for (const auto* entry = find(active_leaf_); entry;
+       entry = entry->parent_id ? find(*entry->parent_id) : nullptr) {
+    branch.push_back(entry);
+  }
+  std::ranges::reverse(branch);
+  return branch;
+}
+
+WireItems SessionTree::active_wire_items(ProviderKind provider) const {
+  const auto branch = active_branch();
+  const WireFormat& format = wire_format(provider);
+  const auto user_message = [&](const std::string& text) {
+    return format.user_message({{{"type", "input_text"}, {"text", text}}});
+  };
+
+  WireItems items;
+  auto from = branch.begin();
+  const auto is_cut = [](const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); };
+  if (const auto last = std::find_if(branch.rbegin(), branch.rend(), is_cut);
+      last != branch.rend()) {
+    const auto* cut = (*last)->kind.as<CompactionCut>();
+    items.push_back(user_message(
+        "The conversation history before this point was compacted into the following summary:"
+        "\n\n<summary>\n" +
+        cut->summary + "\n</summary>"));
+    from = last.base();
+    if (cut->kept_from_entry_id) {
+      from = std::ranges::find(branch, *cut->kept_from_entry_id, &SessionEntry::id);
+    }
+  }
+  // What was said to one kind of service is converted in one piece.
+  WireItems run;
+  ProviderKind spoken = provider;
+  const auto end_run = [&] {
+    std::ranges::move(convert_items(run, spoken, provider), std::back_inserter(items));
+    run.clear();
+  };
+  for (; from != branch.end(); ++from) {
+    if (const auto* item = (*from)->kind.as<WireItem>()) {
+      if (item->provider != spoken) end_run();
+      spoken = item->provider;
+      run.push_back(item->wire);
+    } else if (const auto* left = (*from)->kind.as<BranchSummary>()) {
+      end_run();
+      items.push_back(user_message("[branch summary]\n" + left->summary));
+    }
+  }
+  end_run();
+  return items;
+}
+
+}  // namespace brask

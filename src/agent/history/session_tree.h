@@ -1,0 +1,64 @@
+// SessionTree: the history of one agent session, in memory and in its file.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "agent/history/session_entry.h"
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+// The file is not what it should be, or can't be written.
+struct SessionTreeError : Failure {
+  using Failure::Failure;
+};
+
+// Used by one task at a time. Every entry is on its way to the disk when append()
+// returns; when that fails, tree and file are as before. Lines that other programs add
+// meanwhile are kept, and seen when the file is opened again.
+class SessionTree {
+ public:
+  // Reads the file, or makes it. A last line that a crash has cut off is passed over,
+  // and gone with the next entry. Throws SessionTreeError.
+  static SessionTree open(std::filesystem::path path, const SessionHeader& header);
+  // A history that is gone with the tree.
+  static SessionTree in_memory(const SessionHeader& header);
+
+  bool has_file() const { return path_.has_value(); }
+
+  // Adds an entry at the end of the conversation, and gives its id.
+  std::string append(SessionEntryKind kind, std::optional<std::string> turn_id = std::nullopt);
+
+  // Goes on from another entry. A summary of the branch that is left is told to the model.
+  void switch_branch(const std::string& entry_id, std::string_view summary = {});
+
+  const SessionEntry* find(const std::string& id) const;
+  const std::string& active_leaf() const { return active_leaf_; }
+  std::size_t size() const { return entries_.size(); }
+
+  // From the header to the active leaf.
+  std::vector<const SessionEntry*> active_branch() const;
+
+  // What the model gets to see: since the last compaction, behind its summary.
+  // Throws Failure when some of it was said to a service whose format can't be converted.
+  WireItems active_wire_items(ProviderKind provider) const;
+
+ private:
+  SessionTree() = default;
+  void load();
+  void ingest(SessionEntry entry);
+  void check(const SessionEntry& entry) const;
+
+  std::optional<std::filesystem::path> path_;
+  std::vector<std::unique_ptr<const SessionEntry>> entries_;
+  std::unordered_map<std::string_view, const SessionEntry*> by_id_;
+  std::string active_leaf_;
+};
+
+}  // namespace brask

@@ -1,0 +1,117 @@
+#include "agent/history/session_tree.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+using testing::Test;
+
+constexpr auto kChat = ProviderKind::openai_chat;
+
+WireItem said(const std::string& text) {
+  return {kChat, {{"role", "user"}, {"content", text}}, {}};
+}
+
+struct SessionTreeTest : Test {
+  TemporaryDirectory directory;
+  const std::filesystem::path path = directory / "s1" / "session.jsonl";
+
+  SessionTree open() { return SessionTree::open(path, {.workspace_hint = "/w"}); }
+  std::string text() { return read_file(path).value(); }
+  void write(const std::string& text) { std::ofstream(path) << text; }
+};
+
+TEST_F(SessionTreeTest, KeepsWhatWasAppended) {
+  std::string leaf;
+  {
+    SessionTree tree = open();
+    tree.append(said("a"), "t1");
+    leaf = tree.append(ModelSwitch{kChat, "m"});
+  }
+  const SessionTree tree = open();
+  EXPECT_EQ(tree.active_leaf(), leaf);
+  EXPECT_EQ(tree.active_branch().size(), 3u);
+  EXPECT_EQ(tree.active_branch()[1]->turn_id, "t1");
+  EXPECT_EQ(tree.active_wire_items(kChat), WireItems{said("a").wire});
+  EXPECT_TRUE(text().starts_with(R"({"id":"e_)"));
+  EXPECT_NE(text().find(R"(,"kind":"session_header","schema_version":1,"workspace_hint":"/w")"),
+            std::string::npos);
+}
+
+TEST_F(SessionTreeTest, GoesOnBehindALineThatACrashCutOff) {
+  open().append(said("a"));
+  const std::string whole = text();
+  for (const std::string torn : {R"({"id":"e_1","par)", R"({"id":"é)"}) {
+    // Without its last byte, which leaves half a character in the second case.
+    write(whole + torn.substr(0, torn.size() - 1));
+    SessionTree tree = open();
+    EXPECT_EQ(tree.active_wire_items(kChat).size(), 1u);
+    tree.append(said("b"));
+    EXPECT_EQ(open().active_wire_items(kChat).size(), 2u);
+  }
+  // The line end alone may be missing as well.
+  write(whole.substr(0, whole.size() - 1));
+  open().append(said("b"));
+  EXPECT_EQ(open().active_wire_items(kChat).size(), 2u);
+}
+
+TEST_F(SessionTreeTest, RefusesAFileThatIsNoHistory) {
+  open().append(said("a"));
+  const std::string whole = text();
+  const std::string header = whole.substr(0, whole.find('\n') + 1);
+  for (const auto& [content, fault] : std::vector<std::pair<std::string, std::string>>{
+           {"", "line 1 (byte 0): missing session header"},
+           {"{\"id\":", "line 1 (byte 0)"},
+           {header + "{}\n" + header, "line 2"},
+           {header + header, "line 2"},
+           {header + R"({"id":"x","timestamp_ms":1,"kind":"new"})" + "\n", "unknown variant `new`"},
+           {header +
+                R"({"id":"x","timestamp_ms":1,"parent_id":"y","kind":"extension_state",)"
+                R"("extension_id":"z","payload":null})" +
+                "\n",
+            "missing or invalid parent Some(\"y\") for x"}}) {
+    write(content);
+    EXPECT_NE(failure_of([&] { open(); }).find(fault), std::string::npos)
+        << failure_of([&] { open(); });
+    EXPECT_EQ(text(), content);
+  }
+}
+
+TEST_F(SessionTreeTest, BranchesAndShowsTheModelOnlyItsBranch) {
+  SessionTree tree = open();
+  const std::string first = tree.append(said("a"));
+  tree.append(said("b"));
+  tree.switch_branch(first, "tried b");
+  tree.append(said("c"));
+  const auto texts = [](const SessionTree& tree) {
+    std::string all;
+    for (const Json& item : tree.active_wire_items(kChat)) all += write_json(item["content"]);
+    return all;
+  };
+  EXPECT_EQ(texts(open()), texts(tree));
+  EXPECT_NE(texts(tree).find("tried b"), std::string::npos);
+  EXPECT_EQ(texts(tree).find("\"b\""), std::string::npos);
+  EXPECT_THROW(tree.switch_branch("nowhere"), SessionTreeError);
+}
+
+TEST_F(SessionTreeTest, ShowsTheModelASummaryOfWhatWasCompacted) {
+  SessionTree tree = open();
+  tree.append(said("a"));
+  const std::string kept = tree.append(said("b"));
+  tree.append(CompactionCut{.summary = "about a", .kept_from_entry_id = kept});
+  tree.append(said("c"));
+  const auto items = tree.active_wire_items(kChat);
+  ASSERT_EQ(items.size(), 3u);
+  EXPECT_NE(write_json(items[0]).find("<summary>\\nabout a\\n</summary>"), std::string::npos);
+  EXPECT_EQ(items[1], said("b").wire);
+}
+
+}  // namespace
+}  // namespace brask

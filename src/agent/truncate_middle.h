@@ -12,4 +12,9 @@ namespace brask {
 std::string truncate_middle(std::string_view text, std::size_t characters,
                             std::string_view full_output = "");
 
+// The same with the beginning and the end at whole lines, where that costs little, and more
+// of the end.
+std::string truncate_middle_smart(std::string_view text, std::size_t characters,
+                                  std::string_view full_output = "");
+
 }  // namespace brask

@@ -12,5 +12,16 @@ TEST(TruncateMiddle, KeepsBothEnds) {
   EXPECT_EQ(truncate_middle("abc", 1, "/f"), "\n…[2 chars truncated; full output: /f]…\nc");
 }
 
+TEST(TruncateMiddleSmart, PrefersWholeLines) {
+  EXPECT_EQ(truncate_middle_smart("0123456789", 10), "0123456789");
+  EXPECT_EQ(truncate_middle_smart("0123456789ab", 10), "012\n…[2 chars truncated]…\n56789ab");
+  EXPECT_EQ(truncate_middle_smart("éééé", 1, "/f"), "\n…[3 chars truncated; full output: /f]…\né");
+  std::string lines;
+  for (int at = 100; at < 200; ++at) lines += std::to_string(at) + "\n";
+  EXPECT_EQ(truncate_middle_smart(lines, 50),
+            "100\n101\n102\n103\n…[353 chars / ~89 lines "
+            "truncated]…\n192\n193\n194\n195\n196\n197\n198\n199\n");
+}
+
 }  // namespace
 }  // namespace brask

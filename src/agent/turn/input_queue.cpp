@@ -1,0 +1,100 @@
+#include "agent/turn/input_queue.h"
+
+#include <iterator>
+#include <utility>
+
+#include "base/crypto/random.h"
+
+namespace brask {
+
+namespace {
+
+QueuedInput new_input(std::string text, std::vector<Json> images) {
+  std::string id = new_uuid();
+  std::erase(id, '-');
+  return {std::move(id), std::move(text), std::move(images)};
+}
+
+}  // namespace
+
+std::string DualInputQueue::push_steering(std::string text, std::vector<Json> images) {
+  QueuedInput input = new_input(std::move(text), std::move(images));
+  std::string id = input.id;
+  state_.lock()->steering.push_back(std::move(input));
+  return id;
+}
+
+std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
+                                                             std::vector<Json> images) {
+  QueuedInput input = new_input(std::move(text), std::move(images));
+  std::string id = input.id;
+  const auto state = state_.lock();
+  if (!state->open) return std::nullopt;
+  state->steering.push_back(std::move(input));
+  return id;
+}
+
+std::string DualInputQueue::push_follow_up(std::string text, std::vector<Json> images) {
+  QueuedInput input = new_input(std::move(text), std::move(images));
+  std::string id = input.id;
+  state_.lock()->follow_ups.push_back(std::move(input));
+  return id;
+}
+
+void DualInputQueue::cancel() {
+  std::deque<QueuedInput> dropped, also_dropped;
+  CancelToken token;
+  {
+    const auto state = state_.lock();
+    ++state->epoch;
+    state->open = false;
+    dropped.swap(state->steering);
+    also_dropped.swap(state->follow_ups);
+    token = state->token;
+  }
+  token.cancel();
+}
+
+CancelToken DualInputQueue::begin_turn(std::uint64_t epoch) {
+  const CancelToken token = CancelToken::current().child();
+  {
+    const auto state = state_.lock();
+    if (state->epoch == epoch) {
+      state->token = token;
+      return token;
+    }
+  }
+  token.cancel();
+  return token;
+}
+
+DualInputQueue::Inputs DualInputQueue::drain_steering() {
+  std::deque<QueuedInput> taken;
+  state_.lock()->steering.swap(taken);
+  return {std::make_move_iterator(taken.begin()), std::make_move_iterator(taken.end())};
+}
+
+void DualInputQueue::close_steering(bool keep) {
+  std::deque<QueuedInput> left;
+  const auto state = state_.lock();
+  state->open = false;
+  left.swap(state->steering);
+  if (!keep) return;
+  state->follow_ups.insert(state->follow_ups.begin(), std::make_move_iterator(left.begin()),
+                           std::make_move_iterator(left.end()));
+}
+
+std::optional<QueuedInput> DualInputQueue::pop_follow_up(std::uint64_t epoch) {
+  const auto state = state_.lock();
+  if (state->epoch != epoch || state->follow_ups.empty()) return std::nullopt;
+  QueuedInput next = std::move(state->follow_ups.front());
+  state->follow_ups.pop_front();
+  return next;
+}
+
+bool DualInputQueue::has_input() const {
+  const auto state = state_.lock();
+  return !state->steering.empty() || !state->follow_ups.empty();
+}
+
+}  // namespace brask

@@ -1,0 +1,85 @@
+// KernelEvent: what an agent session tells while it works.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+
+#include "agent/tool.h"
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+namespace kernel {
+
+// For people who look closely.
+struct Notice {
+  std::string text;
+};
+struct TurnStarted {
+  std::string turn_id;
+  std::uint64_t turn = 0;  // from 1
+};
+struct RoundStarted {
+  std::string turn_id;
+  std::string model;
+  std::uint64_t round = 0;  // from 1
+};
+// The attempt failed and another follows: what it had streamed is void.
+struct AttemptSuperseded {
+  ModelRetry retry;
+};
+struct Usage {
+  ReplyUsage tokens;
+  std::optional<std::string> catalog_model_id;
+  bool is_subagent = false;
+  std::uint64_t context_tokens = 0;
+  std::optional<std::uint64_t> context_window;
+};
+struct ToolStarted {
+  std::string call_id;
+  std::string name;
+  std::string description;
+  Json arguments;
+};
+struct ToolUpdated {
+  std::string call_id;
+  std::string name;
+  ToolUpdate update;
+};
+struct ToolFinished {
+  enum class How { completed, failed, rejected };
+
+  std::string call_id;
+  std::string name;
+  How how{};
+  std::string text;  // what the model gets
+  std::optional<Json> result;
+  std::uint64_t duration_ms = 0;
+};
+struct SteeringInjected {
+  std::string id;
+  std::string text;
+};
+struct TurnFinished {
+  std::string turn_id;
+  std::string status;
+  std::string text;
+};
+
+}  // namespace kernel
+
+using KernelEvent =
+    std::variant<kernel::Notice, kernel::TurnStarted, kernel::RoundStarted, StreamEvent,
+                 kernel::AttemptSuperseded, kernel::Usage, kernel::ToolStarted, kernel::ToolUpdated,
+                 kernel::ToolFinished, kernel::SteeringInjected, kernel::TurnFinished>;
+
+class EventSinkPort {
+ public:
+  virtual ~EventSinkPort() = default;
+  // From any thread; returns soon.
+  virtual void emit(KernelEvent event) = 0;
+};
+
+}  // namespace brask

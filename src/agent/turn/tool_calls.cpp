@@ -1,0 +1,202 @@
+#include "agent/turn/tool_calls.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/async/task.h"
+#include "base/async/wait.h"
+#include "base/text/ascii.h"
+
+namespace brask {
+
+namespace {
+
+using Finished = kernel::ToolFinished;
+
+// Errors that may be gone in a moment, and those that won't, whatever else they say.
+bool is_transient(const ToolError& error) {
+  constexpr std::array kLasting = {"http 400",         "http 401",         "http 403",
+                                   "http 404",         "http 422",         "not found",
+                                   "invalid argument", "permission denied"};
+  constexpr std::array kPassing = {"timed out",
+                                   "timeout",
+                                   "connection reset",
+                                   "connection refused",
+                                   "broken pipe",
+                                   "unexpected eof",
+                                   "temporarily unavailable",
+                                   "resource busy",
+                                   "http 429",
+                                   "http 502",
+                                   "http 503",
+                                   "http 504",
+                                   "502 bad gateway",
+                                   "503 service unavailable",
+                                   "504 gateway timeout",
+                                   "too many requests",
+                                   "sharing violation",
+                                   "os error 32"};
+  const std::string text = to_lower(error.what());
+  const auto in_text = [&](const char* part) { return text.find(part) != text.npos; };
+  return error.kind == ToolError::Kind::failed && std::ranges::none_of(kLasting, in_text) &&
+         std::ranges::any_of(kPassing, in_text);
+}
+
+// Tries again what only reads and may work the next time. Cancelled passes.
+ToolOutput execute(const KernelTool& tool, const Json& arguments, const ToolCtx& context,
+                   bool only_reads) {
+  constexpr int kMostAttempts = 3;
+  for (int attempt = 1;; ++attempt) {
+    throw_if_cancelled();
+    try {
+      return tool.execute(arguments, context);
+    } catch (const ToolError& error) {
+      if (!only_reads || attempt == kMostAttempts || !is_transient(error)) {
+        return ToolOutput::error(error.what());
+      }
+    } catch (const std::exception& error) {
+      return ToolOutput::error(error.what());
+    }
+    sleep_for(std::chrono::milliseconds(150) * (1 << (attempt - 1)));
+  }
+}
+
+// A call that has found its tool.
+class ToolCall {
+ public:
+  ToolCall(const ExtractedToolCall& call, const KernelTool& tool, Json arguments,
+           const ToolCallScope& scope)
+      : call_(call), tool_(tool), arguments_(std::move(arguments)), scope_(scope) {}
+
+  ToolResult run() {
+    const std::string description = tool_.display_description(arguments_);
+    emit(kernel::ToolStarted{call_.id, call_.name, description, arguments_});
+    const auto intents = tool_.permission_intents(arguments_, scope_.config);
+    if (!intents.empty()) {
+      try {
+        const auto decision = scope_.ports.permissions->authorize(
+            {call_.id, call_.name, description, intents, scope_.config.permission_policy});
+        if (!decision.approved()) return rejected(*decision.denied);
+      } catch (const Cancelled&) {
+        return rejected("turn cancelled");
+      }
+    }
+    ToolOutput output;
+    try {
+      output = execute(tool_, arguments_, context(), tool_.is_workspace_read(arguments_));
+    } catch (const Cancelled&) {
+      output = ToolOutput::error("tool execution cancelled");
+    }
+    return end(std::move(output), Finished::How::completed);
+  }
+
+ private:
+  void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
+
+  ToolCtx context() const {
+    return {.session_id = scope_.session_id,
+            .session_directory = scope_.session_directory,
+            .turn_id = scope_.turn_id,
+            .call_id = call_.id,
+            .config = scope_.config,
+            .workspace = *scope_.ports.workspace,
+            .checkpoints = scope_.ports.checkpoints.get(),
+            .user_input = scope_.ports.user_input.get(),
+            .update = [this](const ToolUpdate& update) {
+              emit(kernel::ToolUpdated{call_.id, call_.name, update});
+            }};
+  }
+
+  ToolResult rejected(const std::string& reason) {
+    return end(ToolOutput::error("[permission denied] " + reason), Finished::How::rejected);
+  }
+
+  ToolResult end(ToolOutput output, Finished::How how) {
+    const auto duration =
+        std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start_);
+    return {std::move(output),
+            Finished{.call_id = call_.id,
+                     .name = call_.name,
+                     .how = how,
+                     .duration_ms = static_cast<std::uint64_t>(duration.count())}};
+  }
+
+  const ExtractedToolCall& call_;
+  const KernelTool& tool_;
+  const Json arguments_;
+  const ToolCallScope& scope_;
+  const Deadline start_ = Clock::now();
+};
+
+ToolResult run_call(const ExtractedToolCall& call, const ToolCallScope& scope) {
+  const auto refuse = [](const std::string& text) {
+    return ToolResult{ToolOutput::error("[harness] " + text), std::nullopt};
+  };
+  if (call.refusal) return refuse("invalid tool call: " + *call.refusal);
+  Json arguments;
+  try {
+    arguments = parse_json(call.arguments);
+  } catch (const JsonError& error) {
+    return refuse(std::string("failed to parse JSON tool arguments: ") + error.what());
+  }
+  const KernelTool* tool = scope.tools.find(call.name);
+  if (!tool) return refuse("unknown tool: " + call.name);
+  return ToolCall(call, *tool, std::move(arguments), scope).run();
+}
+
+bool may_run_beside_others(const ExtractedToolCall& call, const ToolSet& tools) {
+  const KernelTool* tool = tools.find(call.name);
+  if (call.refusal || !tool) return false;
+  try {
+    const Json arguments = parse_json(call.arguments);
+    return arguments.object() && tool->concurrency_safe(arguments);
+  } catch (const JsonError&) {
+    return false;
+  }
+}
+
+// Runs some calls at once, as many as the settings allow.
+std::vector<ToolResult> run_wave(std::span<const ExtractedToolCall> calls,
+                                 const ToolCallScope& scope) {
+  std::vector<ToolResult> results(calls.size());
+  if (calls.size() == 1) {
+    results[0] = run_call(calls[0], scope);
+    return results;
+  }
+  const std::size_t most = std::max<std::size_t>(scope.config.max_concurrent_tools, 1);
+  TaskGroup<> running;
+  const auto wait_for_one = [&] {
+    const CancelShield shield;  // a cancelled call ends by itself, with a result
+    wait_for(running.next()).join();
+  };
+  for (std::size_t at = 0; at < calls.size(); ++at) {
+    if (running.size() == most) wait_for_one();
+    running.spawn([&, at] { results[at] = run_call(calls[at], scope); });
+  }
+  while (!running.empty()) wait_for_one();
+  return results;
+}
+
+}  // namespace
+
+void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallScope& scope,
+                    const std::function<void(const ExtractedToolCall&, ToolResult)>& keep) {
+  for (std::span<const ExtractedToolCall> left = calls; !left.empty();) {
+    if (CancelToken::current().cancelled()) {
+      const CancelShield shield;
+      for (const auto& call : left) {
+        keep(call, {ToolOutput::error("[interrupted by the user before this finished]"), {}});
+      }
+      return;
+    }
+    const auto alone = std::ranges::find_if_not(
+        left, [&](const auto& call) { return may_run_beside_others(call, scope.tools); });
+    const std::size_t wave = std::max<std::size_t>(alone - left.begin(), 1);
+    auto results = run_wave(left.first(wave), scope);
+    const CancelShield shield;
+    for (std::size_t at = 0; at < wave; ++at) keep(left[at], std::move(results[at]));
+    left = left.subspan(wave);
+  }
+}
+
+}  // namespace brask

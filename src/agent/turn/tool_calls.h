@@ -1,0 +1,51 @@
+// run_tool_calls: everything that a model's reply asks for, from the permission to the
+// last result.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/permission.h"
+#include "agent/tool.h"
+#include "agent/turn/kernel_event.h"
+#include "agent/turn/tool_set.h"
+
+namespace brask {
+
+// The way out of a session: to files, to the user, to whoever listens.
+struct KernelPorts {
+  std::shared_ptr<WorkspacePort> workspace;
+  std::shared_ptr<PermissionPort> permissions;
+  std::shared_ptr<EventSinkPort> events;
+  std::shared_ptr<CheckpointPort> checkpoints = nullptr;  // may be missing, like the next
+  std::shared_ptr<UserInputPort> user_input = nullptr;
+};
+
+// What the calls of one turn have in common.
+struct ToolCallScope {
+  const std::string& session_id;
+  const std::filesystem::path& session_directory;
+  const std::string& turn_id;
+  const CorvaleConfig& config;
+  const ToolSet& tools;
+  const KernelPorts& ports;
+};
+
+struct ToolResult {
+  ToolOutput output;
+  // Told once the result is safe. Nothing for a call that reached no tool.
+  std::optional<kernel::ToolFinished> finished;
+};
+
+// Runs the calls in their order, those that allow it side by side. Each gets a result
+// whatever happens, and `keep` hears of them one by one, in the order of the calls. When
+// the turn is cancelled, running calls end and the rest isn't begun; this returns then
+// all the same, and the next wait throws. `keep` is never interrupted.
+void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallScope& scope,
+                    const std::function<void(const ExtractedToolCall&, ToolResult)>& keep);
+
+}  // namespace brask

@@ -1,0 +1,38 @@
+// The modes in which agents work: what they are told to be, and what they can use.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/turn/kernel_session.h"
+
+namespace brask {
+
+// How a mode presents itself.
+struct HarnessPresetInfo {
+  std::string id;
+  std::string name;
+  std::string description;
+  bool readonly = false;
+  bool editable_transcript = false;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("name", it.name);
+    f("description", it.description);
+    f("readonly", it.readonly);
+    f("editableTranscriptProjection", it.editable_transcript);
+  }
+};
+
+std::vector<HarnessPresetInfo> agent_mode_infos();
+
+// The id of the mode that a word stands for. The application and older sessions have many
+// words for the standard mode: "Standard", "agentic", "kernel:code".
+std::string mode_id(std::string_view agent_type);
+
+// Throws Failure when there is no such mode.
+AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config);
+
+}  // namespace brask

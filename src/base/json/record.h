@@ -66,6 +66,9 @@
 //     using Tagged::Tagged;
 //   };
 //
+// An alternative may also go by the `old_tag` it once had. ["fixed", "m"] is a Choice
+// too, unless that is object_only.
+//
 // A choice between types that look different; the first that fits is taken:
 //
 //   struct Hook : Untagged<std::string, DetailedHook> {

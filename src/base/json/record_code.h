@@ -216,6 +216,25 @@ struct MemberWriter {
   static bool omits(auto) { return false; }
 };
 
+template <class Alternative>
+bool goes_by(std::string_view tag) {
+  if constexpr (requires { Alternative::old_tag; }) {
+    if (tag == Alternative::old_tag) return true;
+  }
+  return tag == Alternative::tag;
+}
+
+template <class... Alternatives>
+std::vector<std::string_view> tags_of() {
+  std::vector<std::string_view> tags;
+  const auto add = [&]<class Alternative>(std::type_identity<Alternative>) {
+    if constexpr (requires { Alternative::old_tag; }) tags.push_back(Alternative::old_tag);
+    tags.push_back(Alternative::tag);
+  };
+  (add(std::type_identity<Alternatives>()), ...);
+  return tags;
+}
+
 template <class T>
 constexpr std::string_view number_name() {
   if constexpr (std::is_floating_point_v<T>) {
@@ -394,7 +413,7 @@ struct JsonForm<T> {
     std::optional<Json> tag;
     if (found.kind == Json::Kind::object) {
       tag = in.ahead(T::tag_name);
-    } else if (found.kind != Json::Kind::array) {
+    } else if (found.kind != Json::Kind::array || requires { T::object_only; }) {
       fail_type(in, found, "internally tagged enum " + std::string(type_name<T>()));
     } else if (in.next_item()) {
       tag = in.value();
@@ -422,7 +441,7 @@ struct JsonForm<T> {
               std::variant<Alternatives...>*) {
     std::optional<T> value;
     const auto take = [&]<class Alternative>(std::type_identity<Alternative>) {
-      if (tag != Alternative::tag) return;
+      if (!record::goes_by<Alternative>(tag)) return;
       Alternative alternative{};
       if (kind == Json::Kind::object) {
         record::read_members(in, alternative, T::tag_name);
@@ -432,7 +451,7 @@ struct JsonForm<T> {
       value = std::move(alternative);
     };
     (take(std::type_identity<Alternatives>()), ...);
-    if (!value) fail_unknown(in, "variant", tag, {Alternatives::tag...});
+    if (!value) fail_unknown(in, "variant", tag, record::tags_of<Alternatives...>());
     return *std::move(value);
   }
 };

@@ -32,6 +32,7 @@ struct Inherit {
 };
 struct Fixed {
   static constexpr std::string_view tag = "fixed";
+  static constexpr std::string_view old_tag = "static";
   std::string model;
   static void fields(auto& f, auto& it) { f("model", it.model, required); }
 };
@@ -43,6 +44,11 @@ struct Pool {
 };
 struct Choice : Tagged<"kind", Inherit, Fixed, Pool> {
   using Tagged::Tagged;
+};
+
+struct ChosenObject : Tagged<"kind", Inherit, Fixed> {
+  using Tagged::Tagged;
+  static constexpr bool object_only = true;
 };
 
 struct Hook : Untagged<std::string, Fixed, std::vector<int>> {
@@ -138,7 +144,7 @@ TEST(Record, ReadsEveryKindOfMember) {
   const std::string given =
       R"({"session_id":"s","id":"é","timeout":null,"color":"red","raw":null,"kept":null,)"
       R"("limits":{"large":7,"ratio":2},"more":[[1]],"flags":{"a":null,"b":false},)"
-      R"("policy":{"safe_only":null},"timing":"whenever","choice":["fixed","m"],)"
+      R"("policy":{"safe_only":null},"timing":"whenever","choice":["static","m"],)"
       R"("hooks":["make",{"model":"m"},[1,2]],"settings":{"x":[1]}})";
   const auto [from_text, from_value] = again<Everything>(given);
   EXPECT_EQ(parse_json(from_text), parse_json(text));
@@ -168,7 +174,7 @@ TEST(Record, NamesWhatIsWrong) {
       {R"({"choice":{"model":"m"}})", "missing field `kind`"},
       {R"({"choice":{"kind":"fixed"}})", "missing field `model`"},
       {R"({"choice":{"kind":"x"}})",
-       "unknown variant `x`, expected one of `inherit`, `fixed`, `pool`"},
+       "unknown variant `x`, expected one of `inherit`, `static`, `fixed`, `pool`"},
       {R"({"choice":{"models":{},"x":1,"kind":"pool"}})", "unknown field `x`, expected `models`"},
       {R"({"choice":["inherit",1,2]})", "invalid length 2, expected 0 elements in sequence"},
       {R"({"choice":["fixed"]})", "invalid length 0, expected struct Fixed with 1 element"},
@@ -200,6 +206,8 @@ TEST(Record, KeepsOrRefusesUnknownMembers) {
   EXPECT_EQ(again<Closed>(R"({"huge":1})").second,
             "unknown field `huge`, expected one of `small`, `large`, `ratio`");
   EXPECT_EQ(again<Closed>("[]").second, "invalid type: sequence, expected struct ClosedDto");
+  EXPECT_EQ(again<ChosenObject>(R"(["inherit"])").second,
+            "invalid type: sequence, expected internally tagged enum ChosenObject");
   EXPECT_EQ(again<Closed>(R"({"small":1})").first, R"({"small":1,"large":-1,"ratio":0.5})");
 }
 

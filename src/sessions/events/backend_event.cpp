@@ -1,0 +1,11 @@
+#include "sessions/events/backend_event.h"
+
+#include "base/json/record_code.h"
+
+namespace brask {
+
+template struct RecordCode<ToolExecutionProgressInfo>;
+template struct RecordCode<ToolTerminalReadyInfo>;
+template struct RecordCode<BackgroundCommandLifecycleInfo>;
+
+}  // namespace brask

@@ -21,10 +21,7 @@ std::optional<SessionEventCursor> SessionEventJournal::record(AgenticEvent event
   if (const auto* deleted = event.as<events::SessionDeleted>()) {
     const auto state = state_.lock();
     const auto found = state->sessions.find(deleted->session_id);
-    if (found != state->sessions.end()) {
-      found->second.clear();
-      found->second.turn.finish();
-    }
+    if (found != state->sessions.end()) found->second.clear();
     return std::nullopt;
   }
   if (!is_played_back(event)) return std::nullopt;
@@ -33,16 +30,15 @@ std::optional<SessionEventCursor> SessionEventJournal::record(AgenticEvent event
   const std::string_view session_id = *shared->session_id();
   const auto state = state_.lock();
   auto found = state->sessions.find(session_id);
-  if (found == state->sessions.end())
-    found = state->sessions.try_emplace(std::string(session_id)).first;
+  if (found == state->sessions.end()) found = state->sessions.emplace(session_id, Session()).first;
   Session& session = found->second;
-  const bool was_over = session.is_over();
+  const bool had_ended = session.turn.ended();
   session.turn.add(shared);
   session.recent.push_back(shared);
   if (session.recent.size() > kMostRecent) session.recent.pop_front();
   session.last_touched = ++state->touches;
   const SessionEventCursor cursor{stream_id_, ++session.sequence};
-  if (session.is_over() && !was_over) state->clear_oldest_over();
+  if (session.turn.ended() && !had_ended) state->clear_oldest_ended();
   return cursor;
 }
 
@@ -51,13 +47,13 @@ void SessionEventJournal::Session::clear() {
   recent.clear();
 }
 
-void SessionEventJournal::State::clear_oldest_over() {
-  std::vector<Session*> over;
+void SessionEventJournal::State::clear_oldest_ended() {
+  std::vector<Session*> ended;
   for (auto& [id, session] : sessions) {
-    if (session.is_over()) over.push_back(&session);
+    if (session.turn.ended()) ended.push_back(&session);
   }
-  if (over.size() > kMostFinished) {
-    (*std::ranges::min_element(over, {}, &Session::last_touched))->clear();
+  if (ended.size() > kMostEnded) {
+    (*std::ranges::min_element(ended, {}, &Session::last_touched))->clear();
   }
 }
 

@@ -40,11 +40,11 @@ struct SessionEventSnapshot {
 
 // Lives in memory only, and may be used from any thread. Of each session it keeps the
 // current turn and the last kMostRecent events; of turns that have ended only the
-// kMostFinished that were heard of last.
+// kMostEnded that were heard of last.
 class SessionEventJournal {
  public:
   static constexpr std::size_t kMostRecent = 1024;
-  static constexpr std::size_t kMostFinished = 64;
+  static constexpr std::size_t kMostEnded = 64;
 
   SessionEventJournal();
 
@@ -65,15 +65,13 @@ class SessionEventJournal {
     std::uint64_t sequence = 0;
     std::uint64_t last_touched = 0;
 
-    // There is an ended turn to draw.
-    bool is_over() const { return turn.finished() && !turn.empty(); }
     void clear();
   };
   struct State {
     std::map<std::string, Session, std::less<>> sessions;
     std::uint64_t touches = 0;
 
-    void clear_oldest_over();
+    void clear_oldest_ended();
   };
 
   const std::string stream_id_;

@@ -69,16 +69,16 @@ void TurnProjection::add(const SharedEvent& event) {
     if (event->as<SubagentWakeup>()) return;  // of a turn that nobody looks at any more
     items_.clear();
     turn_id_ = turn;
-    finished_ = false;
+    ended_ = false;
   }
-  if (event->as<DialogTurnStarted>()) finished_ = false;
+  if (event->as<DialogTurnStarted>()) ended_ = false;
   if (!extend_last(*event) && !update(event)) {
     items_.push_back({event});
     drop_excess();
   }
   if (event->as<DialogTurnCompleted>() || event->as<DialogTurnCancelled>() ||
       event->as<DialogTurnFailed>()) {
-    finished_ = true;
+    ended_ = true;
   }
 }
 

@@ -32,10 +32,8 @@ class TurnProjection {
   std::vector<SharedEvent> events();
 
   const std::optional<std::string>& turn_id() const { return turn_id_; }
-  bool empty() const { return items_.empty(); }
-  // The turn has ended, or `finish` was called since it began.
-  bool finished() const { return finished_; }
-  void finish() { finished_ = true; }
+  // There is a turn, and it has ended.
+  bool ended() const { return ended_ && !items_.empty(); }
   void clear();
 
  private:
@@ -51,7 +49,7 @@ class TurnProjection {
 
   std::vector<Item> items_;
   std::optional<std::string> turn_id_;
-  bool finished_ = false;
+  bool ended_ = false;
 };
 
 }  // namespace brask

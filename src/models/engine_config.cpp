@@ -26,12 +26,6 @@ std::optional<ProviderKind> find_kind(std::string_view name, std::span<const Kin
   return std::nullopt;
 }
 
-std::optional<std::string> trimmed_variable(const std::string& name) {
-  const char* value = std::getenv(name.c_str());
-  if (!value || !is_utf8(value) || is_blank(value)) return std::nullopt;
-  return std::string(trim(value));
-}
-
 }  // namespace
 
 template <>
@@ -109,6 +103,23 @@ ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url)
   return to_lower(url).ends_with(kPath) ? ProviderKind::openai_responses : kind;
 }
 
+std::optional<std::string> environment_value(const std::string& name) {
+  const char* value = std::getenv(name.c_str());
+  if (!value || !is_utf8(value) || is_blank(value)) return std::nullopt;
+  return std::string(trim(value));
+}
+
+std::optional<std::string> usual_api_key(ProviderKind kind) {
+  switch (kind) {
+    case ProviderKind::anthropic:
+      return environment_value("ANTHROPIC_API_KEY");
+    case ProviderKind::gemini:
+      return environment_value("GEMINI_API_KEY");
+    default:
+      return environment_value("OPENAI_API_KEY");
+  }
+}
+
 std::optional<BashPermissionPolicy> parse_permission_policy(std::string_view name) {
   const std::string word = to_lower(trim(name));
   if (word == "ask") return BashPermissionPolicy::always_ask;
@@ -127,15 +138,8 @@ CorvaleConfig CorvaleConfig::fresh() {
 
 std::optional<std::string> CorvaleConfig::resolve_api_key() const {
   if (api_key && !is_blank(*api_key)) return std::string(trim(*api_key));
-  if (api_key_env && !is_blank(*api_key_env)) return trimmed_variable(*api_key_env);
-  switch (provider) {
-    case ProviderKind::anthropic:
-      return trimmed_variable("ANTHROPIC_API_KEY");
-    case ProviderKind::gemini:
-      return trimmed_variable("GEMINI_API_KEY");
-    default:
-      return trimmed_variable("OPENAI_API_KEY");
-  }
+  if (api_key_env && !is_blank(*api_key_env)) return environment_value(*api_key_env);
+  return usual_api_key(provider);
 }
 
 std::string CorvaleConfig::deployment_model() const {

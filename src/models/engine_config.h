@@ -25,6 +25,11 @@ std::optional<ProviderKind> provider_kind_of_catalog(std::string_view name);
 // A service that speaks chat completions may have an address that speaks another format.
 ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url);
 
+// A variable of the environment, trimmed; nothing when it is blank or no text.
+std::optional<std::string> environment_value(const std::string& name);
+// The key in the variable that services of this kind are known for.
+std::optional<std::string> usual_api_key(ProviderKind kind);
+
 // How shell commands are authorised.
 enum class BashPermissionPolicy { smart, always_ask, auto_approve };
 constexpr auto words(BashPermissionPolicy) {

@@ -1,0 +1,221 @@
+#include "models/catalog/configured_models.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+
+namespace brask {
+
+namespace {
+
+// The first that is there counts, whatever it is.
+const Json& either(const Json& value, std::string_view name, std::string_view other_name) {
+  const Json* found = value.find(name);
+  return found ? *found : value[other_name];
+}
+
+std::map<std::string, std::string> parse_custom_headers(const Json& entry) {
+  std::map<std::string, std::string> headers;
+  if (const auto* members = either(entry, "custom_headers", "customHeaders").object()) {
+    for (const auto& [name, value] : *members) {
+      if (const auto text = value.text()) headers.emplace(name, *text);
+    }
+  }
+  return headers;
+}
+
+std::optional<ProviderKind> kind_named(const std::optional<std::string>& name) {
+  return name ? provider_kind_of_catalog(*name) : std::nullopt;
+}
+
+std::optional<std::string> base_url_of(const Json& entry) {
+  return first_text(entry, {"base_url", "baseUrl", "api_base", "apiBase"});
+}
+
+std::optional<std::string> request_url_of(const Json& entry) {
+  return first_text(entry, {"request_url", "requestUrl"});
+}
+
+ParsedProviders parse_providers(const Json& listed) {
+  ParsedProviders providers;
+  const auto add = [&](std::string_view written_id, const Json& entry) {
+    const std::string id = to_lower(trim(written_id));
+    if (id.empty() || !entry.object()) return;
+    auto kind = kind_named(first_text(entry, {"provider", "protocol", "wire", "kind"}));
+    if (!kind) kind = provider_kind_of_catalog(id);
+    providers[id] = {.base_url = base_url_of(entry),
+                     .api_key = first_text(entry, {"api_key", "apiKey"}),
+                     .api_key_env = first_text(entry, {"api_key_env", "apiKeyEnv"}),
+                     .custom_headers = parse_custom_headers(entry),
+                     .skip_ssl_verify =
+                         first_boolean(entry, {"skip_ssl_verify", "skipSslVerify"}).value_or(false),
+                     .kind = kind};
+  };
+  if (const auto* entries = listed.array()) {
+    for (const Json& entry : *entries) {
+      add(first_text(entry, {"id", "name", "provider"}).value_or(""), entry);
+    }
+  } else if (const auto* members = listed.object()) {
+    for (const auto& [id, entry] : *members) add(id, entry);
+  }
+  return providers;
+}
+
+const ParsedProviderDefaults* find_provider(const ParsedProviders& providers,
+                                            std::string_view name) {
+  const auto found = providers.find(to_lower(name));
+  return found == providers.end() ? nullptr : &found->second;
+}
+
+// The limits of a model, where 0 means that none is known.
+template <class Number>
+std::optional<Number> limit(std::optional<std::uint64_t> value) {
+  if (!value || *value == 0 || *value > std::numeric_limits<Number>::max()) return std::nullopt;
+  return static_cast<Number>(*value);
+}
+
+ProviderIdentity parse_identity(const Json& entry, const ParsedModel& model, bool known_provider) {
+  const auto label = [&](MemberNames names) {
+    const auto found = first_text(entry["metadata"], names);
+    return found ? found : first_text(entry, names);
+  };
+  ProviderIdentity identity = {
+      .provider_name = label({"providerName", "provider_name"}),
+      .channel_name = label({"channelName", "channel_name"}),
+      .provider_group = label({"group", "providerGroup", "provider_group"}),
+      .provider_instance_id = label({"provider_instance_id", "providerInstanceId"})};
+  if (!identity.provider_name && !known_provider) {
+    identity.provider_name = first_text(entry, {"name"});
+  }
+  if (!identity.provider_name) identity.provider_name = model.provider;
+  if (!identity.channel_name) identity.channel_name = model.name;
+  return identity;
+}
+
+std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders& providers) {
+  if (!entry.object() || entry["enabled"].boolean() == false) return std::nullopt;
+  const auto route = model_route(entry, providers);
+  auto model_name = first_text(entry, {"model_name", "modelName", "model", "name", "id"});
+  if (!route || !model_name) return std::nullopt;
+
+  static constexpr std::array kLabels = {"OpenAI Responses", "Anthropic Messages",
+                                         "Chat Completions", "Gemini Native"};
+  const std::string provider = first_text(entry, {"provider", "protocol", "wire"}).value_or("");
+  const ParsedProviderDefaults* known = find_provider(providers, provider);
+  const ParsedProviderDefaults defaults = known ? *known : ParsedProviderDefaults();
+  const auto own_or = [&](MemberNames names, const std::optional<std::string>& other) {
+    const auto own = first_text(entry, names);
+    return own ? own : other;
+  };
+  ParsedModel model = {
+      .provider = provider,
+      .kind = route->kind,
+      .base_url = route->base_url,
+      .model_name = *model_name,
+      .id = first_text(entry, {"id"}).value_or(*model_name),
+      .name = first_text(entry, {"name"}).value_or(*model_name),
+      .request_url = request_url_of(entry),
+      .api_key = own_or({"api_key", "apiKey"}, defaults.api_key),
+      .api_key_env = own_or({"api_key_env", "apiKeyEnv"}, defaults.api_key_env),
+      .custom_headers = parse_custom_headers(entry),
+      .skip_ssl_verify = first_boolean(entry, {"skip_ssl_verify", "skipSslVerify"})
+                             .value_or(defaults.skip_ssl_verify),
+      .context_window =
+          limit<std::uint64_t>(first_natural(entry, {"context_window", "contextWindow"})),
+      .max_output_tokens = limit<std::uint32_t>(first_natural(
+          entry, {"max_tokens", "maxTokens", "max_output_tokens", "maxOutputTokens"})),
+      .provider_label = first_text(entry["metadata"], {"providerName", "provider_name"})
+                            .value_or(kLabels[static_cast<std::size_t>(route->kind)])};
+  model.custom_headers.insert(defaults.custom_headers.begin(), defaults.custom_headers.end());
+  model.provider_identity = parse_identity(entry, model, known);
+  return model;
+}
+
+ParsedProxy parse_proxy(const Json& proxy) {
+  const auto url = first_text(proxy, {"url", "proxyUrl", "proxy_url"});
+  if (!url || proxy["enabled"].boolean() != true) return {};
+  const auto password = proxy["password"].text().value_or("");  // it may well end with a space
+  return {.url = url,
+          .username = first_text(proxy, {"username", "user"}),
+          .password = password.empty() ? std::nullopt : std::optional(std::string(password))};
+}
+
+}  // namespace
+
+std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers) {
+  // By ProviderKind. Chat completions are spoken by too many to have a usual address.
+  static constexpr std::array kUsualUrls = {"https://api.openai.com/v1",
+                                            "https://api.anthropic.com", "",
+                                            "https://generativelanguage.googleapis.com/v1beta"};
+  const std::string provider =
+      first_text(entry, {"provider", "protocol", "wire"}).value_or("openai");
+  const ParsedProviderDefaults* known = find_provider(providers, provider);
+  auto kind = kind_named(first_text(entry, {"protocol", "wire"}));
+  if (!kind && known) kind = known->kind;
+  if (!kind) kind = provider_kind_of_catalog(provider);
+  if (!kind) return std::nullopt;
+
+  auto base_url = base_url_of(entry);
+  if (!base_url && known) base_url = known->base_url;
+  if (!base_url) base_url = kUsualUrls[static_cast<std::size_t>(*kind)];
+  return ModelRoute{provider_kind_for_endpoint(*kind, request_url_of(entry).value_or(*base_url)),
+                    *base_url};
+}
+
+ConfiguredModels::ConfiguredModels(const Json& ai)
+    : providers(parse_providers(ai["providers"])), proxy(parse_proxy(ai["proxy"])) {
+  if (const auto* entries = ai["models"].array()) {
+    for (const Json& entry : *entries) {
+      if (auto model = parse_model(entry, providers)) models.push_back(std::move(*model));
+    }
+  }
+  const Json& slots = either(ai, "default_models", "defaultModels");
+  for (const char* slot : {"primary", "fast", "economy"}) {
+    if (auto reference = first_text(slots, {slot})) default_models[slot] = std::move(*reference);
+  }
+}
+
+const ParsedModel* ConfiguredModels::find(std::string_view reference) const {
+  auto found = std::ranges::find(models, reference, &ParsedModel::id);
+  if (found == models.end()) {
+    found = std::ranges::find_if(models, [&](const ParsedModel& model) {
+      return model.model_name == reference || model.name == reference ||
+             (!model.provider.empty() &&
+              equal_ignoring_case(model.provider + "/" + model.model_name, reference));
+    });
+  }
+  return found == models.end() ? nullptr : &*found;
+}
+
+const ParsedModel* ConfiguredModels::find_default(std::string_view slot) const {
+  auto chosen = default_models.find(slot);
+  if (chosen == default_models.end()) chosen = default_models.find("primary");
+  const ParsedModel* found = chosen == default_models.end() ? nullptr : find(chosen->second);
+  return found || models.empty() ? found : &models.front();
+}
+
+const ParsedModel* ConfiguredModels::default_model() const { return find_default("primary"); }
+
+std::optional<ParsedModel> ConfiguredModels::resolve(std::string_view reference) const {
+  reference = trim(reference);
+  if (reference.empty()) return std::nullopt;
+  if (const auto* found = find(reference)) return *found;
+
+  std::string slot = to_lower(reference);
+  if (slot == "auto" || slot == "default") slot = "primary";
+  if (slot == "primary" || slot == "fast" || slot == "economy") {
+    if (const auto* found = find_default(slot)) return *found;
+  }
+
+  const std::size_t slash = reference.find('/');
+  if (slash == reference.npos) return std::nullopt;
+  const std::string provider = to_lower(trim(reference.substr(0, slash)));
+  const std::string_view model_name = trim(reference.substr(slash + 1));
+  if (model_name.empty() || !providers.contains(provider)) return std::nullopt;
+  return parse_model({{"id", reference}, {"provider", provider}, {"model_name", model_name}},
+                     providers);
+}
+
+}  // namespace brask

@@ -1,0 +1,193 @@
+#include "models/catalog/model_catalog.h"
+
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+Json described(const ParsedModel& model) {
+  JsonObject headers;
+  for (const auto& [name, value] : model.custom_headers) headers.set(name, value);
+  const ProviderIdentity& who = model.provider_identity;
+  return {{"id", model.id},
+          {"name", model.name},
+          {"model", model.model_name},
+          {"provider", model.provider},
+          {"kind", to_word(model.kind)},
+          {"url", model.base_url},
+          {"key", model.api_key},
+          {"variable", model.api_key_env},
+          {"headers", std::move(headers)},
+          {"unchecked", model.skip_ssl_verify},
+          {"window", model.context_window},
+          {"output", model.max_output_tokens},
+          {"label", model.provider_label},
+          {"who", JsonArray{who.provider_name, who.channel_name, who.provider_group,
+                            who.provider_instance_id}}};
+}
+
+TEST(ConfiguredModels, ReadsEntriesAsLenientlyAsTheyAreWritten) {
+  const std::string providers = R"({
+    " Acme ": {"protocol": "claude", "baseUrl": "https://acme.example", "apiKey": " k ",
+               "customHeaders": {"A": "acme", "B": " b ", "C": 7}, "skipSslVerify": true},
+    "openai": {"apiBase": "https://own.example", "api_key": "other"},
+    "": {"kind": "gemini"}, "broken": 7})";
+  const std::pair<const char*, const char*> cases[] = {
+      // an entry, and some of what it gives; null when it is left out
+      {R"({"id": "m1"})", R"({"id": "m1", "name": "m1", "model": "m1", "provider": "",
+          "kind": "openai-chat", "url": "https://own.example", "key": null,
+          "label": "Chat Completions", "who": ["", "m1", null, null]})"},
+      {R"({"id": "i", "name": "n", "modelName": " m ", "provider": "ACME"})",
+       R"({"id": "i", "name": "n", "model": "m", "provider": "ACME", "kind": "anthropic",
+          "url": "https://acme.example", "key": "k", "headers": {"A": "acme", "B": " b "},
+          "unchecked": true, "label": "Anthropic Messages", "who": ["ACME", "n", null, null]})"},
+      {R"({"id": "m", "provider": "acme", "api_key": " ", "api_key_env": "ACME_KEY",
+          "custom_headers": {"A": "mine"}, "skip_ssl_verify": false, "group": "g",
+          "metadata": {"provider_name": "Acme Inc", "providerInstanceId": "7"}})",
+       R"({"key": "k", "variable": "ACME_KEY", "headers": {"A": "mine", "B": " b "},
+          "unchecked": false, "label": "Acme Inc", "who": ["Acme Inc", "m", "g", "7"]})"},
+      {R"({"id": "m", "provider": "acme", "wire": "google", "base_url": "https://g.example"})",
+       R"({"kind": "gemini", "url": "https://g.example"})"},
+      {R"({"id": "m", "provider": "gemini"})",
+       R"({"url": "https://generativelanguage.googleapis.com/v1beta"})"},
+      {R"({"id": "m", "name": "n", "provider": "deepseek"})",
+       R"({"kind": "openai-chat", "url": "", "who": ["n", "n", null, null]})"},
+      {R"({"id": "m", "request_url": "https://x.example/Responses/?a=b"})",
+       R"({"kind": "openai-responses", "url": "https://own.example"})"},
+      {R"({"id": "m", "context_window": 0, "max_tokens": 4294967296})",
+       R"({"window": null, "output": null})"},
+      {R"({"id": "m", "contextWindow": 5, "max_tokens": -1, "maxOutputTokens": 4294967295})",
+       R"({"window": 5, "output": 4294967295})"},
+      {R"({"id": "m", "enabled": "false"})", R"({"id": "m"})"},
+      {R"({"id": "m", "enabled": false})", "null"},
+      {R"({"provider": "acme", "model": " "})", "null"},
+      {R"({"id": "m", "provider": "zeta"})", "null"},
+      {R"("m")", "null"},
+  };
+  for (const auto& [entry, expected] : cases) {
+    const ConfiguredModels configured(
+        parse_json(R"({"providers": )" + providers + R"(, "models": [)" + entry + "]}"));
+    const Json wanted = parse_json(expected);
+    ASSERT_EQ(configured.models.size(), wanted.is_null() ? 0u : 1u) << entry;
+    if (wanted.is_null()) continue;
+    const Json model = described(configured.models[0]);
+    for (const auto& [name, value] : *wanted.object()) {
+      EXPECT_EQ(model[name], value) << entry << " " << std::string_view(name);
+    }
+  }
+}
+
+TEST(ConfiguredModels, FindsWhatAReferenceNames) {
+  const std::string models = R"("models": [
+      {"id": "m1", "name": "One", "provider": "OpenRouter", "model_name": "coder"},
+      {"id": "m2", "name": "m1", "provider": "claude", "model_name": "m3"},
+      {"id": "m3"}, {"id": "m3", "name": "twin"}], )";
+  const std::string providers = R"("providers": [{"name": "Acme", "protocol": "claude"}])";
+  const std::string slots = R"("defaultModels": {"primary": " twin ", "fast": "m2"}, )";
+  const std::string lost = R"("default_models": {"primary": "gone"}, )";
+  const std::tuple<std::string, const char*, const char*> cases[] = {
+      // settings, reference, name of the model
+      {models, " m1 ", "One"},
+      {models, "M1", ""},
+      {models, "m3", "m3"},
+      {models, "twin", "twin"},
+      {models, "openrouter/CODER", "One"},
+      {models, "coder", "One"},
+      {models, "", ""},
+      {models, "nonexistent", ""},
+      {models + slots, "Fast", "m1"},
+      {models + slots, "economy", "twin"},
+      {models + slots, "auto", "twin"},
+      {models + lost, "fast", "One"},
+      {slots, "primary", ""},
+      {models, "Acme/x/y", "x/y"},
+      {models, "acme/ ", ""},
+      {models, "zeta/x", ""},
+  };
+  for (const auto& [settings, reference, name] : cases) {
+    const ConfiguredModels configured(parse_json("{" + settings + providers + "}"));
+    const auto model = configured.resolve(reference);
+    EXPECT_EQ(model ? model->name : "", name) << reference;
+  }
+  const auto made = ConfiguredModels(parse_json("{" + providers + "}")).resolve(" Acme/x ");
+  ASSERT_TRUE(made);
+  EXPECT_EQ(made->id, "Acme/x");
+  EXPECT_EQ(made->kind, ProviderKind::anthropic);
+}
+
+TEST(DaemonModelCatalog, FindsTheKeyOfAModel) {
+  const char* variables[] = {"OPENAI_API_KEY", "ANTHROPIC_API_KEY", "GEMINI_API_KEY",
+                             "GOOGLE_API_KEY", "BRASK_TEST_KEY"};
+  for (const char* name : variables) ::setenv(name, (std::string(" ") + name).c_str(), 1);
+  ::setenv("GEMINI_API_KEY", " ", 1);
+  const std::pair<ParsedModel, const char*> cases[] = {
+      {{.api_key = "own", .api_key_env = "BRASK_TEST_KEY"}, "own"},
+      {{.api_key_env = "BRASK_TEST_KEY"}, "BRASK_TEST_KEY"},
+      {{.api_key_env = "BRASK_TEST_NO_SUCH_KEY"}, "OPENAI_API_KEY"},
+      {{.kind = ProviderKind::anthropic}, "ANTHROPIC_API_KEY"},
+      {{.kind = ProviderKind::gemini}, "GOOGLE_API_KEY"},
+  };
+  for (const auto& [model, key] : cases) EXPECT_EQ(resolved_config(model, {}).api_key, key);
+  for (const char* name : variables) ::unsetenv(name);
+  EXPECT_EQ(resolved_config({}, {}).api_key, std::nullopt);
+}
+
+TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
+  const TemporaryDirectory files;
+  const EventBus events(64);
+  ConfigStore settings(files / "app.json");
+  const DaemonModelCatalog catalog(settings);
+  EXPECT_TRUE(catalog.list_models().empty());
+  EXPECT_EQ(catalog.default_model_id(), std::nullopt);
+  EXPECT_EQ(catalog.resolve_model("primary"), std::nullopt);
+  EXPECT_EQ(failure_of([&] { catalog.resolve_model_with_fallback(" gone "); }),
+            "unable to resolve configured model `gone`");
+
+  settings.set("ai", parse_json(R"({
+      "models": [{"id": "a", "context_window": 9}, {"id": "b", "name": "B"}],
+      "default_models": {"primary": "B"},
+      "proxy": {"enabled": true, "url": "http://p.example", "user": "me", "password": "  "}})"),
+               events);
+  ASSERT_EQ(catalog.list_models().size(), 2u);
+  EXPECT_EQ(catalog.list_models()[0].display_name, "Chat Completions / a");
+  EXPECT_EQ(catalog.configured(), catalog.configured()) << "it is read once";
+  EXPECT_EQ(catalog.default_model_id(), "b");
+  EXPECT_EQ(catalog.resolve_model_with_fallback(" a ").fallback_from, std::nullopt);
+  const auto [model, fallback_from] = catalog.resolve_model_with_fallback(" gone ");
+  EXPECT_EQ(fallback_from, "gone");
+  EXPECT_EQ(model.catalog_model_id, "b");
+  EXPECT_EQ(model.proxy_password, "  ");
+
+  settings.set("ai.proxy.enabled", "true", events);
+  EXPECT_EQ(catalog.resolve_model("a")->proxy_password, std::nullopt);
+}
+
+TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
+  CorvaleConfig config = CorvaleConfig::fresh();
+  config.metadata = {{"catalog_model_id", "old"}, {"workspace_id", "w"}};
+  config.api_key = "secret of the old";
+  config.request_url = "https://old.example";
+  config.custom_headers = {{"Authorization", "old"}};
+  config.context_window = 1;
+  ResolvedModelConfig model = {
+      .catalog_model_id = "new", .model = "m", .api_base = "u", .reasoning_effort = "low"};
+  model.apply_to(config);
+  CorvaleConfig expected = CorvaleConfig::fresh();
+  expected.metadata = {{"catalog_model_id", "new"}, {"workspace_id", "w"}};
+  expected.model = "m";
+  expected.api_base = "u";
+  expected.provider = ProviderKind::openai_chat;
+  expected.reasoning_effort = "low";
+  EXPECT_EQ(to_json(config), to_json(expected));
+  EXPECT_EQ(config.api_key, std::nullopt);
+
+  model.catalog_request_policy = [](Json&, std::optional<std::string_view>) {};
+  model.apply_to(config);
+  EXPECT_EQ(config.reasoning_effort, std::nullopt) << "the policy decides";
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,25 @@
+#include "models/catalog/resolved_model_config.h"
+
+namespace brask {
+
+void ResolvedModelConfig::apply_to(CorvaleConfig& config) const {
+  config.metadata["catalog_model_id"] = catalog_model_id;
+  config.model = model;
+  config.provider = provider;
+  config.api_base = api_base;
+  config.request_url = request_url;
+  config.api_key = api_key;
+  config.custom_headers = custom_headers;
+  config.skip_ssl_verify = skip_ssl_verify;
+  config.proxy_url = proxy_url;
+  config.proxy_username = proxy_username;
+  config.proxy_password = proxy_password;
+  config.context_window = context_window;
+  config.max_output_tokens = max_output_tokens;
+  config.provider_identity = provider_identity;
+  config.catalog_request_policy = catalog_request_policy;
+  // A policy knows by itself how the model is told to reason.
+  config.reasoning_effort = catalog_request_policy ? std::nullopt : reasoning_effort;
+}
+
+}  // namespace brask

@@ -1,0 +1,36 @@
+// ResolvedModelConfig: one model, and all it takes to reach it.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "models/engine_config.h"
+
+namespace brask {
+
+struct ResolvedModelConfig {
+  std::string catalog_model_id;
+  std::string model;
+  ProviderKind provider = ProviderKind::openai_chat;
+  std::string api_base;
+  std::optional<std::string> request_url;
+  std::optional<std::string> api_key;
+  std::map<std::string, std::string> custom_headers;
+  bool skip_ssl_verify = false;
+  std::optional<std::string> proxy_url;
+  std::optional<std::string> proxy_username;
+  std::optional<std::string> proxy_password;
+  std::optional<std::uint64_t> context_window;
+  std::optional<std::uint32_t> max_output_tokens;
+  std::optional<std::string> reasoning_effort;
+  ProviderIdentity provider_identity;
+  CatalogRequestPolicy catalog_request_policy;
+
+  // Moves a session to this model. What isn't known here is cleared there, so that
+  // nothing of the former model is left; all other settings stay.
+  void apply_to(CorvaleConfig& config) const;
+};
+
+}  // namespace brask

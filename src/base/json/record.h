@@ -54,6 +54,9 @@
 //   enum class Policy { safe_only, serial };
 //   constexpr auto words(Policy) { return std::array{"safe_only", "serial"}; }
 //   constexpr Policy unknown_word(Policy) { return Policy::serial; }  // else it's a fault
+//   constexpr auto old_words(Policy) {  // read as well, but never written
+//     return std::array{std::pair{"safe", Policy::safe_only}};
+//   }
 //
 // A choice between records that a member tells apart, {"kind":"fixed","model":"m"}:
 //
@@ -74,6 +77,12 @@
 //   struct Hook : Untagged<std::string, DetailedHook> {
 //     using Untagged::Untagged;
 //   };
+//
+// A record that was written otherwise once, in ways that marks don't cover, reads that
+// form and makes itself from it:
+//
+//   using ReadAs = OldNote;
+//   static Note from(OldNote old);
 //
 // Any other type reads and writes itself when JsonForm (record_code.h) is
 // specialised for it.
@@ -155,6 +164,11 @@ constexpr std::optional<Enum> from_word(std::string_view word) {
   constexpr auto all = words(Enum());
   for (std::size_t at = 0; at < all.size(); ++at) {
     if (all[at] == word) return static_cast<Enum>(at);
+  }
+  if constexpr (requires { old_words(Enum()); }) {
+    for (const auto& [old, value] : old_words(Enum())) {
+      if (old == word) return value;
+    }
   }
   return std::nullopt;
 }

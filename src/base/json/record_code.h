@@ -216,23 +216,21 @@ struct MemberWriter {
   static bool omits(auto) { return false; }
 };
 
-template <class Alternative>
-bool goes_by(std::string_view tag) {
-  if constexpr (requires { Alternative::old_tag; }) {
-    if (tag == Alternative::old_tag) return true;
+// Every word that is read, those of one value in byte order.
+template <class Enum>
+std::vector<std::string_view> words_read() {
+  std::vector<std::string_view> all;
+  for (const std::string_view word : words(Enum())) {
+    const std::size_t first = all.size();
+    all.push_back(word);
+    if constexpr (requires { old_words(Enum()); }) {
+      for (const auto& [old, value] : old_words(Enum())) {
+        if (to_word(value) == word) all.push_back(old);
+      }
+      std::sort(all.begin() + static_cast<std::ptrdiff_t>(first), all.end());
+    }
   }
-  return tag == Alternative::tag;
-}
-
-template <class... Alternatives>
-std::vector<std::string_view> tags_of() {
-  std::vector<std::string_view> tags;
-  const auto add = [&]<class Alternative>(std::type_identity<Alternative>) {
-    if constexpr (requires { Alternative::old_tag; }) tags.push_back(Alternative::old_tag);
-    tags.push_back(Alternative::tag);
-  };
-  (add(std::type_identity<Alternatives>()), ...);
-  return tags;
+  return all;
 }
 
 template <class T>
@@ -378,8 +376,7 @@ struct JsonForm<T> {
     if constexpr (requires { unknown_word(T()); }) {
       return unknown_word(T());
     } else {
-      constexpr auto all = words(T());
-      fail_unknown(in, "variant", word, {all.begin(), all.end()});
+      fail_unknown(in, "variant", word, record::words_read<T>());
     }
   }
 };
@@ -387,6 +384,12 @@ struct JsonForm<T> {
 template <record::Record T>
 struct JsonForm<T> {
   static T read(JsonInput& in) {
+    if constexpr (requires {
+                    typename T::ReadAs;
+                    &T::from;
+                  }) {
+      return T::from(JsonForm<typename T::ReadAs>::read(in));
+    }
     T record{};
     const auto found = in.next();
     if (found.kind == Json::Kind::object) {

@@ -106,6 +106,34 @@ struct Open {
   }
 };
 
+enum class State { running, done };
+constexpr auto words(State) { return std::array{"running", "done"}; }
+constexpr auto old_words(State) {
+  return std::array{std::pair{"Done", State::done}, std::pair{"finished", State::done}};
+}
+
+// Once it was one number.
+struct Span {
+  int first = 0;
+  int last = 0;
+  State state{};
+  static void fields(auto& f, auto& it) {
+    f("first", it.first);
+    f("last", it.last);
+    f("state", it.state);
+  }
+
+  struct ReadAs {
+    int length = 0;
+    State state{};
+    static void fields(auto& f, auto& it) {
+      f("length", it.length);
+      f("state", it.state);
+    }
+  };
+  static Span from(ReadAs old) { return {0, old.length, old.state}; }
+};
+
 // What reading as T and writing again makes of a text, or the fault: once straight
 // from the text, once from the value.
 template <class T>
@@ -209,6 +237,15 @@ TEST(Record, KeepsOrRefusesUnknownMembers) {
   EXPECT_EQ(again<ChosenObject>(R"(["inherit"])").second,
             "invalid type: sequence, expected internally tagged enum ChosenObject");
   EXPECT_EQ(again<Closed>(R"({"small":1})").first, R"({"small":1,"large":-1,"ratio":0.5})");
+}
+
+TEST(Record, ReadsWhatOlderVersionsWrote) {
+  for (const char* word : {"done", "Done", "finished"}) {
+    const std::string text = R"({"length":7,"state":")" + std::string(word) + "\"}";
+    EXPECT_EQ(again<Span>(text).first, R"({"first":0,"last":7,"state":"done"})");
+  }
+  EXPECT_EQ(again<Span>(R"({"state":"x"})").second,
+            "unknown variant `x`, expected one of `running`, `Done`, `done`, `finished`");
 }
 
 TEST(Record, WritesValidTextWhateverItHolds) {

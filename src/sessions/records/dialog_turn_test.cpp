@@ -10,8 +10,9 @@ constexpr const char* kStored =
     R"({"schema_version":2,"persistenceWriter":"writer-1","turnId":"t7","turnIndex":7,)"
     R"("sessionId":"s","timestamp":1766000000000,"kind":"user_dialog","agentType":"Standard",)"
     R"("userMessage":{"id":"u","content":"Fix it\n","timestamp":5,)"
-    R"("metadata":{"original_text":"x"},"contentBlocks":["Fix it"]},"modelRounds":[{"id":"r","turnId":"t7","roundIndex":0,)"
-    R"("timestamp":6,"textItems":[{"id":"a","content":"Größe","isStreaming":false,"timestamp":6,)"
+    R"("metadata":{"original_text":"x"},"contentBlocks":["Fix it"]},)"
+    R"("modelRounds":[{"id":"r","turnId":"t7","roundIndex":0,"timestamp":6,)"
+    R"("textItems":[{"id":"a","content":"Größe","isStreaming":false,"timestamp":6,)"
     R"("isMarkdown":false,"orderIndex":1,"status":"completed","attemptIndex":0,"later":[1.5]}],)"
     R"("toolItems":[{"id":"c","toolName":"Read","toolCall":{"input":{"path":"a"},"id":"c","x":1},)"
     R"("toolResult":{"result":null,"success":true,"resultForAssistant":"","durationMs":3,)"
@@ -49,9 +50,10 @@ TEST(DialogTurn, NeedsNoMember) {
 TEST(DialogTurn, ReadsTheNamesThatOlderVersionsWrote) {
   const auto file = parse_record<StoredDialogTurnFile>(
       R"({"schemaVersion":1,"turn_id":"t","turn_index":1,"session_id":"s",
-          "turn_kind":"local_command","agent_type":"a","user_message":{"content":"hi"},"start_time":2,"end_time":null,
-          "duration_ms":3,"token_usage":[1,2],"finish_reason":"f","has_final_response":true,
-          "error_detail":{},"status":"canceled","model_rounds":[{"turn_id":"t","round_index":1,
+          "turn_kind":"local_command","agent_type":"a","user_message":{"content":"hi"},
+          "start_time":2,"end_time":null,"duration_ms":3,"token_usage":[1,2],
+          "finish_reason":"f","has_final_response":true,"error_detail":{},
+          "status":"canceled","model_rounds":[{"turn_id":"t","round_index":1,
           "text_items":[{"is_streaming":true,"is_markdown":false,"order_index":1,"attempt_id":"a"}],
           "tool_items":[{"tool_name":"n","tool_call":{"id":"c"},"start_time":1,"ai_intent":"i",
           "tool_result":{"result_for_assistant":"r","duration_ms":1}}],

@@ -108,8 +108,7 @@ struct ToolResultData {
   std::optional<std::string> result_for_assistant;  // what the model was told instead
   std::optional<std::string> error;
   std::optional<std::uint64_t> duration_ms;
-  std::optional<Json> image_attachments;
-  JsonObject others;
+  JsonObject others;  // "imageAttachments", for one
 
   static void fields(auto& f, auto& it) {
     f("result", it.result);
@@ -117,7 +116,6 @@ struct ToolResultData {
     f("resultForAssistant", it.result_for_assistant, alias("result_for_assistant"));
     f("error", it.error);
     f("durationMs", it.duration_ms, alias("duration_ms"));
-    f("imageAttachments", it.image_attachments, alias("image_attachments"));
     f.others(it.others);
   }
 };

@@ -1,0 +1,113 @@
+#include "sessions/store/tool_result_limits.h"
+
+#include <algorithm>
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kMostOfResult = 128 * 1024;
+constexpr std::size_t kMostOfTurn = 2 * 1024 * 1024;
+constexpr std::size_t kLeastShare = 512;
+
+bool inside_character(std::string_view text, std::size_t at) {
+  return at < text.size() && (text[at] & 0xC0) == 0x80;
+}
+
+std::string elide_middle(std::string_view text, std::size_t limit) {
+  if (text.size() <= limit) return std::string(text);
+  constexpr std::string_view kMark = "\n… [truncated on disk] …\n";
+  const std::size_t keep = limit < kMark.size() ? 0 : (limit - kMark.size()) / 2;
+  std::size_t head = keep;
+  while (inside_character(text, head)) --head;
+  std::size_t tail = text.size() - keep;
+  while (inside_character(text, tail)) ++tail;
+  std::string elided(text.substr(0, head));
+  return elided.append(kMark).append(text.substr(tail));
+}
+
+void elide_middle(std::optional<std::string>& text, std::size_t limit) {
+  if (text && text->size() > limit) text = elide_middle(*text, limit);
+}
+
+void truncate_strings(Json& value, std::size_t limit) {
+  if (const auto text = value.text()) {
+    if (text->size() > limit) value = elide_middle(*text, limit);
+  } else if (JsonArray* items = value.array()) {
+    for (Json& item : *items) truncate_strings(item, limit);
+  } else if (JsonObject* members = value.object()) {
+    for (auto& [name, member] : *members) truncate_strings(member, limit);
+  }
+}
+
+std::size_t size_of(const ToolResultData& result) { return write_record(result).size(); }
+
+void shrink(ToolResultData& result, std::size_t size, std::size_t limit) {
+  const auto shorten_texts = [&](std::size_t most) {
+    elide_middle(result.result_for_assistant, most);
+    elide_middle(result.error, most);
+  };
+  const std::size_t most_of_text = std::min<std::size_t>(limit / 4, 12 * 1024);
+  truncate_strings(result.result, most_of_text);
+  for (auto& [name, member] : result.others) truncate_strings(member, most_of_text);
+  shorten_texts(most_of_text);
+
+  std::uint64_t original = size;
+  if (const Json* cut = result.others.find("persistedTruncated"); cut && cut->boolean() == true) {
+    const Json* before = result.others.find("originalBytes");
+    if (before) original = std::max(original, before->natural().value_or(0));
+  }
+  result.others.set("persistedTruncated", true);
+  result.others.set("originalBytes", original);
+  if (size_of(result) <= limit) return;
+
+  // It has many texts or members: only the beginning and the end of it all are left.
+  const std::size_t preview =
+      std::max<std::size_t>((std::max<std::size_t>(limit, 320) - 320) / 24, 37);
+  const auto text = result.result.text();
+  result.result = elide_middle(text ? std::string(*text) : write_json(result.result), preview);
+  shorten_texts(preview);
+  JsonObject others = std::move(result.others);
+  others.erase("persistedTruncated");
+  others.erase("originalBytes");
+  result.others = {{"persistedTruncated", true}, {"originalBytes", original}};
+  if (!others.empty()) {
+    result.others.set("persistedExtraPreview",
+                      elide_middle(write_json(std::move(others)), preview));
+  }
+}
+
+}  // namespace
+
+void cap_turn_tool_results(DialogTurnData& turn) {
+  struct Sized {
+    ToolResultData* result;
+    std::size_t size;
+  };
+  std::vector<Sized> results;
+  std::size_t total = 0;
+  for (ModelRoundData& round : turn.model_rounds) {
+    for (ToolItemData& item : round.tool_items) {
+      if (!item.tool_result) continue;
+      ToolResultData& result = *item.tool_result;
+      std::size_t size = size_of(result);
+      if (size > kMostOfResult) {
+        shrink(result, size, kMostOfResult);
+        size = size_of(result);
+      }
+      results.push_back({&result, size});
+      total += size;
+    }
+  }
+  if (total <= kMostOfTurn) return;
+  std::ranges::sort(results, {}, &Sized::size);
+  std::size_t budget = kMostOfTurn;
+  std::size_t left = results.size();
+  for (const auto& [result, size] : results) {
+    const std::size_t share = std::max(budget / left--, kLeastShare);
+    if (size > share) shrink(*result, size, share);
+    budget -= std::min({budget, size, share});
+  }
+}
+
+}  // namespace brask

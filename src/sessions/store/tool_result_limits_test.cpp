@@ -1,0 +1,87 @@
+#include "sessions/store/tool_result_limits.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text/utf8.h"
+
+namespace brask {
+namespace {
+
+constexpr std::size_t kKiB = 1024;
+
+DialogTurnData turn_with(std::vector<ToolResultData> results) {
+  DialogTurnData turn;
+  turn.model_rounds.resize(2);
+  for (auto& result : results) {
+    turn.model_rounds[turn.model_rounds[0].tool_items.size() % 2].tool_items.push_back(
+        {.tool_result = std::move(result)});
+  }
+  return turn;
+}
+
+std::vector<ToolResultData> results_of(const DialogTurnData& turn) {
+  std::vector<ToolResultData> results;
+  for (const auto& round : turn.model_rounds) {
+    for (const auto& item : round.tool_items) results.push_back(*item.tool_result);
+  }
+  return results;
+}
+
+std::size_t size_of(const ToolResultData& result) { return write_record(result).size(); }
+
+TEST(ToolResultLimits, LeaveWhatFitsAndCutTheMiddleOutOfTheRest) {
+  ToolResultData fits{.result = std::string(100 * kKiB, 'a')};
+  ToolResultData large{.result = {{"text", "first" + std::string(128 * kKiB, 'a') + "last"}},
+                       .error = "short"};
+  const std::size_t before = size_of(large);
+  DialogTurnData turn = turn_with({fits, large});
+  cap_turn_tool_results(turn);
+  const auto results = results_of(turn);
+  EXPECT_EQ(results[0].result, fits.result);
+  EXPECT_TRUE(results[0].others.empty());
+  const std::string_view text = results[1].result["text"].text().value();
+  EXPECT_TRUE(text.starts_with("firsta") && text.ends_with("alast"));
+  EXPECT_NE(text.find("a\n… [truncated on disk] …\na"), text.npos);
+  EXPECT_LE(text.size(), 12 * kKiB);
+  EXPECT_EQ(results[1].error, "short");
+  EXPECT_EQ(results[1].others,
+            JsonObject({{"persistedTruncated", true}, {"originalBytes", before}}));
+
+  // Once more changes nothing.
+  const Json once = to_json(turn);
+  cap_turn_tool_results(turn);
+  EXPECT_EQ(to_json(turn), once);
+}
+
+TEST(ToolResultLimits, KeepBothEndsOfAResultWithManyTexts) {
+  ToolResultData many{.result = JsonArray(300, std::string(kKiB, 'b'))};
+  many.others = {{"persistedTruncated", true}, {"originalBytes", 9'000'000}, {"more", "kept"}};
+  DialogTurnData turn = turn_with({many});
+  cap_turn_tool_results(turn);
+  const ToolResultData result = results_of(turn)[0];
+  EXPECT_LT(size_of(result), 8 * kKiB);
+  EXPECT_TRUE(result.result.text()->starts_with(R"(["bbb)"));
+  EXPECT_EQ(result.others, JsonObject({{"persistedTruncated", true},
+                                       {"originalBytes", 9'000'000},
+                                       {"persistedExtraPreview", R"({"more":"kept"})"}}));
+}
+
+TEST(ToolResultLimits, LetTheLargestResultsOfATurnGiveWay) {
+  // Each fits alone. Cuts fall within characters of three bytes.
+  std::string text;
+  while (text.size() < 10 * kKiB) text += "語";
+  std::vector<ToolResultData> results(40, {.result = JsonArray(12, text)});
+  results[7].result = "small";
+  DialogTurnData turn = turn_with(results);
+  cap_turn_tool_results(turn);
+  std::size_t total = 0;
+  for (const auto& result : results_of(turn)) {
+    EXPECT_TRUE(result.result == "small" || result.others.find("persistedTruncated"));
+    total += size_of(result);
+    EXPECT_EQ(write_record(result).find("\uFFFD"), std::string::npos);
+  }
+  EXPECT_LE(total, 2 * kKiB * kKiB);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,163 @@
+#include "sessions/store/turn_files.h"
+
+#include <algorithm>
+#include <system_error>
+#include <tuple>
+
+#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/numbers.h"
+#include "sessions/records/exec_command_input.h"
+#include "sessions/store/tool_result_limits.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct TurnFile {
+  std::uint64_t index;
+  fs::path path;
+};
+
+// By index. A missing directory has none.
+std::vector<TurnFile> list_turn_files(const fs::path& directory) {
+  std::vector<TurnFile> files;
+  std::error_code error;
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (const auto index = parse_turn_file_index(entry->path())) {
+      files.push_back({*index, entry->path()});
+    }
+  }
+  if (error && error != std::errc::no_such_file_or_directory &&
+      error != std::errc::not_a_directory) {
+    throw Failure("Failed to read turns directory '" + directory.string() +
+                  "': " + error.message());
+  }
+  std::ranges::stable_sort(files, {}, &TurnFile::index);
+  return files;
+}
+
+std::optional<ViewTurn> read_view_turn(const fs::path& path) {
+  try {
+    if (auto file = read_turn_file(path)) {
+      return ViewTurn{std::move(file->turn), path, std::move(file->persistence_writer)};
+    }
+  } catch (const Failure& failure) {
+    log_line("warning: failed to read turn file '" + path.string() + "': " + failure.what() +
+             "; skipping");
+  }
+  return std::nullopt;
+}
+
+// The first turn of those that the user wants to take back, once that is under way.
+std::optional<std::uint64_t> staged_revert_boundary(const fs::path& session) {
+  try {
+    const Json journal = read_json_file(session / "session-revert.json").value_or(Json());
+    const Json* version = journal.find("schemaVersion");
+    if (!version) version = &journal["schema_version"];
+    if (version->natural().value_or(1) != 1) return std::nullopt;
+    if (!equal_ignoring_case(journal["phase"].text().value_or(""), "staged")) return std::nullopt;
+    const Json* boundary = journal.find("boundaryTurn");
+    return (boundary ? *boundary : journal["boundary_turn"]).natural();
+  } catch (const Failure& failure) {
+    log_warning("sessions", failure.what());
+    return std::nullopt;
+  }
+}
+
+}  // namespace
+
+fs::path session_turns_dir(const fs::path& sessions, const std::string& session_id) {
+  return sessions / session_id / "turns";
+}
+
+fs::path session_turn_path(const fs::path& sessions, const std::string& session_id,
+                           std::uint64_t turn_index) {
+  std::string number = std::to_string(turn_index);
+  if (number.size() < 4) number.insert(0, 4 - number.size(), '0');
+  return session_turns_dir(sessions, session_id) / ("turn-" + number + ".json");
+}
+
+std::optional<std::uint64_t> parse_turn_file_index(const fs::path& file) {
+  const std::string name = file.stem();
+  const bool named = name.starts_with("turn-") || name.starts_with("turn_");
+  if (!named || file.extension() != ".json") return std::nullopt;
+  return parse_number<std::uint64_t>(std::string_view(name).substr(5));
+}
+
+void write_session_turn(const fs::path& sessions, DialogTurnData& turn,
+                        std::optional<std::string> writer) {
+  // These belong to the file.
+  for (const char* name : {"persistenceWriter", "schema_version", "schemaVersion"}) {
+    turn.others.erase(name);
+  }
+  for (ModelRoundData& round : turn.model_rounds) {
+    for (ToolItemData& item : round.tool_items) {
+      normalize_exec_command_input(item.tool_name, item.tool_call.input);
+      if (item.tool_result && item.tool_result->duration_ms) {
+        item.duration_ms = item.tool_result->duration_ms;
+      }
+    }
+  }
+  cap_turn_tool_results(turn);
+  const fs::path path = session_turn_path(sessions, turn.session_id, turn.turn_index);
+  StoredDialogTurnFile file{.persistence_writer = std::move(writer), .turn = std::move(turn)};
+  std::string text = write_record(file);
+  turn = std::move(file.turn);
+  atomic_write_serialized(path, std::move(text));
+}
+
+std::optional<StoredDialogTurnFile> read_turn_file(const fs::path& file) {
+  return read_json_file<StoredDialogTurnFile>(file);
+}
+
+std::vector<ViewTurn> read_session_turn_files(const fs::path& sessions,
+                                              const std::string& session_id) {
+  const auto boundary = staged_revert_boundary(sessions / session_id);
+  std::vector<ViewTurn> turns;
+  for (const TurnFile& file : list_turn_files(session_turns_dir(sessions, session_id))) {
+    auto turn = read_view_turn(file.path);
+    if (turn && !(boundary && turn->turn.turn_index >= *boundary)) {
+      turns.push_back(*std::move(turn));
+    }
+  }
+  std::ranges::stable_sort(turns, {}, [](const ViewTurn& view) {
+    return std::tuple(view.turn.turn_index, view.turn.timestamp);
+  });
+  return turns;
+}
+
+std::vector<DialogTurnData> read_all_session_turns(const fs::path& sessions,
+                                                   const std::string& session_id) {
+  std::vector<DialogTurnData> turns;
+  for (ViewTurn& view : read_session_turn_files(sessions, session_id)) {
+    turns.push_back(std::move(view.turn));
+  }
+  return turns;
+}
+
+std::optional<ViewTurn> find_stored_turn(const fs::path& sessions, const std::string& session_id,
+                                         const std::string& turn_id, std::uint64_t turn_index) {
+  const auto read_same = [&](const fs::path& path) {
+    auto view = read_view_turn(path);
+    if (view && (view->turn.session_id != session_id || view->turn.turn_id != turn_id ||
+                 view->turn.turn_index != turn_index)) {
+      view.reset();
+    }
+    return view;
+  };
+  const fs::path usual = session_turn_path(sessions, session_id, turn_index);
+  if (auto view = read_same(usual)) return view;
+  for (const TurnFile& file : list_turn_files(usual.parent_path())) {
+    if (file.index != turn_index || file.path == usual) continue;
+    if (auto view = read_same(file.path)) return view;
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask

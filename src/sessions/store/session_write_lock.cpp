@@ -1,0 +1,54 @@
+#include "sessions/store/session_write_lock.h"
+
+#include <system_error>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/failure.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// `sessions` has to be there.
+fs::path lock_path(const fs::path& sessions, const std::string& session_id) {
+  const fs::path directory = fs::canonical(sessions);
+  if (!directory.has_relative_path()) {
+    throw Failure("Session storage path cannot be a filesystem root: " + directory.string());
+  }
+  constexpr char kNothing = '\0';
+  const std::string name =
+      "marivex-session-write-v1" + (kNothing + directory.string()) + kNothing + session_id;
+  return directory.parent_path() / ".session-write-locks" / (to_hex(sha256(name)) + ".lock");
+}
+
+Failure failure(const std::system_error& error) {
+  return Failure(std::string("failed to lock Session for writing: ") + error.what());
+}
+
+}  // namespace
+
+std::optional<FileLock> try_lock_session(const fs::path& sessions, const std::string& session_id) {
+  try {
+    fs::create_directories(sessions);
+    const fs::path path = lock_path(sessions, session_id);
+    fs::create_directories(path.parent_path());
+    return FileLock::try_acquire(path);
+  } catch (const std::system_error& error) {
+    throw failure(error);
+  }
+}
+
+bool is_session_locked(const fs::path& sessions, const std::string& session_id) {
+  try {
+    if (!fs::exists(sessions)) return false;
+    const fs::path path = lock_path(sessions, session_id);
+    return fs::exists(path) && !FileLock::try_acquire(path, FileLockMode::shared);
+  } catch (const std::system_error& error) {
+    throw failure(error);
+  }
+}
+
+}  // namespace brask

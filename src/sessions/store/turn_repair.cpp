@@ -1,0 +1,187 @@
+#include "sessions/store/turn_repair.h"
+
+#include <algorithm>
+#include <array>
+#include <system_error>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "sessions/store/session_write_lock.h"
+
+namespace brask {
+
+template struct RecordCode<TurnReceipt>;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* kLog = "sessions";
+
+struct Ending {
+  std::string_view receipt;  // the status there
+  TurnStatus status;
+  const char* finish_reason;
+};
+constexpr Ending kInterrupted = {"", TurnStatus::cancelled, "interrupted"};
+constexpr std::array kEndings = {
+    Ending{"completed", TurnStatus::completed, "complete"},
+    Ending{"stopped_max_turns", TurnStatus::completed, "max_rounds"},
+    Ending{"stopped_max_cost", TurnStatus::completed, "stopped_max_cost"},
+    Ending{"cancelled", TurnStatus::cancelled, "cancelled"},
+    Ending{"error", TurnStatus::error, "error"},
+    Ending{"aborted", TurnStatus::error, "error"},
+    Ending{"context_full", TurnStatus::error, "error"},
+};
+
+void cancel_if_active(std::string& status) {
+  constexpr std::array kActive = {"queued",      "running",
+                                  "pending",     "waiting",
+                                  "starting",    "streaming",
+                                  "preparing",   "receiving",
+                                  "confirmed",   "analyzing",
+                                  "inprogress",  "inProgress",
+                                  "in_progress", "pending_confirmation",
+                                  "confirming"};
+  if (std::ranges::find(kActive, status) != kActive.end()) status = "cancelled";
+}
+
+void end_items(auto& items, bool completed) {
+  for (auto& item : items) {
+    if (completed) {
+      item.status = "completed";
+    } else if (item.status) {
+      cancel_if_active(*item.status);
+    }
+    item.is_streaming = false;
+  }
+}
+
+bool is_there(const fs::path& path) {
+  std::error_code error;
+  return fs::symlink_status(path, error).type() != fs::file_type::not_found;
+}
+
+}  // namespace
+
+bool is_settled(const DialogTurnData& turn) {
+  const auto agrees = [&](const Ending& ending) {
+    return turn.status == ending.status && turn.finish_reason == ending.finish_reason;
+  };
+  return agrees(kInterrupted) || std::ranges::any_of(kEndings, agrees);
+}
+
+void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt) {
+  const auto found = std::ranges::find(kEndings, receipt ? receipt->status : "", &Ending::receipt);
+  const bool known = found != kEndings.end();
+  const Ending& ending = known ? *found : kInterrupted;
+  const bool completed = ending.status == TurnStatus::completed;
+  turn.status = ending.status;
+  turn.finish_reason = ending.finish_reason;
+  turn.has_final_response = completed && receipt->has_final_response;
+  if (known && receipt->ended_at_ms != 0) turn.end_time = receipt->ended_at_ms;
+  if (completed || (ending.status == TurnStatus::error && receipt->error)) {
+    turn.error = completed ? std::nullopt : receipt->error;
+  }
+  for (ModelRoundData& round : turn.model_rounds) {
+    const bool last = &round == &turn.model_rounds.back();
+    const bool ended =
+        round.status == "completed" || round.status == "error" || round.status == "cancelled";
+    if (last && !ended) {
+      round.status = to_word(turn.status);
+    } else {
+      cancel_if_active(round.status);
+    }
+    for (ToolItemData& item : round.tool_items) {
+      if (item.status) cancel_if_active(*item.status);
+    }
+    end_items(round.text_items, last && completed);
+    end_items(round.thinking_items, last && completed);
+  }
+}
+
+bool HistoryRepair::is_interrupted(const ViewTurn& view, const std::string& session_id,
+                                   std::uint64_t current) const {
+  const DialogTurnData& turn = view.turn;
+  if (turn.status != TurnStatus::inprogress || turn.session_id != session_id ||
+      turn.turn_id.empty() || turn.recovery) {
+    return false;
+  }
+  if (turn.turn_index < current) return true;
+  // Nothing came after it, so it may well be going on. External agents keep their own.
+  if (turn.agent_type.value_or("").starts_with("acp:")) return false;
+  const Json metadata = turn.user_message.metadata.value_or(Json());
+  if (std::as_const(metadata)["acpRuntimeOwnsHistory"].boolean() == true) return false;
+  if (view.persistence_writer) return *view.persistence_writer != writer_id;
+  std::error_code error;
+  const auto written = fs::last_write_time(view.file, error);
+  return !error && written <= start;
+}
+
+bool HistoryRepair::settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
+                                 std::uint64_t current) const {
+  const auto interrupted = [&](const ViewTurn& view) {
+    return is_interrupted(view, session_id, current);
+  };
+  if (std::ranges::none_of(turns, interrupted)) return false;
+  std::optional<FileLock> lock;
+  try {
+    lock = try_lock_session(sessions, session_id);
+  } catch (const Failure& failure) {
+    log_warning(kLog, "Cannot acquire session history repair lock for " + session_id + ": " +
+                          failure.what());
+  }
+  if (!lock || is_there(sessions / session_id / "session-revert.json")) return true;
+  for (ViewTurn& view : turns) {
+    if (interrupted(view)) settle(view, session_id, current);
+  }
+  return true;
+}
+
+void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
+                           std::uint64_t current) const {
+  const std::string turn_id = view.turn.turn_id;
+  const std::uint64_t turn_index = view.turn.turn_index;
+  const auto alive = [&] { return is_alive(session_id, turn_id); };
+  std::error_code ignored;
+  if (alive() || fs::symlink_status(view.file, ignored).type() != fs::file_type::regular) return;
+
+  // What is on disk now counts, not what was read before the session was locked.
+  auto file = read_turn_file(view.file);
+  if (!file || file->schema_version > 2) return;
+  ViewTurn now{std::move(file->turn), view.file, std::move(file->persistence_writer)};
+  if (now.turn.turn_id != turn_id || now.turn.turn_index != turn_index) return;
+  const auto& writer = now.persistence_writer;
+  if (writer && writer != writer_id && is_session_locked(turn_writers, *writer)) return;
+  view = std::move(now);
+  if (!is_interrupted(view, session_id, current)) return;
+
+  std::optional<TurnReceipt> receipt;
+  if (!engine_sessions.empty() && view.turn.kind == DialogTurnKind::user_dialog) {
+    const fs::path path = engine_sessions / session_id / ".state" / "turn-receipts" /
+                          (to_hex(sha256(turn_id)) + ".json");
+    try {
+      receipt = read_json_file<TurnReceipt>(path);
+      const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
+      if (!fits) receipt.reset();
+    } catch (const MalformedJsonFile&) {
+      // As good as none.
+    } catch (const Failure& failure) {
+      log_warning(kLog, "Cannot read turn receipt for " + session_id + ": " + failure.what());
+      return;
+    }
+  }
+  StoredDialogTurnFile settled{.turn = view.turn};
+  settle_interrupted_turn(settled.turn, receipt);
+  std::string text = write_record(settled);
+  if (alive()) return;
+  atomic_write_serialized(view.file, std::move(text));
+  view.turn = std::move(settled.turn);
+  view.persistence_writer.reset();
+}
+
+}  // namespace brask

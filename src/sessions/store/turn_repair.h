@@ -1,0 +1,68 @@
+// HistoryRepair: a turn whose daemon died in the middle of it says for ever that it is
+// in progress. This finds such turns and settles them.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "sessions/store/turn_files.h"
+#include "sessions/store/turn_writer.h"
+
+namespace brask {
+
+// What the engine notes when a turn has ended, however it ended.
+struct TurnReceipt {
+  std::string session_id;
+  std::string turn_id;
+  std::string status;  // "completed", "stopped_max_turns", …
+  bool has_final_response = false;
+  std::uint64_t ended_at_ms = 0;
+  std::optional<std::string> error;
+
+  static void fields(auto& f, auto& it) {
+    f("session_id", it.session_id, required);
+    f("turn_id", it.turn_id, required);
+    f("status", it.status, required);
+    f("has_final_response", it.has_final_response, required);
+    f("ended_at_ms", it.ended_at_ms);
+    f("error", it.error);
+  }
+};
+
+// Whether the turn has ended and says how.
+bool is_settled(const DialogTurnData& turn);
+
+// Ends a turn as the receipt says, and everything in it that seems to be going on.
+// Without a receipt, or with one that isn't understood, it was interrupted.
+void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt);
+
+struct HistoryRepair {
+  using IsAlive = std::function<bool(const std::string& session_id, const std::string& turn_id)>;
+
+  std::filesystem::path sessions;         // the directory that holds those of the sessions
+  std::filesystem::path turn_writers;     // where writers sign in
+  std::filesystem::path engine_sessions;  // the engine's own, by session id; may be empty
+  std::filesystem::file_time_type start;  // of this process
+  std::string writer_id;                  // of this process
+  IsAlive is_alive;                       // whether this process is at work on a turn
+
+  // Settles the turns that a writer left behind, on disk and in `turns`, which are in
+  // their order. `current` is the index of the turn that is about to begin, or of the last
+  // one that there is. Turns of living writers stay as they are, and all of a session that
+  // somebody has open for writing, or whose turns are being taken back.
+  //
+  // True when there was something to settle: what it looks like may change soon. Throws
+  // Failure; turns that were settled before stay so.
+  bool settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
+                    std::uint64_t current) const;
+
+ private:
+  bool is_interrupted(const ViewTurn& view, const std::string& session_id,
+                      std::uint64_t current) const;
+  void settle(ViewTurn& view, const std::string& session_id, std::uint64_t current) const;
+};
+
+}  // namespace brask

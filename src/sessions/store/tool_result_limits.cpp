@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/utf8.h"
+
 namespace brask {
 
 namespace {
@@ -30,14 +32,41 @@ void elide_middle(std::optional<std::string>& text, std::size_t limit) {
   if (text && text->size() > limit) text = elide_middle(*text, limit);
 }
 
-void truncate_strings(Json& value, std::size_t limit) {
+// Every text in the value, from front to back.
+template <class Action>
+void for_each_text(Json& value, const Action& action) {
   if (const auto text = value.text()) {
-    if (text->size() > limit) value = elide_middle(*text, limit);
+    action(value, *text);
   } else if (JsonArray* items = value.array()) {
-    for (Json& item : *items) truncate_strings(item, limit);
+    for (Json& item : *items) for_each_text(item, action);
   } else if (JsonObject* members = value.object()) {
-    for (auto& [name, member] : *members) truncate_strings(member, limit);
+    for (auto& [name, member] : *members) for_each_text(member, action);
   }
+}
+
+void truncate_strings(Json& value, std::size_t limit) {
+  for_each_text(value, [&](Json& place, std::string_view text) {
+    if (text.size() > limit) place = elide_middle(text, limit);
+  });
+}
+
+// Counts in characters, and takes what is left from the budget.
+void shorten_for_view(Json& value, std::size_t& budget) {
+  constexpr std::size_t kMostOfText = 16 * 1024;
+  constexpr std::string_view kCut = "\n... Output truncated for session preview";
+  constexpr std::string_view kOmitted = "Output omitted from session preview";
+  for_each_text(value, [&](Json& place, std::string_view text) {
+    const std::size_t most = std::min(budget, kMostOfText);
+    std::size_t size = count_characters(text);
+    if (size > most && most > kCut.size()) {
+      place = std::string(first_characters(text, most - kCut.size())).append(kCut);
+      size = most;
+    } else if (size > most) {
+      place = kOmitted;
+      size = kOmitted.size();
+    }
+    budget -= std::min(budget, size);
+  });
 }
 
 std::size_t size_of(const ToolResultData& result) { return write_record(result).size(); }
@@ -107,6 +136,19 @@ void cap_turn_tool_results(DialogTurnData& turn) {
     const std::size_t share = std::max(budget / left--, kLeastShare);
     if (size > share) shrink(*result, size, share);
     budget -= std::min({budget, size, share});
+  }
+}
+
+void compact_tool_results_for_session_view(std::vector<DialogTurnData>& turns) {
+  std::size_t budget = 512 * 1024;
+  for (DialogTurnData& turn : turns) {
+    for (ModelRoundData& round : turn.model_rounds) {
+      for (ToolItemData& item : round.tool_items) {
+        if (!item.tool_result) continue;
+        item.tool_result->result_for_assistant.reset();
+        shorten_for_view(item.tool_result->result, budget);
+      }
+    }
   }
 }
 

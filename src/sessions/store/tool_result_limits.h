@@ -1,6 +1,8 @@
-// cap_turn_tool_results: what tools have returned must not make a history grow without
-// bound.
+// What tools have returned must make neither a history on disk nor what the application
+// is sent of it grow without bound.
 #pragma once
+
+#include <vector>
 
 #include "sessions/records/dialog_turn.h"
 
@@ -10,5 +12,9 @@ namespace brask {
 // and all of a turn not much more than 2 MiB; the largest give way first. A result that
 // was cut says so, and how large it was.
 void cap_turn_tool_results(DialogTurnData& turn);
+
+// Leaves of all results about half a million characters, the first ones first, and at
+// most 16,384 of any text. What the model was told instead goes altogether.
+void compact_tool_results_for_session_view(std::vector<DialogTurnData>& turns);
 
 }  // namespace brask

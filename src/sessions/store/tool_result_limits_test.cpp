@@ -11,10 +11,8 @@ constexpr std::size_t kKiB = 1024;
 
 DialogTurnData turn_with(std::vector<ToolResultData> results) {
   DialogTurnData turn;
-  turn.model_rounds.resize(2);
   for (auto& result : results) {
-    turn.model_rounds[turn.model_rounds[0].tool_items.size() % 2].tool_items.push_back(
-        {.tool_result = std::move(result)});
+    turn.model_rounds.emplace_back().tool_items = {{.tool_result = std::move(result)}};
   }
   return turn;
 }
@@ -22,7 +20,9 @@ DialogTurnData turn_with(std::vector<ToolResultData> results) {
 std::vector<ToolResultData> results_of(const DialogTurnData& turn) {
   std::vector<ToolResultData> results;
   for (const auto& round : turn.model_rounds) {
-    for (const auto& item : round.tool_items) results.push_back(*item.tool_result);
+    for (const auto& item : round.tool_items) {
+      if (item.tool_result) results.push_back(*item.tool_result);
+    }
   }
   return results;
 }
@@ -81,6 +81,33 @@ TEST(ToolResultLimits, LetTheLargestResultsOfATurnGiveWay) {
     EXPECT_EQ(write_record(result).find("\uFFFD"), std::string::npos);
   }
   EXPECT_LE(total, 2 * kKiB * kKiB);
+}
+
+TEST(ToolResultLimits, ShowTheFirstResultsOfAHistory) {
+  std::string text;
+  for (int i = 0; i < 20'000; ++i) text += "語";
+  // Together they leave 100 characters of the budget to the last one.
+  std::vector<ToolResultData> results(31, {.result = {{"a", text}, {"b", 7}}});
+  results.push_back({.result = {{"z", std::string(100, 'z')}, {"a", std::string(16'184, 'a')}}});
+  results.push_back(
+      {.result = JsonArray{std::string(59, 'c'), std::string(42, 'd'), "", "six...", "e"},
+       .result_for_assistant = "told"});
+  std::vector<DialogTurnData> turns;
+  for (auto& result : results) turns.push_back(turn_with({result}));
+  turns[0].model_rounds[0].tool_items.push_back({.id = "no result"});
+  compact_tool_results_for_session_view(turns);
+
+  const std::string_view cut = "\n... Output truncated for session preview";
+  const Json first = results_of(turns[30])[0].result;
+  const std::string_view shown = first["a"].text().value();
+  EXPECT_EQ(count_characters(shown), 16'384);
+  EXPECT_TRUE(shown.ends_with("語" + std::string(cut)));
+  EXPECT_EQ(first["b"], 7);
+  EXPECT_EQ(results_of(turns[31])[0].result, results[31].result);
+  const ToolResultData last = results_of(turns[32])[0];
+  const std::string omitted = "Output omitted from session preview";
+  EXPECT_EQ(last.result, Json(JsonArray{std::string(59, 'c'), omitted, "", "six...", omitted}));
+  EXPECT_EQ(last.result_for_assistant, std::nullopt);
 }
 
 }  // namespace

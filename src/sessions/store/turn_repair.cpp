@@ -114,8 +114,8 @@ bool HistoryRepair::is_interrupted(const ViewTurn& view, const std::string& sess
   if (turn.turn_index < current) return true;
   // Nothing came after it, so it may well be going on. External agents keep their own.
   if (turn.agent_type.value_or("").starts_with("acp:")) return false;
-  const Json metadata = turn.user_message.metadata.value_or(Json());
-  if (std::as_const(metadata)["acpRuntimeOwnsHistory"].boolean() == true) return false;
+  const auto& metadata = turn.user_message.metadata;
+  if (metadata && (*metadata)["acpRuntimeOwnsHistory"].boolean() == true) return false;
   if (view.persistence_writer) return *view.persistence_writer != writer_id;
   std::error_code error;
   const auto written = fs::last_write_time(view.file, error);

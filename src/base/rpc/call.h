@@ -42,6 +42,15 @@ class Call {
     const auto text = first({names...}).text();
     return text ? std::optional(std::string(*text)) : std::nullopt;
   }
+  // Without white space around it; one that is blank counts as missing.
+  std::string filled_text(std::string_view name,
+                          std::convertible_to<std::string_view> auto... others) const {
+    return present(filled(first({name, others...})), name);
+  }
+  std::optional<std::string> optional_filled_text(
+      std::convertible_to<std::string_view> auto... names) const {
+    return filled(first({names...}));
+  }
   bool flag(std::string_view name, std::convertible_to<std::string_view> auto... others) const {
     return present(first({name, others...}).boolean(), name);
   }
@@ -56,6 +65,7 @@ class Call {
 
  private:
   const Json& first(std::initializer_list<std::string_view> names) const;
+  static std::optional<std::string> filled(const Json& value);
 
   template <class T>
   static T present(std::optional<T> value, std::string_view name) {

@@ -46,6 +46,11 @@ TEST(Call, FindsItsParametersByAnyOfTheirNamesAndInsideARequest) {
   EXPECT_EQ(plain.optional_text("deep"), std::nullopt);
   EXPECT_EQ(failure_of([&] { plain.text("count"); }), "Missing 'count' parameter");
 
+  Call padded({{"id", " s1\n"}, {"title", " "}}, no_events);
+  EXPECT_EQ(padded.filled_text("id"), "s1");
+  EXPECT_EQ(padded.optional_filled_text("title"), std::nullopt);
+  EXPECT_EQ(failure_of([&] { padded.filled_text("title"); }), "Missing 'title' parameter");
+
   Call wrapped({{"request", {{"id", "inner"}}}, {"id", "outer"}}, no_events);
   EXPECT_EQ(wrapped.text("id"), "inner");
   Call not_wrapped({{"request", "x"}, {"id", "outer"}}, no_events);

@@ -1,0 +1,141 @@
+#include "sessions/records/session_metadata.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "sessions/records/session_id.h"
+#include "settings/config/agent_identity.h"
+
+namespace brask {
+
+template struct RecordCode<SessionRelationship>;
+template struct RecordCode<SessionLastTurn>;
+template struct RecordCode<SessionMetadata>;
+
+namespace {
+
+const Json& member(const JsonObject& object, std::string_view name) {
+  static const Json null;
+  const Json* value = object.find(name);
+  return value ? *value : null;
+}
+
+bool is_filled(const Json& value) { return !value.text().value_or("").empty(); }
+
+// Without white space around it; nothing when it is blank or no text.
+std::optional<std::string> trimmed(const Json& value) {
+  const auto text = trim(value.text().value_or(""));
+  return text.empty() ? std::nullopt : std::optional(std::string(text));
+}
+
+bool is_nothing(const std::optional<Json>& value) { return !value || value->is_null(); }
+
+// Sessions that were imported, or continue one of another program.
+bool is_imported(const Json& from, std::string_view program) {
+  const auto name = from[program].text();
+  return (name == "codex" || name == "zcode") && is_filled(from["sourceSessionId"]);
+}
+
+// The agent of another program that runs the session: "acp:" and its client.
+std::optional<std::string> external_agent(const SessionMetadata& session) {
+  std::string agent(trim(session.agent_type));
+  if (agent.starts_with("acp:")) return agent;
+  const auto client = trimmed(session.custom("acpClientId"));
+  const bool unnamed = agent.empty() || equal_ignoring_case(agent, kStandardAgent) ||
+                       session.custom("provider").text() == "acp";
+  return client && unnamed ? std::optional("acp:" + *client) : std::nullopt;
+}
+
+void normalize_agent(std::string& agent) {
+  if (is_legacy_agent_id(agent)) agent = kStandardAgent;
+}
+
+}  // namespace
+
+const Json& SessionMetadata::custom(std::string_view name) const {
+  static const Json none;
+  return (custom_metadata ? *custom_metadata : none)[name];
+}
+
+JsonObject SessionMetadata::custom_members() const {
+  const JsonObject* members = custom_metadata ? custom_metadata->object() : nullptr;
+  return members ? *members : JsonObject();
+}
+
+bool SessionMetadata::is_subagent() const {
+  return session_kind == SessionKind::subagent ||
+         (relationship && relationship->kind == SessionRelationshipKind::subagent) ||
+         is_internal_session_id(session_id) || member(others, "isSubagent").boolean() == true ||
+         custom("kind").text() == "subagent" || custom("isSubagent").boolean() == true;
+}
+
+bool SessionMetadata::is_hidden_from_user_lists() const {
+  // Older versions stored sessions of subagents as standard ones.
+  const bool leaked =
+      created_by.value_or("").starts_with("session-") && session_name.starts_with("Subagent: ");
+  return is_subagent() || session_kind == SessionKind::ephemeral_child || leaked ||
+         member(others, "hidden").boolean() == true || custom("hidden").boolean() == true;
+}
+
+bool SessionMetadata::has_default_title() const {
+  if (custom("titleUserEdited").boolean() == true) return false;
+  constexpr std::array<std::string_view, 5> kDefaults = {"", kNewSessionTitle, "New session",
+                                                         "新会话", "新會話"};
+  return std::ranges::find(kDefaults, trim(session_name)) != kDefaults.end() ||
+         (custom("titleKey").text() == "flow-chat:session.new" &&
+          custom("titleParams")["defaultTitleText"].text() == session_name);
+}
+
+bool SessionMetadata::is_unpublished_draft() const {
+  const bool used = turn_count || message_count || tool_call_count || last_turn ||
+                    last_finished_at || last_submitted_agent_type || last_user_dialog_agent_type ||
+                    custom("lastFinishedAt").natural();
+  const bool marked = !tags.empty() || !(is_nothing(todos) || *todos == JsonArray()) ||
+                      !is_nothing(review_action_state) || unread_completion || needs_user_attention;
+  const bool placed =
+      !is_nothing(execution_target) && std::as_const(*execution_target)["kind"].text() != "local";
+  const auto program = custom("importedFrom").text().value_or("");
+  const bool derived = relationship || parent_session_id() || !custom("forkOrigin").is_null() ||
+                       !custom("externalBranchOf").is_null() ||
+                       !(program.empty() || program == "marivex");
+  return status == SessionStatus::active && session_kind == SessionKind::standard && !used &&
+         !marked && !placed && !derived && has_default_title();
+}
+
+std::optional<std::string> SessionMetadata::parent_session_id() const {
+  const auto parent = relationship ? trimmed(relationship->parent_session_id) : std::nullopt;
+  return parent ? parent : trimmed(custom("parentSessionId"));
+}
+
+void SessionMetadata::normalize() {
+  if (const auto title = member(others, "title").text(); title && is_blank(session_name)) {
+    session_name = *title;
+  }
+  if (is_internal_session_id(session_id)) session_kind = SessionKind::subagent;
+
+  normalize_agent(agent_type);
+  if (last_user_dialog_agent_type) normalize_agent(*last_user_dialog_agent_type);
+  if (last_submitted_agent_type) normalize_agent(*last_submitted_agent_type);
+  const bool external = is_filled(custom("provider"));
+  if (agent_type == "primary" && session_kind == SessionKind::standard && custom_metadata &&
+      !external &&
+      (is_imported(*custom_metadata, "importedFrom") ||
+       is_imported(custom("externalBranchOf"), "ecosystemId"))) {
+    agent_type = kStandardAgent;
+  }
+
+  if (auto agent = external_agent(*this)) {
+    agent_type = *std::move(agent);
+    if (is_blank(model_name) || model_name == "primary") {
+      auto model = trimmed(custom("acpSessionOptions")["currentModelId"]);
+      if (!model) model = trimmed(custom("acpDefaultModelId"));
+      if (model) model_name = *std::move(model);
+    }
+  }
+  // Only agents of other programs choose a model by themselves.
+  if (model_name == "auto" && !agent_type.starts_with("acp:") && !external) model_name = "primary";
+}
+
+}  // namespace brask

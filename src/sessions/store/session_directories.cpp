@@ -1,0 +1,238 @@
+#include "sessions/store/session_directories.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "settings/ssh_connection_id.h"
+#include "settings/workspace_directories.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool directory_exists(const fs::path& path) {
+  std::error_code ignored;
+  return fs::is_directory(path, ignored);
+}
+
+// A workspace's path as a key of the registry.
+std::string path_key(const SessionScope& scope) {
+  const std::string_view given = trim(*scope.workspace_path);
+  std::string path(given.substr(0, given.find_last_not_of("/\\") + 1));
+  if (path.empty() && given.starts_with('/')) path = "/";
+  if (!scope.remote_connection_id && !scope.remote_ssh_host) return "local:" + path;
+  std::ranges::replace(path, '\\', '/');
+  return "remote:" + scope.remote_connection_id.value_or("") + ":" +
+         scope.remote_ssh_host.value_or("") + ":" + path;
+}
+
+// An id may hold anything, but a bucket's name is the name of a directory.
+std::string bucket_of_id(std::string_view id) {
+  id = trim(id);
+  const auto is_plain = [](char c) {
+    const char lower = to_lower(c);
+    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
+  };
+  if (!id.empty() && id.size() <= 64 && std::ranges::all_of(id, is_plain)) {
+    return "id-" + std::string(id);
+  }
+  std::uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
+  for (const char c : id) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
+  std::string digits(16, '0');
+  for (auto digit = digits.rbegin(); hash != 0; hash /= 16)
+    *digit++ = "0123456789abcdef"[hash % 16];
+  return "id-" + digits;
+}
+
+// Subdirectories by name, without links.
+std::vector<fs::path> directories_in(const fs::path& parent) {
+  std::vector<fs::path> found;
+  std::error_code error;
+  for (fs::directory_iterator entry(parent, error), end; !error && entry != end;
+       entry.increment(error)) {
+    std::error_code ignored;
+    if (entry->symlink_status(ignored).type() == fs::file_type::directory &&
+        is_utf8(entry->path().native())) {
+      found.push_back(entry->path());
+    }
+  }
+  std::ranges::sort(found);
+  return found;
+}
+
+// Those of `from` that `to` doesn't have.
+void add_missing(ScopeRegistry& to, ScopeRegistry& from) {
+  to.by_id.merge(from.by_id);
+  to.by_path.merge(from.by_path);
+  to.bucket_ids.merge(from.bucket_ids);
+  to.bucket_paths.merge(from.bucket_paths);
+  to.bucket_remote_connections.merge(from.bucket_remote_connections);
+  to.bucket_remote_hosts.merge(from.bucket_remote_hosts);
+  to.others = std::move(from.others);
+}
+
+}  // namespace
+
+SessionDirectories::SessionDirectories(const StorageRoots& roots)
+    : roots_(roots), root_(roots.user_root / "sessions") {
+  try {
+    if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
+      known_.lock()->registry = *std::move(stored);
+    }
+  } catch (const Failure& failure) {
+    log_warning("sessions", failure.what());
+  }
+}
+
+SessionScope SessionDirectories::complete(SessionScope scope) const {
+  if (!scope.workspace_id || scope.workspace_path) return scope;
+  const auto known = known_.lock();
+  const ScopeRegistry& registry = known->registry;
+  const auto bucket = registry.by_id.find(*scope.workspace_id);
+  if (bucket == registry.by_id.end()) return scope;
+  const auto fill_in = [&](std::optional<std::string>& member, const ScopeRegistry::Texts& texts) {
+    const auto text = texts.find(bucket->second);
+    if (!member && text != texts.end() && !is_blank(text->second)) member = text->second;
+  };
+  fill_in(scope.workspace_path, registry.bucket_paths);
+  fill_in(scope.remote_connection_id, registry.bucket_remote_connections);
+  fill_in(scope.remote_ssh_host, registry.bucket_remote_hosts);
+  return scope;
+}
+
+SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope) const {
+  const bool remote = scope.is_remote();
+  const auto& path =
+      !remote && scope.project_workspace_path ? scope.project_workspace_path : scope.workspace_path;
+  std::vector<fs::path> places;  // the first is the present one, the others are older
+  if (path && !is_blank(*path)) {
+    const std::string workspace(trim(*path));
+    if (remote) {
+      const auto& connection = scope.remote_connection_id;
+      const std::string host = is_remote_host(scope.remote_ssh_host)
+                                   ? *scope.remote_ssh_host
+                                   : connection.value_or("remote");
+      const std::string identity = ssh_workspace_identity_host(host, connection);
+      places = {remote_workspace_sessions_dir(roots_, identity, workspace),
+                remote_workspace_sessions_dir(roots_, host, workspace),
+                legacy_remote_workspace_sessions_dir(roots_, identity, workspace),
+                legacy_remote_workspace_sessions_dir(roots_, host, workspace)};
+    } else {
+      places = {local_workspace_sessions_dir(roots_, workspace),
+                legacy_local_workspace_sessions_dir(roots_, workspace)};
+    }
+    const auto used = std::ranges::find_if(places, directory_exists);
+    return {places.front().parent_path().filename(), used == places.end() ? places.front() : *used};
+  }
+
+  std::string bucket = "default";
+  if (scope.workspace_id) {
+    const auto known = known_.lock();
+    const auto found = known->registry.by_id.find(*scope.workspace_id);
+    bucket =
+        found != known->registry.by_id.end() ? found->second : bucket_of_id(*scope.workspace_id);
+  }
+  // Who knew the path earlier has used the runtime directory.
+  const fs::path runtime = projects_root(roots_) / bucket / "sessions";
+  return {bucket, directory_exists(runtime) ? runtime : root_ / "workspaces" / bucket};
+}
+
+void SessionDirectories::remember(const std::string& bucket, const SessionScope& scope) {
+  const auto known = known_.lock();
+  const auto note = [&](ScopeRegistry::Texts& texts, const std::string& key,
+                        const std::string& text) {
+    std::string& noted = texts[key];
+    if (noted == text) return;
+    noted = text;
+    known->saved = false;
+  };
+  ScopeRegistry& registry = known->registry;
+  if (scope.workspace_id) {
+    note(registry.by_id, *scope.workspace_id, bucket);
+    note(registry.bucket_ids, bucket, *scope.workspace_id);
+  }
+  if (scope.workspace_path) {
+    note(registry.by_path, path_key(scope), bucket);
+    note(registry.bucket_paths, bucket, *scope.workspace_path);
+  }
+  if (scope.remote_connection_id) {
+    note(registry.bucket_remote_connections, bucket, *scope.remote_connection_id);
+  }
+  if (scope.remote_ssh_host) note(registry.bucket_remote_hosts, bucket, *scope.remote_ssh_host);
+}
+
+void SessionDirectories::save() {
+  if (known_.lock()->saved) return;
+  const fs::path path = root_ / "scopes.json";
+  const auto lock = lock_json_file(path);
+  ScopeRegistry stored;
+  try {
+    stored = read_json_file<ScopeRegistry>(path).value_or(ScopeRegistry());
+  } catch (const Failure& failure) {
+    const fs::path aside = path.native() + ".unreadable-" + utc_now("%Y%m%d_%H%M%S");
+    log_warning("sessions", std::string(failure.what()) + "; it is kept as " + aside.string());
+    fs::rename(path, aside);
+  }
+  Json merged;
+  {
+    const auto known = known_.lock();
+    add_missing(known->registry, stored);
+    merged = to_json(known->registry);
+    known->saved = true;
+  }
+  try {
+    atomic_write_json(path, merged);
+  } catch (...) {
+    known_.lock()->saved = false;
+    throw;
+  }
+}
+
+fs::path SessionDirectories::of(const SessionScope& scope) {
+  Place place = place_of(scope);
+  remember(place.bucket, scope);
+  return std::move(place.directory);
+}
+
+fs::path SessionDirectories::for_writing(const SessionScope& scope) {
+  fs::path directory = of(scope);
+  save();
+  return directory;
+}
+
+std::optional<fs::path> SessionDirectories::find(const std::string& session_id,
+                                                 const SessionScope& scope) {
+  const auto holds_it = [&](const fs::path& directory) {
+    std::error_code ignored;
+    const fs::path session = directory / session_id;
+    return fs::is_regular_file(session / "metadata.json", ignored) ||
+           directory_exists(session / "turns");
+  };
+  if (scope.names_workspace()) {
+    fs::path directory = of(scope);
+    if (holds_it(directory)) return directory;
+  }
+  auto directories = all();
+  const auto found = std::ranges::find_if(directories, holds_it);
+  return found == directories.end() ? std::nullopt : std::optional(std::move(*found));
+}
+
+std::vector<fs::path> SessionDirectories::all() const {
+  std::vector<fs::path> directories;
+  for (const fs::path& project : directories_in(projects_root(roots_))) {
+    if (directory_exists(project / "sessions")) directories.push_back(project / "sessions");
+  }
+  std::ranges::move(directories_in(root_ / "workspaces"), std::back_inserter(directories));
+  return directories;
+}
+
+}  // namespace brask

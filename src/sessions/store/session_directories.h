@@ -1,0 +1,58 @@
+// SessionDirectories: where the sessions of each workspace lie. Those of a workspace
+// with a known path are in its runtime directory, all others in a "bucket" below the
+// user's data.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "sessions/records/session_files.h"
+#include "sessions/store/session_scope.h"
+#include "settings/storage_roots.h"
+
+namespace brask {
+
+// Directories are made by those who write into them. "scopes.json" remembers which
+// workspace has which, for callers who know only its id. Several processes may use it.
+class SessionDirectories {
+ public:
+  explicit SessionDirectories(const StorageRoots& roots);
+
+  // With the path and host of the workspace, if only its id is given and an earlier
+  // scope had them.
+  SessionScope complete(SessionScope scope) const;
+
+  // The directory for the sessions of that workspace.
+  std::filesystem::path of(const SessionScope& scope);
+  // The same for those who are about to write: "scopes.json" is up to date then.
+  std::filesystem::path for_writing(const SessionScope& scope);
+
+  // The directory that holds the session: the one of the scope, else whichever does.
+  std::optional<std::filesystem::path> find(const std::string& session_id,
+                                            const SessionScope& scope);
+
+  // Every directory of sessions.
+  std::vector<std::filesystem::path> all() const;
+
+ private:
+  struct Place {
+    std::string bucket;
+    std::filesystem::path directory;
+  };
+  Place place_of(const SessionScope& scope) const;
+  void remember(const std::string& bucket, const SessionScope& scope);
+  void save();
+
+  struct Known {
+    ScopeRegistry registry;
+    bool saved = true;
+  };
+
+  const StorageRoots roots_;
+  const std::filesystem::path root_;
+  Guarded<Known> known_;
+};
+
+}  // namespace brask

@@ -1,0 +1,184 @@
+#include "sessions/store/session_store.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "settings/workspace_directories.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+class SessionStoreTest : public testing::Test {
+ protected:
+  SessionStoreTest() { fs::create_directory(files / "project"); }
+
+  SessionMetadata create(SessionStore& store, const std::string& name,
+                         const SessionScope& scope = {}) {
+    return store.create_session(scope, {.session_name = name}, events);
+  }
+
+  Json index_of(const fs::path& directory) {
+    return read_json_file(directory / "index.json").value_or(Json());
+  }
+
+  static std::vector<std::string> names(const std::vector<SessionMetadata>& sessions) {
+    std::vector<std::string> names;
+    for (const auto& session : sessions) names.push_back(session.session_name);
+    return names;
+  }
+
+  // What has been emitted since the last time: "created Plan".
+  std::vector<std::string> heard() {
+    std::vector<std::string> heard;
+    while (const auto received = receiver.try_take()) {
+      const HostEvent& event = *std::get<0>(*received);
+      heard.push_back(event.name.substr(event.name.rfind('-') + 1) + " " +
+                      std::string(event.payload["sessionName"].text().value_or("")));
+    }
+    return heard;
+  }
+
+  const TemporaryDirectory files;
+  const StorageRoots roots = StorageRoots::from_user_root(files.path());
+  const SessionScope scope{.workspace_id = "w1", .workspace_path = files / "project"};
+  const fs::path directory = local_workspace_sessions_dir(roots, files / "project");
+  const EventBus events{64};
+  EventBus::Receiver receiver = events.subscribe();
+  SessionStore store{roots};
+};
+
+TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
+  const auto plan = create(store, " Plan ", scope);
+  const auto draft = create(store, "", scope);
+  EXPECT_EQ(draft.session_name, "New Session");
+  EXPECT_EQ(plan.project_workspace_id, "w1");
+  EXPECT_THAT(heard(), ElementsAre("created Plan"));  // nobody sees the draft yet
+  EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Plan"));
+
+  // Once more the same, whatever else is asked for.
+  const SessionMetadata again{.session_id = plan.session_id, .session_name = "Other"};
+  EXPECT_EQ(store.create_session(scope, again, events).session_name, "Plan");
+
+  EXPECT_EQ(store.rename_session(draft.session_id, "Second", {}), "Second");
+  EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Second", "Plan"));
+  const Json index = index_of(directory);
+  EXPECT_EQ(index["metadata_file_count"], Json(2));
+  EXPECT_EQ(index["sessions"].array()->size(), 2);
+
+  store.delete_session(plan.session_id, {}, events);
+  store.delete_session(plan.session_id, {}, events);
+  EXPECT_THAT(heard(), ElementsAre("deleted "));
+  EXPECT_EQ(store.find_metadata(plan.session_id), std::nullopt);
+  EXPECT_EQ(index_of(directory)["metadata_file_count"], Json(1));
+  EXPECT_EQ(failure_of([&] { store.rename_session(plan.session_id, "x", scope); }),
+            "Session not found: '" + plan.session_id + "'");
+}
+
+TEST_F(SessionStoreTest, LosesNoSessionWhenSeveralProcessesWriteAtOnce) {
+  constexpr int kEach = 20;
+  SessionStore other(roots);  // shares no lock with the first but those on files
+  const auto fill = [&](SessionStore& into) {
+    for (int at = 0; at < kEach; ++at) create(into, "Plan", scope);
+  };
+  auto first = spawn([&] { fill(store); });
+  auto second = spawn([&] { fill(other); });
+  first.join();
+  second.join();
+  EXPECT_EQ(index_of(directory)["sessions"].array()->size(), 2 * kEach);
+  EXPECT_EQ(index_of(directory)["metadata_file_count"], Json(2 * kEach));
+}
+
+TEST_F(SessionStoreTest, MakesADamagedIndexAnew) {
+  create(store, "First", scope);
+  create(store, "Second", scope);
+  for (const char* damaged : {"{\"sessions\":[", R"({"schema_version":1,"sessions":[]})",
+                              R"({"metadata_file_count":0,"sessions":[{"sessionId":"gone"}]})"}) {
+    atomic_write_serialized(directory / "index.json", damaged);
+    store.delete_session(create(store, "Third", scope).session_id, scope, events);
+    EXPECT_EQ(index_of(directory)["sessions"].array()->size(), 2) << damaged;
+  }
+}
+
+TEST_F(SessionStoreTest, FindsTheDirectoryOfAWorkspaceFromWhatIsKnownOfIt) {
+  create(store, "Plan", scope);
+  SessionStore later(roots);
+  EXPECT_THAT(names(later.list_sessions({.workspace_id = "w1"})), ElementsAre("Plan"));
+  EXPECT_THAT(names(later.list_sessions({.workspace_path = files / "project/"})),
+              ElementsAre("Plan"));
+  EXPECT_THAT(names(later.list_sessions({.workspace_path = "/project of a worktree",
+                                         .project_workspace_path = files / "project"})),
+              ElementsAre("Plan"));
+  EXPECT_THAT(later.list_sessions({}), ElementsAre());
+
+  // Without a path there is a bucket, whose name is safe whatever the id is.
+  create(later, "Odd", {.workspace_id = "../odd"});
+  EXPECT_THAT(names(later.list_sessions({.workspace_id = "../odd"})), ElementsAre("Odd"));
+  EXPECT_TRUE(fs::is_directory(files / "sessions/workspaces/id-8746f668ebda8e5b"));
+}
+
+TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
+  const SessionScope remote{.workspace_path = "/srv/app",
+                            .remote_connection_id = "ssh-jo@devbox#2222",
+                            .remote_ssh_host = "devbox"};
+  const std::pair<SessionScope, fs::path> cases[] = {
+      {scope, legacy_local_workspace_sessions_dir(roots, files / "project")},
+      {remote, remote_workspace_sessions_dir(roots, "devbox", "/srv/app")}};
+  for (const auto& [workspace, older] : cases) {
+    fs::create_directories(older);
+    create(store, "Plan", workspace);
+    EXPECT_EQ(index_of(older)["metadata_file_count"], Json(1)) << older;
+  }
+}
+
+TEST_F(SessionStoreTest, SetsAnUnreadableRegistryAside) {
+  const fs::path registry = files / "sessions/scopes.json";
+  atomic_write_serialized(registry, "{\"byId\":{\"w0\":");
+  SessionStore later(roots);
+  create(later, "Plan", scope);
+  std::vector<std::string> kept;
+  for (const auto& entry : fs::directory_iterator(registry.parent_path())) {
+    const std::string name = entry.path().filename();
+    if (name.starts_with("scopes.json.unreadable-")) kept.push_back(*read_file(entry.path()));
+  }
+  EXPECT_THAT(kept, ElementsAre("{\"byId\":{\"w0\":\n"));
+
+  // Two processes add to one registry.
+  create(store, "Plan", {.workspace_id = "w2"});
+  const Json known = *read_json_file(registry);
+  EXPECT_THAT(known["byId"].object()->size(), 2);
+}
+
+TEST_F(SessionStoreTest, SavesWhatTheUserInterfaceOwns) {
+  using Field = UiSessionMetadataField;
+  const auto created = create(store, "Plan", scope);
+  auto changed = created;
+  changed.session_name = "Other";
+  changed.tags = {"later"};
+  store.save_metadata(changed, UiSessionMetadataFields{Field::tags}, {}, events);
+  auto stored = store.find_metadata(created.session_id);
+  EXPECT_EQ(stored->session_name, "Plan");
+  EXPECT_THAT(stored->tags, ElementsAre("later"));
+
+  // A whole record keeps when the session was made. One that is new is announced.
+  heard();
+  store.save_metadata({.session_id = created.session_id, .session_name = "Whole"}, {}, {}, events);
+  EXPECT_EQ(store.find_metadata(created.session_id)->created_at, created.created_at);
+  store.save_metadata({.session_id = "mine", .session_name = "New"}, {}, {}, events);
+  EXPECT_THAT(heard(), ElementsAre("created New"));
+  EXPECT_THAT(names(store.list_sessions({})), ElementsAre("New"));
+  EXPECT_EQ(
+      failure_of([&] { store.save_metadata(changed, UiSessionMetadataFields(), {}, events); }),
+      "At least one session metadata field is required");
+}
+
+}  // namespace
+}  // namespace brask

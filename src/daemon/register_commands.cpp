@@ -1,6 +1,7 @@
 #include "daemon/register_commands.h"
 
 #include "daemon/bootstrap_commands.h"
+#include "sessions/session_commands.h"
 #include "settings/account_commands.h"
 #include "settings/config/config_commands.h"
 #include "settings/config/installer_handoff.h"
@@ -22,6 +23,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
+  add_session_commands(router, services.sessions);
 }
 
 }  // namespace brask

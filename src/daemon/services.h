@@ -1,6 +1,7 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
+#include "sessions/store/session_store.h"
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
@@ -13,6 +14,7 @@ struct Services {
   const StorageRoots roots;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
+  SessionStore sessions{roots};
 };
 
 }  // namespace brask

@@ -1,0 +1,176 @@
+#include "sessions/session_commands.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// A parameter that is a record.
+template <class Record>
+Record read_parameter(const Json& value, const std::string& name) {
+  try {
+    return from_json<Record>(value);
+  } catch (const JsonError& error) {
+    throw Failure("Invalid '" + name + "' parameter: " + error.what());
+  }
+}
+
+// The first of the names that is there at all.
+const Json& required_value(const Call& call, const std::string& name, const char* other = "") {
+  const Json* value = call.params().find(name);
+  if (!value) value = call.params().find(other);
+  if (!value) throw Failure("Missing '" + name + "' parameter");
+  return *value;
+}
+
+// The user may want to be asked before a session's history is cut short.
+bool allows_automatic_compaction(const Json& config) {
+  constexpr std::array kNames = {"auto_compact", "autoCompact", "enable_context_compression",
+                                 "enableContextCompression"};
+  return std::ranges::none_of(kNames,
+                              [&](const char* name) { return config[name].boolean() == false; });
+}
+
+void check_worktree(const Json& target) {
+  const Json* path = target.find("rootPath");
+  if (!path) path = target.find("root_path");
+  const std::string root(trim(path ? path->text().value_or("") : ""));
+  std::error_code ignored;
+  if (!root.empty() && !std::filesystem::is_directory(root, ignored)) {
+    throw Failure("Execution target worktree directory does not exist: '" + root + "'");
+  }
+}
+
+// What the session list of the application shows of a session.
+Json summary(const SessionMetadata& session) {
+  const auto custom_text = [&](const char* name) {
+    const auto text = trim(session.custom(name).text().value_or(""));
+    return text.empty() ? Json() : Json(text);
+  };
+  const Json preset = custom_text("reasoningPreset");
+  return {{"sessionId", session.session_id},
+          {"sessionName", session.session_name},
+          {"agentType", session.agent_type},
+          {"modelName", is_blank(session.model_name) ? Json() : Json(session.model_name)},
+          {"reasoningPreset", preset.is_null() ? custom_text("reasoning_preset") : preset},
+          {"lastUserDialogAgentType", session.last_user_dialog_agent_type},
+          {"lastSubmittedAgentType", session.last_submitted_agent_type},
+          {"state", "Idle"},
+          {"turnCount", session.turn_count},
+          {"createdAt", session.created_at / 1000}};
+}
+
+Json create_session(Call& call, SessionStore& store) {
+  const Call config(call.value("config"), call.events());  // is read like parameters
+  SessionScope scope = SessionScope::of(call);
+  if (!scope.remote_connection_id) {
+    scope.remote_connection_id =
+        config.optional_filled_text("remoteConnectionId", "remote_connection_id");
+  }
+  if (!scope.remote_ssh_host) {
+    scope.remote_ssh_host = config.optional_filled_text("remoteSshHost", "remote_ssh_host");
+  }
+
+  SessionMetadata wanted{
+      .session_id = call.optional_filled_text("sessionId", "session_id").value_or(""),
+      .session_name = call.optional_filled_text("sessionName", "session_name").value_or(""),
+      .agent_type = call.optional_filled_text("agentType", "agent_type").value_or(""),
+      .model_name = config.optional_filled_text("modelName", "model_name").value_or("")};
+  const auto kind = call.value("sessionKind", "session_kind").text().value_or("");
+  wanted.session_kind = from_word<SessionKind>(kind).value_or(SessionKind::standard);
+  if (const Json& relationship = call.value("relationship"); !relationship.is_null()) {
+    wanted.relationship = read_parameter<SessionRelationship>(relationship, "relationship");
+  }
+  if (const auto preset = config.optional_filled_text("reasoningPreset", "reasoning_preset")) {
+    const auto model = config.optional_filled_text("reasoningModelId", "reasoning_model_id");
+    wanted.custom_metadata = Json{{"reasoningPreset", *preset}, {"reasoningModelId", model}};
+  }
+  if (!allows_automatic_compaction(config.params())) wanted.others.set("autoCompact", false);
+  const auto take = [&](std::optional<Json>& member, const char* name) {
+    if (const Json& value = call.value(name); !value.is_null()) member = value;
+  };
+  take(wanted.execution_target, "executionTarget");
+  take(wanted.deep_review_run_manifest, "deepReviewRunManifest");
+  take(wanted.review_target_evidence, "reviewTargetEvidence");
+  check_worktree(call.value("executionTarget"));
+
+  const SessionMetadata session = store.create_session(scope, std::move(wanted), call.events());
+  JsonObject answer = {{"sessionId", session.session_id},
+                       {"sessionName", session.session_name},
+                       {"agentType", session.agent_type}};
+  const auto add = [&](const char* name, const std::optional<std::string>& text) {
+    if (text) answer.set(name, *text);
+  };
+  if (!is_blank(session.model_name)) add("modelId", session.model_name);
+  add("workspacePath", session.workspace_path);
+  add("workspaceId", session.workspace_id);
+  add("projectWorkspacePath", session.project_workspace_path);
+  return answer;
+}
+
+Json restore_session(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  const auto session = store.find_metadata(id, SessionScope::of(call));
+  if (!session) throw Failure("Session not found: '" + id + "'");
+  return summary(*session);
+}
+
+Json list_sessions(Call& call, SessionStore& store) {
+  JsonArray answer;
+  for (const auto& session : store.list_sessions(SessionScope::of(call))) {
+    answer.push_back(summary(session));
+  }
+  return answer;
+}
+
+Json delete_session(Call& call, SessionStore& store) {
+  store.delete_session(call.filled_text("sessionId", "session_id"), SessionScope::of(call),
+                       call.events());
+  return {};
+}
+
+Json update_session_title(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  return store.rename_session(id, call.text("title", "sessionName", "session_name"),
+                              SessionScope::of(call));
+}
+
+Json load_persisted_session_metadata(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("session_id", "sessionId");
+  const auto session = store.find_metadata(id, SessionScope::of(call));
+  return session ? to_json(*session) : Json();
+}
+
+Json save_session_metadata(Call& call, SessionStore& store) {
+  auto session = read_parameter<SessionMetadata>(required_value(call, "metadata"), "metadata");
+  std::optional<UiSessionMetadataFields> fields;
+  if (const Json& given = call.value("fields"); !given.is_null()) {
+    fields = read_parameter<UiSessionMetadataFields>(given, "fields");
+  }
+  store.save_metadata(std::move(session), fields, SessionScope::of(call), call.events());
+  return {};
+}
+
+}  // namespace
+
+void add_session_commands(Router& router, SessionStore& store) {
+  const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
+      {"create_session", create_session},
+      {"list_sessions", list_sessions},
+      {"restore_session", restore_session},
+      {"delete_session", delete_session},
+      {"update_session_title", update_session_title},
+      {"load_persisted_session_metadata", load_persisted_session_metadata},
+      {"save_session_metadata", save_session_metadata},
+  };
+  for (const auto& [name, command] : commands) {
+    router.add(name, [command = command, &store](Call& call) { return command(call, store); });
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,82 @@
+#include "sessions/session_commands.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+
+namespace brask {
+namespace {
+
+class SessionCommands : public testing::Test {
+ protected:
+  SessionCommands() { add_session_commands(router, store); }
+
+  std::string answer(const std::string& method, const std::string& params) {
+    return answer_of(router, method, params, events);
+  }
+
+  const TemporaryDirectory files;
+  const EventBus events{32};
+  SessionStore store{StorageRoots::from_user_root(files.path())};
+  Router router;
+};
+
+TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
+  EXPECT_EQ(
+      answer("create_session", R"({"request":{"sessionId":"s1","sessionName":" Plan ",
+      "workspaceId":"w1","workspacePath":"/project","config":{"modelName":" m1 ",
+      "reasoningPreset":"high","autoCompact":false},"sessionKind":"other","relationship":null,
+      "executionTarget":{"kind":"local"}}})"),
+      R"({"agentType":"Standard","modelId":"m1","projectWorkspacePath":"/project",)"
+      R"("sessionId":"s1","sessionName":"Plan","workspaceId":"w1","workspacePath":"/project"})");
+  const Json stored =
+      parse_json(answer("load_persisted_session_metadata", R"({"session_id":"s1"})"));
+  EXPECT_EQ(stored["customMetadata"],
+            parse_json(R"({"reasoningPreset":"high","reasoningModelId":null})"));
+  EXPECT_EQ(stored["autoCompact"], Json(false));
+  EXPECT_EQ(stored["executionTarget"]["kind"], Json("local"));
+
+  const std::string created = std::to_string(*stored["createdAt"].natural() / 1000);
+  const std::string shown = R"({"agentType":"Standard","createdAt":)" + created +
+                            R"(,"lastSubmittedAgentType":null,"lastUserDialogAgentType":null,)"
+                            R"("modelName":"m1","reasoningPreset":"high","sessionId":"s1",)"
+                            R"("sessionName":"Plan","state":"Idle","turnCount":0})";
+  EXPECT_EQ(answer("restore_session", R"({"sessionId":"s1"})"), shown);
+  EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"), "[" + shown + "]");
+  EXPECT_EQ(answer("update_session_title", R"({"sessionId":"s1","title":" New "})"), R"("New")");
+  EXPECT_EQ(answer("delete_session", R"({"sessionId":"s1"})"), "null");
+  EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"), "[]");
+}
+
+TEST_F(SessionCommands, SayWhatIsWrongWithTheirParameters) {
+  struct Case {
+    const char* method;
+    const char* params;
+    const char* fault;
+  };
+  const Case cases[] = {
+      {"create_session", R"({"sessionId":"../x"})", "session_id cannot contain path separators"},
+      {"create_session", R"({"relationship":"x"})",
+       "Invalid 'relationship' parameter: invalid type: string \"x\", expected struct "
+       "SessionRelationship"},
+      {"create_session", R"({"executionTarget":{"rootPath":" /none/such "}})",
+       "Execution target worktree directory does not exist: '/none/such'"},
+      {"restore_session", R"({"sessionId":" "})", "Missing 'sessionId' parameter"},
+      {"restore_session", R"({"sessionId":"s1"})", "Session not found: 's1'"},
+      {"load_persisted_session_metadata", R"({"sessionId":"s1"})", "null"},
+      {"update_session_title", R"({"sessionId":"s1","title":" "})",
+       "Session title cannot be empty"},
+      {"save_session_metadata", R"({})", "Missing 'metadata' parameter"},
+      {"save_session_metadata", R"({"metadata":null})",
+       "Invalid 'metadata' parameter: invalid type: null, expected struct SessionMetadata"},
+      {"save_session_metadata", R"({"metadata":{"sessionId":"s1"},"fields":["id"]})",
+       "Invalid 'fields' parameter: unknown variant `id`, expected one of `sessionName`, `tags`, "
+       "`todos`, `reviewActionState`, `unreadCompletion`, `needsUserAttention`, `titleMetadata`"},
+  };
+  for (const Case& it : cases) EXPECT_EQ(answer(it.method, it.params), it.fault) << it.params;
+  EXPECT_EQ(answer("list_sessions", "{}"), "[]");
+}
+
+}  // namespace
+}  // namespace brask

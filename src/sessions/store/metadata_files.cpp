@@ -9,6 +9,7 @@
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/turn_files.h"
 
 namespace brask {
 
@@ -22,6 +23,16 @@ Failure failure(const std::string& what, const fs::path& path, const std::string
 
 fs::path metadata_path(const fs::path& directory, const std::string& session_id) {
   return directory / session_id / "metadata.json";
+}
+
+std::uint64_t count_turn_files(const fs::path& turns) {
+  std::uint64_t count = 0;
+  std::error_code error;
+  for (fs::directory_iterator entry(turns, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (parse_turn_file_index(entry->path())) ++count;
+  }
+  return count;
 }
 
 // Nothing when it has to be made anew.
@@ -62,6 +73,10 @@ std::optional<SessionMetadata> MetadataFiles::read(const fs::path& directory,
     SessionMetadata session = parse_record<StoredSessionMetadataFile>(*text).session;
     validate_session_id(session.session_id);
     session.normalize();
+    // Its first turn may have been written, and the daemon gone before this file followed.
+    if (session.is_unpublished_draft()) {
+      session.turn_count = count_turn_files(session_turns_dir(directory, session_id));
+    }
     return session;
   } catch (const JsonError& error) {
     throw failure("parse session metadata", path, error.what());

@@ -226,6 +226,12 @@ std::optional<fs::path> SessionDirectories::find(const std::string& session_id,
   return found == directories.end() ? std::nullopt : std::optional(std::move(*found));
 }
 
+fs::path SessionDirectories::turn_writers(const fs::path& sessions) const {
+  const fs::path projects = projects_root(roots_);
+  const auto [end, other] = std::ranges::mismatch(projects, sessions);
+  return (end == projects.end() ? projects : root_) / "turn-writers";
+}
+
 std::vector<fs::path> SessionDirectories::all() const {
   std::vector<fs::path> directories;
   for (const fs::path& project : directories_in(projects_root(roots_))) {

@@ -33,6 +33,9 @@ class SessionDirectories {
   std::optional<std::filesystem::path> find(const std::string& session_id,
                                             const SessionScope& scope);
 
+  // Where those sign in who write turns into a directory of sessions.
+  std::filesystem::path turn_writers(const std::filesystem::path& sessions) const;
+
   // Every directory of sessions.
   std::vector<std::filesystem::path> all() const;
 

@@ -1,13 +1,17 @@
 // SessionStore: the chat sessions of every workspace, with their turns, on disk.
 #pragma once
 
+#include <deque>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_directories.h"
+#include "sessions/store/turn_repair.h"
+#include "sessions/store/turn_writer.h"
 #include "sessions/store/ui_metadata.h"
 
 namespace brask {
@@ -17,7 +21,8 @@ namespace brask {
 // may use the same directories. Every call may throw Failure.
 class SessionStore {
  public:
-  explicit SessionStore(const StorageRoots& roots) : directories_(roots) {}
+  explicit SessionStore(const StorageRoots& roots)
+      : directories_(roots), engine_sessions_(roots.user_root / "kernel_sessions") {}
 
   // Makes the session that `wanted` describes; its id, its name, its agent and its
   // workspace may be left open. One that has the id already is given back as it is.
@@ -43,13 +48,49 @@ class SessionStore {
   void delete_session(const std::string& session_id, const SessionScope& scope,
                       const EventBus& events);
 
+  // Stores a turn as it is now, and keeps the metadata up to date. Makes the session if
+  // there is none. A turn that has ended stays so, however late an older state of it comes.
+  void save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events);
+
+  // The engine has finished a turn. If that isn't stored yet, it will be as finished.
+  void complete_native_turn(const SessionScope& scope, const std::string& session_id,
+                            const std::string& turn_id, std::uint64_t turn_index,
+                            std::uint64_t completed_at_ms);
+
+  // All turns, or the last ones, without what is too much to show of the results of tools.
+  // Turns that a dead process left unfinished are settled first.
+  std::vector<DialogTurnData> load_turns(const std::string& session_id, const SessionScope& scope,
+                                         std::optional<std::uint64_t> limit = {});
+
+  // Says whether the engine of this process is at work on a turn. To be given before
+  // anyone else uses the store.
+  void set_turn_liveness(HistoryRepair::IsAlive is_alive) { is_alive_ = std::move(is_alive); }
+
  private:
+  // A turn of which the engine said that it's complete.
+  struct Completion {
+    std::string session_id;
+    std::string turn_id;
+    std::uint64_t at;
+  };
+
   std::optional<std::filesystem::path> find_directory(const std::string& session_id,
                                                       const SessionScope& scope);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
+  std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
+  std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
+                                            DialogTurnData& turn, const SessionScope& scope);
+  void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
+                    std::vector<ViewTurn>& turns);
+
   SessionDirectories directories_;
   MetadataFiles metadata_;
+  const std::filesystem::path engine_sessions_;
+  const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();
+  TurnWriter writer_;
+  HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
+  Guarded<std::deque<Completion>> completions_;  // the latest ones
 };
 
 }  // namespace brask

@@ -1,0 +1,119 @@
+#include "sessions/store/metadata_refresh.h"
+
+#include <algorithm>
+
+#include "sessions/store/session_title.h"
+#include "sessions/store/turn_files.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Counts {
+  std::uint64_t messages = 1;  // the user's, and every text of the model
+  std::uint64_t tool_calls = 0;
+
+  explicit Counts(const DialogTurnData& turn) {
+    for (const ModelRoundData& round : turn.model_rounds) {
+      messages += round.text_items.size();
+      tool_calls += round.tool_items.size();
+    }
+  }
+};
+
+std::optional<std::uint64_t> finish_time(const DialogTurnData& turn) {
+  const bool finished =
+      turn.kind == DialogTurnKind::user_dialog && turn.status != TurnStatus::inprogress;
+  return finished ? turn.end_time : std::nullopt;
+}
+
+SessionLastTurn summary(const DialogTurnData& turn) {
+  return {.turn_id = turn.turn_id,
+          .turn_index = turn.turn_index,
+          .status = turn.status,
+          .end_time = turn.end_time};
+}
+
+// What a turn changes whatever came before it.
+void observe(SessionMetadata& session, const DialogTurnData& turn) {
+  if (const auto finished = finish_time(turn)) {
+    session.last_finished_at = std::max(session.last_finished_at.value_or(0), *finished);
+  }
+  if (turn.kind == DialogTurnKind::user_dialog &&
+      (!session.last_turn || turn.turn_index >= session.last_turn->turn_index)) {
+    session.last_turn = summary(turn);
+  }
+  if (session.has_default_title()) {
+    if (auto title = title_from(turn)) session.session_name = *std::move(title);
+  }
+}
+
+// Takes out what the replaced turn had put in.
+bool take_out(SessionMetadata& session, const DialogTurnData& replaced,
+              const DialogTurnData& turn) {
+  const auto finished = finish_time(replaced);
+  const bool was_latest_finish = finished && finished == session.last_finished_at;
+  const bool was_last_turn = replaced.kind == DialogTurnKind::user_dialog && session.last_turn &&
+                             session.last_turn->turn_index == turn.turn_index;
+  const Counts counts(replaced);
+  // Another turn may be the latest now.
+  if (was_latest_finish && finish_time(turn).value_or(0) < *finished) return false;
+  if (was_last_turn && turn.kind != DialogTurnKind::user_dialog) return false;
+  if (session.turn_count <= turn.turn_index || session.message_count < counts.messages ||
+      session.tool_call_count < counts.tool_calls) {
+    return false;
+  }
+  session.message_count -= counts.messages;
+  session.tool_call_count -= counts.tool_calls;
+  return true;
+}
+
+void put_in(SessionMetadata& session, const DialogTurnData& turn) {
+  const Counts counts(turn);
+  session.message_count += counts.messages;
+  session.tool_call_count += counts.tool_calls;
+  observe(session, turn);
+}
+
+}  // namespace
+
+void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnData>& turns,
+                        std::uint64_t now) {
+  session.turn_count = turns.size();
+  session.message_count = session.tool_call_count = 0;
+  session.last_finished_at.reset();
+  session.last_turn.reset();
+  for (const DialogTurnData& turn : turns) put_in(session, turn);
+  session.last_active_at = std::max(session.last_active_at, now);
+}
+
+bool refresh_from_turn(SessionMetadata& session, const fs::path& directory,
+                       const DialogTurnData& turn, const DialogTurnData* replaced,
+                       std::uint64_t now) {
+  const auto turn_exists = [&](std::uint64_t index) {
+    return fs::exists(session_turn_path(directory, session.session_id, index));
+  };
+  const std::uint64_t index = turn.turn_index;
+  // While turns are being taken back, which of them count isn't up to their files.
+  if (fs::exists(directory / session.session_id / "session-revert.json")) return false;
+  if (const auto& last = session.last_turn) {
+    if (last->turn_index != index && last->status == TurnStatus::inprogress) return false;
+  } else if (session.turn_count != 0) {
+    return false;
+  }
+  if (replaced) {
+    if (!take_out(session, *replaced, turn)) return false;
+  } else {
+    const bool is_next = index == session.turn_count && (index == 0 || turn_exists(index - 1)) &&
+                         !turn_exists(index + 1);
+    if (!is_next) return false;
+    ++session.turn_count;
+  }
+  put_in(session, turn);
+  session.last_active_at = std::max(session.last_active_at, now);
+  return true;
+}
+
+}  // namespace brask

@@ -1,0 +1,206 @@
+// How the SessionStore saves and reads turns.
+#include <algorithm>
+
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/metadata_refresh.h"
+#include "sessions/store/session_events.h"
+#include "sessions/store/session_store.h"
+#include "sessions/store/session_title.h"
+#include "sessions/store/session_write_lock.h"
+#include "sessions/store/tool_result_limits.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Of a session that a subagent works in, the first message says whose it is.
+std::optional<SessionRelationship> child_relationship(const UserMessageData& message) {
+  const Json* found = message.metadata ? message.metadata->find("sessionRelationship") : nullptr;
+  if (!found || (*found)["kind"].text() != "subagent") return std::nullopt;
+  try {
+    return from_json<SessionRelationship>(*found);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid child session relationship: ") + error.what());
+  }
+}
+
+bool is_same(const DialogTurnData& a, const DialogTurnData& b) {
+  return a.session_id == b.session_id && a.turn_id == b.turn_id && a.turn_index == b.turn_index;
+}
+
+FileLock lock_session(const fs::path& directory, const std::string& session_id,
+                      const std::string& what_fails) {
+  auto lock = try_lock_session(directory, session_id);
+  if (!lock) throw Failure(what_fails + ": session is already open for writing");
+  return *std::move(lock);
+}
+
+}  // namespace
+
+void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events) {
+  validate_session_id(turn.session_id);
+  if (is_blank(turn.turn_id)) throw Failure("turn_id cannot be empty");
+  if (turn.timestamp == 0) turn.timestamp = unix_milliseconds();
+  if (turn.start_time == 0) turn.start_time = turn.timestamp;
+  scope = directories_.complete(std::move(scope));
+  const fs::path directory = directory_to_save(turn.session_id, scope);
+  std::optional<SessionMetadata> appeared;
+  {
+    const auto lock = metadata_.lock(directory);
+    const auto session =
+        lock_session(directory, turn.session_id, "Cannot lock turn for persistence");
+    appeared = write_turn(directory, turn, scope);
+  }
+  if (appeared) emit_session_created(events, *appeared);
+}
+
+// Gives the metadata when users may see the session for the first time now.
+std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& directory,
+                                                        DialogTurnData& turn,
+                                                        const SessionScope& scope) {
+  const auto relationship = child_relationship(turn.user_message);
+  const auto completed_at = completion_of(turn);
+  if (turn.status == TurnStatus::inprogress &&
+      (completed_at || !is_alive_(turn.session_id, turn.turn_id))) {
+    const auto stored = find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
+    if (stored && stored->turn.status != TurnStatus::inprogress) return std::nullopt;
+  }
+
+  std::optional<DialogTurnData> replaced;
+  bool readable = true;
+  try {
+    const fs::path path = session_turn_path(directory, turn.session_id, turn.turn_index);
+    if (auto file = read_turn_file(path)) replaced = std::move(file->turn);
+  } catch (const Failure&) {
+    readable = false;
+  }
+  // Its place has been given to another turn since.
+  if (completed_at && replaced && !is_same(*replaced, turn)) return std::nullopt;
+
+  std::optional<std::string> writer;
+  if (turn.status == TurnStatus::inprogress) {
+    if (completed_at) {
+      turn.status = TurnStatus::completed;
+    } else {
+      writer = writer_.sign_in(directories_.turn_writers(directory));
+    }
+  }
+  if (turn.status == TurnStatus::completed && turn.end_time.value_or(0) == 0) {
+    turn.end_time.reset();
+    if (replaced && is_same(*replaced, turn) && replaced->status == TurnStatus::completed) {
+      turn.end_time = replaced->end_time;
+    }
+    if (!turn.end_time && completed_at) turn.end_time = std::max(*completed_at, turn.start_time);
+  }
+  auto session = metadata_.read(directory, turn.session_id);
+  write_session_turn(directory, turn, std::move(writer));
+
+  const bool appears = !session || session->is_unpublished_draft();
+  const std::uint64_t now = unix_milliseconds();
+  if (!session) {
+    session = {.session_id = turn.session_id,
+               .session_name = std::string(kNewSessionTitle),
+               .agent_type = turn.agent_type.value_or(SessionMetadata().agent_type),
+               .created_at = std::min(turn.timestamp, now)};
+    scope.fill(*session);
+  }
+  if (relationship) session->relationship = relationship;
+  const std::uint64_t active = std::max(now, turn.timestamp);
+  if (!readable ||
+      !refresh_from_turn(*session, directory, turn, replaced ? &*replaced : nullptr, active)) {
+    refresh_from_turns(*session, read_all_session_turns(directory, turn.session_id), active);
+  }
+  if (turn.agent_type && turn.kind == DialogTurnKind::user_dialog) {
+    session->last_user_dialog_agent_type = session->last_submitted_agent_type = turn.agent_type;
+  }
+  metadata_.write(directory, *session);
+  return appears ? session : std::nullopt;
+}
+
+std::optional<std::uint64_t> SessionStore::completion_of(const DialogTurnData& turn) const {
+  const auto completions = completions_.lock();
+  const auto found = std::ranges::find_if(*completions, [&](const Completion& it) {
+    return it.turn_id == turn.turn_id && it.session_id == turn.session_id;
+  });
+  return found == completions->end() ? std::nullopt : std::optional(found->at);
+}
+
+void SessionStore::complete_native_turn(const SessionScope& scope, const std::string& session_id,
+                                        const std::string& turn_id, std::uint64_t turn_index,
+                                        std::uint64_t completed_at_ms) {
+  validate_session_id(session_id);
+  const fs::path directory = directory_to_save(session_id, directories_.complete(scope));
+  const auto lock = metadata_.lock(directory);
+  {
+    constexpr std::size_t kMostCompletions = 1024;
+    const auto completions = completions_.lock();
+    completions->push_back({session_id, turn_id, completed_at_ms});
+    if (completions->size() > kMostCompletions) completions->pop_front();
+  }
+  const fs::path path = session_turn_path(directory, session_id, turn_index);
+  if (!fs::exists(path)) return;  // whoever saves it first will save it as complete
+  const auto session_lock = lock_session(directory, session_id, "Cannot lock native turn");
+  const auto file = read_turn_file(path);
+  const bool ours = file && file->schema_version <= 2 && file->turn.session_id == session_id &&
+                    file->turn.turn_id == turn_id && file->turn.turn_index == turn_index &&
+                    file->persistence_writer.value_or(writer_.id()) == writer_.id();
+  if (!ours || file->turn.recovery || fs::exists(directory / session_id / "session-revert.json") ||
+      (file->turn.status != TurnStatus::inprogress && file->turn.status != TurnStatus::completed)) {
+    return;
+  }
+  DialogTurnData turn = file->turn;
+  turn.status = TurnStatus::completed;
+  if (turn.end_time.value_or(0) == 0) turn.end_time = std::max(turn.start_time, completed_at_ms);
+  write_session_turn(directory, turn);
+  auto session = metadata_.read(directory, session_id);
+  if (session && refresh_from_turn(*session, directory, turn, &file->turn, *turn.end_time)) {
+    metadata_.write(directory, *session);
+  }
+}
+
+std::vector<DialogTurnData> SessionStore::load_turns(const std::string& session_id,
+                                                     const SessionScope& scope,
+                                                     std::optional<std::uint64_t> limit) {
+  const auto directory = find_directory(session_id, scope);
+  if (!directory) return {};
+  auto stored = read_session_turn_files(*directory, session_id);
+  settle_turns(*directory, session_id, stored);
+  const std::size_t count = std::min<std::uint64_t>(stored.size(), limit.value_or(stored.size()));
+  std::vector<DialogTurnData> turns;
+  for (auto it = stored.end() - count; it != stored.end(); ++it)
+    turns.push_back(std::move(it->turn));
+  compact_tool_results_for_session_view(turns);
+  return turns;
+}
+
+// Settles what was left unfinished, and tells the metadata.
+void SessionStore::settle_turns(const fs::path& directory, const std::string& session_id,
+                                std::vector<ViewTurn>& turns) {
+  const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
+  auto session = metadata_.read(directory, session_id);
+  const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
+  if (turns.empty() ||
+      !(last_unfinished || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
+    return;
+  }
+  const auto lock = metadata_.lock(directory);
+  const HistoryRepair repair{.sessions = directory,
+                             .turn_writers = directories_.turn_writers(directory),
+                             .engine_sessions = engine_sessions_,
+                             .start = start_,
+                             .writer_id = writer_.id(),
+                             .is_alive = is_alive_};
+  repair.settle_turns(session_id, turns, turns.back().turn.turn_index);
+  session = metadata_.read(directory, session_id);
+  if (!session) return;
+  Json metadata = to_json(*session);
+  bool changed = false;
+  for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
+  if (changed) metadata_.write(directory, from_json<SessionMetadata>(metadata));
+}
+
+}  // namespace brask

@@ -1,0 +1,182 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+#include "sessions/store/session_store.h"
+#include "sessions/store/session_write_lock.h"
+#include "sessions/store/turn_files.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+constexpr auto kInProgress = TurnStatus::inprogress;
+constexpr auto kCompleted = TurnStatus::completed;
+
+class SessionTurns : public testing::Test {
+ protected:
+  static DialogTurnData turn(std::uint64_t index, TurnStatus status, std::string text = "Hello") {
+    DialogTurnData turn{.turn_id = "t" + std::to_string(index),
+                        .turn_index = index,
+                        .session_id = "s1",
+                        .start_time = 1000,
+                        .status = status};
+    turn.user_message.content = std::move(text);
+    return turn;
+  }
+
+  void save(DialogTurnData turn) { store.save_turn(std::move(turn), {}, events); }
+  void complete(std::uint64_t index, std::uint64_t at) {
+    store.complete_native_turn({}, "s1", "t" + std::to_string(index), index, at);
+  }
+
+  SessionMetadata session() { return store.find_metadata("s1").value(); }
+  DialogTurnData stored(std::uint64_t index) {
+    return read_turn_file(session_turn_path(directory, "s1", index)).value().turn;
+  }
+
+  const TemporaryDirectory files;
+  const StorageRoots roots = StorageRoots::from_user_root(files.path());
+  const fs::path directory = files / "sessions/workspaces/default";
+  const EventBus events{64};
+  SessionStore store{roots};
+};
+
+TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
+  EventBus::Receiver receiver = events.subscribe();
+  auto first = turn(0, kInProgress, " Mend the build \nplease");
+  first.agent_type = "coder";
+  first.model_rounds.resize(1);
+  first.model_rounds[0].text_items.resize(3);
+  first.model_rounds[0].tool_items.resize(1);
+  save(first);
+  EXPECT_EQ(session().session_name, "Mend the build");
+  EXPECT_EQ(session().agent_type, "coder");
+  EXPECT_EQ(session().message_count, 4);
+  EXPECT_EQ(session().last_turn->status, kInProgress);
+
+  // The same turn again counts once.
+  first.model_rounds[0].text_items.resize(1);
+  first.status = kCompleted;
+  first.end_time = 5000;
+  save(first);
+  auto second = turn(1, kCompleted);
+  second.end_time = 4000;
+  save(second);
+  EXPECT_EQ(session().turn_count, 2);
+  EXPECT_EQ(session().message_count, 3);
+  EXPECT_EQ(session().tool_call_count, 1);
+  EXPECT_EQ(session().last_finished_at, 5000);
+  EXPECT_EQ(session().last_turn->turn_id, "t1");
+
+  int created = 0;
+  while (receiver.try_take()) ++created;
+  EXPECT_EQ(created, 1);
+}
+
+// What is added to and taken from the metadata for each saved turn has to come to the
+// same as counting all of them, in whatever order they come.
+TEST_F(SessionTurns, CountTheSameOneByOneAndAllTogether) {
+  struct Step {
+    std::uint64_t index;
+    TurnStatus status;
+    std::uint64_t end_time;
+    std::size_t texts;
+    DialogTurnKind kind = DialogTurnKind::user_dialog;
+  };
+  const Step steps[] = {{0, kInProgress, 0, 0},
+                        {0, kCompleted, 9000, 2},
+                        {2, kCompleted, 3000, 1},  // the one before it comes late
+                        {1, kCompleted, 2000, 1},
+                        {0, kCompleted, 1000, 5},
+                        {2, kCompleted, 4000, 0, DialogTurnKind::local_command}};
+  for (const Step& step : steps) {
+    auto saved = turn(step.index, step.status);
+    saved.kind = step.kind;
+    if (step.end_time != 0) saved.end_time = step.end_time;
+    saved.model_rounds.resize(1);
+    saved.model_rounds[0].text_items.resize(step.texts);
+    save(saved);
+  }
+  EXPECT_EQ(session().turn_count, 3);
+  EXPECT_EQ(session().message_count, 6 + 2 + 1);
+  EXPECT_EQ(session().last_finished_at, 2000);
+  EXPECT_EQ(session().last_turn->turn_id, "t1");
+}
+
+// The engine and the application both report on a turn, and neither waits for the other.
+TEST_F(SessionTurns, StayCompleteOnceTheEngineSaysSo) {
+  save(turn(0, kInProgress));
+  complete(0, 7000);
+  EXPECT_EQ(stored(0).end_time, 7000);
+  EXPECT_EQ(session().last_turn->status, kCompleted);
+  EXPECT_EQ(session().last_finished_at, 7000);
+  save(turn(0, kInProgress, "Late"));
+  EXPECT_EQ(stored(0).user_message.content, "Hello");
+
+  complete(1, 500);  // before anything of the turn was saved
+  save(turn(1, kInProgress));
+  EXPECT_EQ(stored(1).status, kCompleted);
+  EXPECT_EQ(stored(1).end_time, 1000);  // not before it began
+
+  save(turn(2, TurnStatus::error));
+  complete(2, 8000);
+  EXPECT_EQ(stored(2).status, TurnStatus::error);
+}
+
+TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
+  save(turn(0, kInProgress));
+  {
+    SessionStore other(roots);  // as of another process; the first one still lives
+    EXPECT_EQ(other.load_turns("s1", {}).at(0).status, kInProgress);
+    other.save_turn(turn(1, kInProgress), {}, events);
+    store.set_turn_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
+    EXPECT_EQ(store.load_turns("s1", {}).at(1).status, kInProgress);
+  }
+  const auto turns = store.load_turns("s1", {});
+  EXPECT_EQ(turns.at(0).status, kInProgress);
+  EXPECT_EQ(turns.at(1).status, TurnStatus::cancelled);
+  EXPECT_EQ(session().last_turn->status, TurnStatus::cancelled);
+  EXPECT_THAT(store.load_turns("s1", {}, 1).at(0).turn_id, "t1");
+  EXPECT_THAT(store.load_turns("s1", {}, 0), ElementsAre());
+}
+
+TEST_F(SessionTurns, AreNotSavedWhileSomeoneElseHoldsTheSession) {
+  save(turn(0, kCompleted));
+  const auto held = try_lock_session(directory, "s1");
+  EXPECT_EQ(failure_of([&] { save(turn(0, kCompleted, "Other")); }),
+            "Cannot lock turn for persistence: session is already open for writing");
+  EXPECT_EQ(stored(0).user_message.content, "Hello");
+}
+
+TEST_F(SessionTurns, GiveASessionItsTitle) {
+  const auto chinese = [](int characters) {
+    std::string text;
+    while (characters-- > 0) text += "长";
+    return text;
+  };
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"content":" First line \nsecond"})", "First line"},
+      {R"({"content":"x","metadata":{"original_text":"Typed"}})", "Typed"},
+      {R"({"content":")" + chinese(60) + R"("})", chinese(60)},
+      {R"({"content":")" + chinese(61) + R"("})", chinese(60) + "..."},
+      {R"({"content":[" ",{"type":"image","dataUrl":"data:image/png;base64,AA"}]})", "[Image]"},
+      {R"({"content":[{"type":"image","dataUrl":"data:text/plain,AA"}]})", "New Session"},
+      {R"({"content":"","images":[{"imagePath":"/a.png"}]})", "[Image]"},
+      {R"({"content":"","images":[{"imagePath":"/a.png"},7]})", "New Session"},
+      {R"({"content":""})", "New Session"},
+  };
+  int number = 0;
+  for (const auto& [message, title] : cases) {
+    auto saved = parse_record<DialogTurnData>(R"({"turnId":"t","userMessage":)" + message + "}");
+    saved.session_id = "s" + std::to_string(number++);
+    store.save_turn(saved, {}, events);
+    EXPECT_EQ(store.find_metadata(saved.session_id)->session_name, title) << message;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -120,6 +120,13 @@ Json restore_session(Call& call, SessionStore& store) {
   return summary(*session);
 }
 
+Json restore_session_with_turns(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  // First, since this may settle what the summary shows.
+  const auto turns = store.load_turns(id, SessionScope::of(call));
+  return {{"session", restore_session(call, store)}, {"turns", to_json(turns)}};
+}
+
 Json list_sessions(Call& call, SessionStore& store) {
   JsonArray answer;
   for (const auto& session : store.list_sessions(SessionScope::of(call))) {
@@ -138,6 +145,18 @@ Json update_session_title(Call& call, SessionStore& store) {
   const std::string id = call.filled_text("sessionId", "session_id");
   return store.rename_session(id, call.text("title", "sessionName", "session_name"),
                               SessionScope::of(call));
+}
+
+Json save_session_turn(Call& call, SessionStore& store) {
+  const Json& data = required_value(call, "turn_data", "turnData");
+  store.save_turn(read_parameter<DialogTurnData>(data, "turn_data"), SessionScope::of(call),
+                  call.events());
+  return {};
+}
+
+Json load_session_turns(Call& call, SessionStore& store) {
+  return to_json(store.load_turns(call.filled_text("session_id", "sessionId"),
+                                  SessionScope::of(call), call.value("limit").natural()));
 }
 
 Json load_persisted_session_metadata(Call& call, SessionStore& store) {
@@ -163,8 +182,11 @@ void add_session_commands(Router& router, SessionStore& store) {
       {"create_session", create_session},
       {"list_sessions", list_sessions},
       {"restore_session", restore_session},
+      {"restore_session_with_turns", restore_session_with_turns},
       {"delete_session", delete_session},
       {"update_session_title", update_session_title},
+      {"save_session_turn", save_session_turn},
+      {"load_session_turns", load_session_turns},
       {"load_persisted_session_metadata", load_persisted_session_metadata},
       {"save_session_metadata", save_session_metadata},
   };

@@ -55,7 +55,7 @@ bool latest_first(const SessionMetadata& a, const SessionMetadata& b) {
                                               : a.session_id < b.session_id;
 }
 
-MetadataFiles::Turn MetadataFiles::lock(const fs::path& directory) const {
+MetadataFiles::Lock MetadataFiles::lock(const fs::path& directory) const {
   return {writing_.lock(directory), lock_json_file(directory / "index.json")};
 }
 
@@ -90,9 +90,8 @@ std::vector<SessionMetadata> MetadataFiles::read_all(const fs::path& directory) 
        entry.increment(error)) {
     std::error_code ignored;
     const std::string name = entry->path().filename();
-    if (!entry->is_directory(ignored) || !is_utf8(name)) continue;
+    if (!entry->is_directory(ignored) || !is_utf8(name) || is_collab_session_id(name)) continue;
     try {
-      validate_session_id(name);
       if (auto session = read(directory, name)) sessions.push_back(*std::move(session));
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());

@@ -21,11 +21,11 @@ class MetadataFiles {
  public:
   // Keeps all others from changing the sessions of a directory, in this process and in
   // others. Who reads, changes and writes back holds it meanwhile.
-  struct Turn {
+  struct Lock {
     KeyedMutex<std::filesystem::path>::Held here;
     FileLock there;
   };
-  [[nodiscard]] Turn lock(const std::filesystem::path& directory) const;
+  [[nodiscard]] Lock lock(const std::filesystem::path& directory) const;
 
   // Nothing when the session has none. The record is normalized.
   std::optional<SessionMetadata> read(const std::filesystem::path& directory,

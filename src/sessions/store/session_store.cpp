@@ -31,12 +31,10 @@ std::optional<fs::path> SessionStore::find_directory(const std::string& session_
   return directories_.find(session_id, directories_.complete(scope));
 }
 
-// Who names no workspace means the session that is there, or a new one without any.
+// A session stays where it is, whatever the scope says of its workspace this time.
 fs::path SessionStore::directory_to_save(const std::string& session_id, const SessionScope& scope) {
-  if (!scope.names_workspace()) {
-    if (auto directory = directories_.find(session_id, scope)) return *std::move(directory);
-  }
-  return directories_.for_writing(scope);
+  auto directory = directories_.find(session_id, scope);
+  return directory ? *std::move(directory) : directories_.for_writing(scope);
 }
 
 SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata wanted,
@@ -46,7 +44,7 @@ SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata
   scope = directories_.complete(std::move(scope));
   {
     const fs::path directory = directories_.for_writing(scope);
-    const auto turn = metadata_.lock(directory);
+    const auto lock = metadata_.lock(directory);
     if (auto existing = metadata_.read(directory, wanted.session_id)) {
       if (!existing->workspace_id) existing->workspace_id = scope.workspace_id;
       return *std::move(existing);
@@ -86,7 +84,7 @@ std::string SessionStore::rename_session(const std::string& session_id, std::str
   if (is_blank(title)) throw Failure("Session title cannot be empty");
   const auto directory = find_directory(session_id, scope);
   if (!directory) throw not_found(session_id);
-  const auto turn = metadata_.lock(*directory);
+  const auto lock = metadata_.lock(*directory);
   auto session = metadata_.read(*directory, session_id);
   if (!session) throw not_found(session_id);
   session->session_name = trim(title);
@@ -118,7 +116,7 @@ void SessionStore::save_metadata(SessionMetadata session,
   bool is_new = false;
   {
     const fs::path directory = directory_to_save(session.session_id, scope);
-    const auto turn = metadata_.lock(directory);
+    const auto lock = metadata_.lock(directory);
     auto stored = metadata_.read(directory, session.session_id);
     is_new = !stored;
     if (stored && fields) {
@@ -144,7 +142,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
   const auto directory = find_directory(session_id, scope);
   if (!directory) return;
   {
-    const auto turn = metadata_.lock(*directory);
+    const auto lock = metadata_.lock(*directory);
     metadata_.remove(*directory, session_id);
   }
   emit_session_deleted(events, session_id);

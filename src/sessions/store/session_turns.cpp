@@ -1,5 +1,6 @@
 // How the SessionStore saves and reads turns.
 #include <algorithm>
+#include <span>
 
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -64,12 +65,6 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
                                                         const SessionScope& scope) {
   const auto relationship = child_relationship(turn.user_message);
   const auto completed_at = completion_of(turn);
-  if (turn.status == TurnStatus::inprogress &&
-      (completed_at || !is_alive_(turn.session_id, turn.turn_id))) {
-    const auto stored = find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
-    if (stored && stored->turn.status != TurnStatus::inprogress) return std::nullopt;
-  }
-
   std::optional<DialogTurnData> replaced;
   bool readable = true;
   try {
@@ -78,8 +73,19 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
   } catch (const Failure&) {
     readable = false;
   }
+  const bool known = replaced && is_same(*replaced, turn);
   // Its place has been given to another turn since.
-  if (completed_at && replaced && !is_same(*replaced, turn)) return std::nullopt;
+  if (completed_at && replaced && !known) return std::nullopt;
+
+  const auto has_ended = [&] {
+    if (known) return replaced->status != TurnStatus::inprogress;
+    const auto stored = find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
+    return stored && stored->turn.status != TurnStatus::inprogress;
+  };
+  if (turn.status == TurnStatus::inprogress &&
+      (completed_at || !is_alive_(turn.session_id, turn.turn_id)) && has_ended()) {
+    return std::nullopt;
+  }
 
   std::optional<std::string> writer;
   if (turn.status == TurnStatus::inprogress) {
@@ -91,9 +97,7 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
   }
   if (turn.status == TurnStatus::completed && turn.end_time.value_or(0) == 0) {
     turn.end_time.reset();
-    if (replaced && is_same(*replaced, turn) && replaced->status == TurnStatus::completed) {
-      turn.end_time = replaced->end_time;
-    }
+    if (known && replaced->status == TurnStatus::completed) turn.end_time = replaced->end_time;
     if (!turn.end_time && completed_at) turn.end_time = std::max(*completed_at, turn.start_time);
   }
   auto session = metadata_.read(directory, turn.session_id);
@@ -171,8 +175,7 @@ std::vector<DialogTurnData> SessionStore::load_turns(const std::string& session_
   settle_turns(*directory, session_id, stored);
   const std::size_t count = std::min<std::uint64_t>(stored.size(), limit.value_or(stored.size()));
   std::vector<DialogTurnData> turns;
-  for (auto it = stored.end() - count; it != stored.end(); ++it)
-    turns.push_back(std::move(it->turn));
+  for (ViewTurn& view : std::span(stored).last(count)) turns.push_back(std::move(view.turn));
   compact_tool_results_for_session_view(turns);
   return turns;
 }

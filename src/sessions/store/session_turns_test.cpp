@@ -144,6 +144,14 @@ TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   EXPECT_THAT(store.load_turns("s1", {}, 0), ElementsAre());
 }
 
+TEST_F(SessionTurns, GoWhereTheirSessionIs) {
+  const SessionScope worktree{.workspace_path = "/worktree", .project_workspace_path = "/project"};
+  store.create_session(worktree, {.session_id = "s1"}, events);
+  store.save_turn(turn(0, kCompleted), {.workspace_path = "/worktree"}, events);
+  EXPECT_EQ(store.list_sessions(worktree).size(), 1);
+  EXPECT_EQ(store.list_sessions({.workspace_path = "/worktree"}).size(), 0);
+}
+
 TEST_F(SessionTurns, AreNotSavedWhileSomeoneElseHoldsTheSession) {
   save(turn(0, kCompleted));
   const auto held = try_lock_session(directory, "s1");

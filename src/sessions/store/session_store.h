@@ -62,6 +62,9 @@ class SessionStore {
   std::vector<DialogTurnData> load_turns(const std::string& session_id, const SessionScope& scope,
                                          std::optional<std::uint64_t> limit = {});
 
+  // Where the engine keeps its own files of each session, in a directory of that id.
+  const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
+
   // Says whether the engine of this process is at work on a turn. To be given before
   // anyone else uses the store.
   void set_turn_liveness(HistoryRepair::IsAlive is_alive) { is_alive_ = std::move(is_alive); }

@@ -1,0 +1,139 @@
+// DaemonPermissionBroker: who asks the user for permission, what the user has answered,
+// and what may be done without asking.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/permission.h"
+#include "base/async/guarded.h"
+#include "base/async/watched.h"
+#include "base/json/record.h"
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+enum class DaemonPermissionMode { ask, auto_approve, full_access, read_only };
+constexpr auto words(DaemonPermissionMode) {
+  return std::array{"ask", "auto_approve", "full_access", "read_only"};
+}
+// Also takes what settings and other programs call them.
+std::optional<DaemonPermissionMode> parse_permission_mode(std::string_view word);
+
+// An answer that holds on for the rest of the session.
+struct SessionPermissionGrant {
+  std::string id;
+  std::string session_id;
+  std::string tool_name;                        // "*" for all
+  std::optional<std::string> resource_pattern;  // has to be part of every resource
+  bool allow = true;
+  std::uint64_t granted_at_ms = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("sessionId", it.session_id);
+    f("toolName", it.tool_name);
+    f("resourcePattern", it.resource_pattern);
+    f("allow", it.allow);
+    f("grantedAtMs", it.granted_at_ms);
+  }
+};
+
+enum class PermissionReply { once, always, reject };
+constexpr auto words(PermissionReply) { return std::array{"once", "always", "reject"}; }
+// "allow", "Approve", "denied", …
+std::optional<PermissionReply> parse_permission_reply(std::string_view word);
+
+// For all sessions and any thread. Nothing of it outlives the process.
+class DaemonPermissionBroker {
+ public:
+  struct Pending {
+    std::string request_id;  // unique, unlike that of the call
+    std::string call_id;
+    std::string session_id;
+    std::string round_id;
+    std::string project_id;
+    std::string tool_name;
+    std::string description;
+    std::vector<std::string> resources;
+    std::vector<PermissionIntent> intents;
+    std::uint64_t order = 0;
+    std::uint64_t created_at_ms = 0;
+
+    // As the application shows it.
+    Json to_flowchat_value() const;
+  };
+
+  std::optional<DaemonPermissionMode> session_mode(const std::string& session) const;
+  void set_session_mode(const std::string& session, std::optional<DaemonPermissionMode> mode);
+
+  // The mode of one turn goes before that of its session.
+  std::optional<DaemonPermissionMode> turn_mode(const std::string& session,
+                                                const std::string& turn) const;
+  void set_turn_mode(const std::string& session, const std::string& turn,
+                     std::optional<DaemonPermissionMode> mode);
+  void clear_turn_mode(const std::string& session);
+  DaemonPermissionMode effective_mode(const std::string& session,
+                                      BashPermissionPolicy policy) const;
+
+  SessionPermissionGrant grant(const std::string& session, std::string_view tool,
+                               std::string_view pattern = {}, bool allow = true);
+  // By id, else by tool and pattern, else all. Says how many there were.
+  std::size_t revoke(const std::string& session, std::string_view id, std::string_view tool,
+                     std::string_view pattern);
+  std::vector<SessionPermissionGrant> grants(const std::string& session) const;
+
+  // Waits for the user, and withdraws the request when the wait is cancelled. What
+  // `pending` lacks of ids and times is filled in.
+  ApprovalDecision ask(Pending pending, const EventBus& events);
+
+  // Answers the request of that id, or of the only call with it. False when nobody waits
+  // for it, or another session than the one that is named.
+  bool resolve(const std::string& id, PermissionReply reply, std::string_view reason = {},
+               std::string_view session = {});
+  // Answers what was asked in the same round as well. Gives the ids.
+  std::vector<std::string> resolve_batch(const std::string& id, PermissionReply reply,
+                                         std::string_view reason = {},
+                                         std::string_view session = {});
+  std::size_t cancel_session(const std::string& session, const std::string& reason);
+
+  // Of one session or, when it is blank, of all; in the order they were asked.
+  std::vector<Pending> pending(std::string_view session = {}) const;
+  // Tells the application again, which may have missed it. Says how many there are.
+  std::size_t replay(std::string_view session, const EventBus& events) const;
+
+  // Changes with every request and every grant.
+  const Watched<std::uint64_t>& revision() const { return revision_; }
+
+ private:
+  struct Waiter {
+    Waiter(Pending request, EventBus events)
+        : request(std::move(request)), events(std::move(events)) {}
+
+    Pending request;
+    const EventBus events;
+    Watched<std::optional<ApprovalDecision>> decision;
+  };
+  using Waiters = std::map<std::string, std::shared_ptr<Waiter>>;
+
+  struct State {
+    Waiters waiters;
+    std::uint64_t order = 0;
+    std::map<std::string, DaemonPermissionMode> session_modes;
+    std::map<std::string, std::pair<std::string, DaemonPermissionMode>> turn_modes;
+    std::map<std::string, std::vector<SessionPermissionGrant>> grants;
+  };
+
+  std::shared_ptr<Waiter> take(const std::string& id, std::string_view session);
+  void changed();
+
+  Guarded<State> state_;
+  Watched<std::uint64_t> revision_;
+};
+
+}  // namespace brask

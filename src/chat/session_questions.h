@@ -1,0 +1,33 @@
+// DaemonUserInputPort: lets the tools of one session ask the user.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "agent/tool.h"
+#include "agent/user_questions.h"
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+class DaemonUserInputPort : public UserInputPort {
+ public:
+  DaemonUserInputPort(std::shared_ptr<UserQuestions> questions, std::string session_id,
+                      EventBus events)
+      : questions_(std::move(questions)),
+        session_id_(std::move(session_id)),
+        events_(std::move(events)) {}
+
+  UserQuestionResponse ask_user(const std::string& call_id,
+                                const std::vector<UserQuestionItem>& items) override;
+
+ private:
+  const std::shared_ptr<UserQuestions> questions_;
+  const std::string session_id_;
+  const EventBus events_;
+};
+
+// Withdraws whatever the session asks.
+void cancel_questions(UserQuestions& questions, const std::string& session_id);
+
+}  // namespace brask

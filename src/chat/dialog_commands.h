@@ -1,0 +1,15 @@
+// Commands with which the application holds conversations with agents.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "chat/live_sessions.h"
+
+namespace brask {
+
+// Starting, steering and stopping turns. `sessions` has to outlive the router.
+void add_dialog_commands(Router& router, LiveSessions& sessions);
+
+// Answering what agents ask for: permissions and questions.
+void add_interaction_commands(Router& router, LiveSessions& sessions);
+
+}  // namespace brask

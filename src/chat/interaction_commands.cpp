@@ -1,0 +1,156 @@
+#include "base/json/first_member.h"
+#include "chat/dialog_commands.h"
+
+namespace brask {
+
+namespace {
+
+std::optional<std::string> request_id_of(const Json& request) {
+  return first_text(request, {"toolCallId", "tool_call_id", "callId", "call_id", "requestId",
+                              "request_id", "toolId", "tool_id"});
+}
+
+std::string optional_session(const Json& request) {
+  return first_text(request, {"sessionId", "session_id"}).value_or("");
+}
+
+Json answered(bool resolved, std::string_view member, const std::string& id) {
+  return {{"success", resolved}, {"resolved", resolved}, {member, id}};
+}
+
+// A tool may run, or must not.
+Json resolve_tool_call(Call& call, DaemonPermissionBroker& permissions, bool allow) {
+  const Json& request = call.params();
+  const auto id = request_id_of(request);
+  if (!id) throw Failure("Missing 'toolCallId' / 'callId' / 'requestId' parameter");
+  const bool always =
+      request["always"].boolean().value_or(request["remember"].boolean().value_or(false));
+  const auto reply = !allow   ? PermissionReply::reject
+                     : always ? PermissionReply::always
+                              : PermissionReply::once;
+  const std::string reason = first_text(request, {"reason", "feedback"}).value_or("");
+  return answered(permissions.resolve(*id, reply, reason, optional_session(request)), "requestId",
+                  *id);
+}
+
+PermissionReply reply_of(const Json& request) {
+  for (const char* name : {"reply", "decision"}) {
+    const Json* word = request.find(name);
+    if (!word) continue;
+    const auto reply = parse_permission_reply(word->text().value_or(""));
+    if (!reply) throw Failure("Invalid permission reply");
+    return *reply;
+  }
+  for (const char* name : {"allow", "approved"}) {
+    const auto allow = request[name].boolean();
+    if (!allow) continue;
+    if (!*allow) return PermissionReply::reject;
+    return request["always"].boolean() == true ? PermissionReply::always : PermissionReply::once;
+  }
+  throw Failure("Missing 'reply' or 'allow' parameter");
+}
+
+Json respond(Call& call, DaemonPermissionBroker& permissions, bool batch) {
+  const Json& request = call.params();
+  const auto id = first_text(
+      request, {"requestId", "request_id", "callId", "call_id", "toolCallId", "tool_call_id"});
+  if (!id) throw Failure("Missing 'requestId' parameter");
+  const PermissionReply reply = reply_of(request);
+  const std::string reason = first_text(request, {"feedback", "reason"}).value_or("");
+  const std::string session = optional_session(request);
+  if (!batch) {
+    return answered(permissions.resolve(*id, reply, reason, session), "requestId", *id);
+  }
+  const auto ids = permissions.resolve_batch(*id, reply, reason, session);
+  return JsonArray(ids.begin(), ids.end());
+}
+
+Json submit_answers(Call& call, UserQuestions& questions) {
+  const Json& request = call.params();
+  const auto id =
+      first_text(request, {"toolId", "tool_id", "callId", "call_id", "requestId", "request_id"});
+  if (!id) throw Failure("Missing 'toolId' parameter");
+  bool resolved = true;
+  if (request["cancelled"].boolean() == true) {
+    resolved = questions.cancel(*id);
+  } else {
+    try {
+      const Json& answers = request["answers"];
+      questions.answer(*id, answers.is_null() ? Json(JsonObject()) : answers);
+    } catch (const Failure&) {
+      resolved = false;  // nobody waits for it
+    }
+  }
+  return answered(resolved, "toolId", *id);
+}
+
+std::string tool_of(const Json& request) {
+  return first_text(request, {"toolName", "tool_name", "action", "tool"}).value_or("");
+}
+std::string pattern_of(const Json& request) {
+  return first_text(request, {"resourcePattern", "resource_pattern", "pattern", "resource"})
+      .value_or("");
+}
+
+Json pending_values(const DaemonPermissionBroker& permissions, const std::string& session) {
+  JsonArray values;
+  for (const auto& request : permissions.pending(session)) {
+    values.push_back(request.to_flowchat_value());
+  }
+  return values;
+}
+
+}  // namespace
+
+void add_interaction_commands(Router& router, LiveSessions& sessions) {
+  DaemonPermissionBroker& permissions = sessions.permissions();
+  UserQuestions& questions = sessions.questions();
+
+  router.add("confirm_tool_execution",
+             [&](Call& call) { return resolve_tool_call(call, permissions, true); });
+  router.add("reject_tool_execution",
+             [&](Call& call) { return resolve_tool_call(call, permissions, false); });
+  for (const char* name : {"respond_to_permission_request", "respond_permission"}) {
+    router.add(name, [&](Call& call) { return respond(call, permissions, false); });
+  }
+  router.add("respond_permission_batch",
+             [&](Call& call) { return respond(call, permissions, true); });
+  for (const char* name : {"submit_user_answer", "submit_user_answers"}) {
+    router.add(name, [&](Call& call) { return submit_answers(call, questions); });
+  }
+
+  for (const char* name : {"get_pending_permission_requests", "list_pending_permission_requests"}) {
+    router.add(name, [&](Call& call) {
+      return pending_values(permissions, optional_session(call.params()));
+    });
+  }
+  router.add("subscribe_permission_requests", [&](Call& call) -> Json {
+    permissions.replay(optional_session(call.params()), call.events());
+    return nullptr;
+  });
+
+  router.add("grant_session_permission", [&](Call& call) {
+    const Json& request = call.params();
+    const std::string tool = tool_of(request);
+    return to_json(permissions.grant(call.filled_text("sessionId", "session_id"),
+                                     tool.empty() ? "*" : tool, pattern_of(request),
+                                     request["allow"].boolean() != false));
+  });
+  router.add("revoke_session_permission", [&](Call& call) -> Json {
+    const Json& request = call.params();
+    const std::string session = call.filled_text("sessionId", "session_id");
+    const std::size_t revoked =
+        permissions.revoke(session, first_text(request, {"grantId", "grant_id", "id"}).value_or(""),
+                           tool_of(request), pattern_of(request));
+    return {{"sessionId", session}, {"revoked", revoked}};
+  });
+  router.add("list_session_permissions", [&](Call& call) -> Json {
+    const std::string session = call.filled_text("sessionId", "session_id");
+    const auto mode = permissions.session_mode(session);
+    return {{"sessionId", session},
+            {"mode", mode ? Json(to_word(*mode)) : Json()},
+            {"grants", to_json(permissions.grants(session))}};
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,127 @@
+#include "chat/live_session.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+
+namespace brask {
+
+template struct RecordCode<KernelSessionSummary>;
+
+LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
+                         std::shared_ptr<DaemonEventBridge> bridge)
+    : kernel_(std::move(kernel)), queue_(kernel_->queue()), bridge_(std::move(bridge)) {
+  summarize();
+}
+
+void LiveSession::summarize() {
+  const SessionTree& history = kernel_->history();
+  *summary_.lock() = {.session_id = kernel_->id(),
+                      .preset_id = kernel_->mode().id,
+                      .model = kernel_->config().model,
+                      .provider = kernel_->config().provider,
+                      .active_leaf_id = history.active_leaf(),
+                      .entry_count = history.size()};
+}
+
+void LiveSession::end() {
+  cancel();
+  const Task<> joined = std::exchange(state_.lock()->worker, {});
+}
+
+void LiveSession::submit(Turn turn) {
+  const CancelShield shield;  // the turn outlives the request that brings it
+  Task<> finished;
+  const auto state = state_.lock();
+  state->waiting.push_back({std::move(turn), queue_->cancel_epoch()});
+  if (std::exchange(state->working, true)) return;
+  finished = std::exchange(state->worker, spawn([this] { work(); }));
+}
+
+void LiveSession::work() {
+  for (;;) {
+    std::optional<Waiting> next;
+    const CancelToken token = CancelToken::current().child();
+    {
+      const auto state = state_.lock();
+      state->running.reset();
+      if (state->waiting.empty() || CancelToken::current().cancelled()) {
+        state->working = false;
+        return;
+      }
+      next = std::move(state->waiting.front());
+      state->waiting.pop_front();
+      state->running = next->turn.input.turn_id;
+      state->running_token = token;
+    }
+    run(*std::move(next), token);
+  }
+}
+
+void LiveSession::run(Waiting next, const CancelToken& token) {
+  Turn& turn = next.turn;
+  const std::string id = turn.input.turn_id;
+  bridge_->expect(id, std::move(turn.metadata));
+  try {
+    const UseToken use(token);
+    kernel_->set_mode(std::move(turn.mode));
+    kernel_->set_config(std::move(turn.config));
+    kernel_->run(std::move(turn.input), next.epoch);
+  } catch (const std::exception& error) {
+    log_warning("chat", "Turn " + id + " could not run: " + error.what());
+    bridge_->emit(kernel::TurnFinished{id, "error", error.what()});
+  }
+  summarize();
+}
+
+std::optional<std::string> LiveSession::active_turn() const {
+  const auto state = state_.lock();
+  if (state->running || state->waiting.empty()) return state->running;
+  return state->waiting.front().turn.input.turn_id;
+}
+
+bool LiveSession::owns_turn(const std::string& turn_id) const {
+  const auto state = state_.lock();
+  return state->running == turn_id || bridge_->active_turn() == turn_id ||
+         std::ranges::any_of(state->waiting,
+                             [&](const Waiting& it) { return it.turn.input.turn_id == turn_id; });
+}
+
+DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
+  // What was queued behind a turn runs as turns of its own, under names that only the
+  // application hears of.
+  const std::string follow_up = bridge_->active_turn();
+  std::optional<Waiting> dropped;
+  CancelToken token;
+  {
+    const auto state = state_.lock();
+    const auto found = std::ranges::find_if(
+        state->waiting, [&](const Waiting& it) { return it.turn.input.turn_id == turn_id; });
+    if (found != state->waiting.end()) {
+      dropped = std::move(*found);
+      state->waiting.erase(found);
+    } else if (!state->running) {
+      return DialogCancelStatus::already_settled;
+    } else if (state->running != turn_id && follow_up != turn_id) {
+      return DialogCancelStatus::stale_turn;
+    } else {
+      token = state->running_token;
+    }
+  }
+  if (dropped) {
+    bridge_->turn_dropped(turn_id);
+  } else {
+    token.cancel();
+  }
+  return DialogCancelStatus::cancelled;
+}
+
+void LiveSession::cancel() {
+  queue_->cancel();
+  std::deque<Waiting> dropped;
+  state_.lock()->waiting.swap(dropped);
+  for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn.input.turn_id);
+}
+
+}  // namespace brask

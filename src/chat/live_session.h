@@ -1,0 +1,102 @@
+// LiveSession: an agent session that is open, with the turns that wait for it.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/turn/kernel_session.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "chat/event_bridge.h"
+
+namespace brask {
+
+enum class DialogCancelStatus { cancelled, already_settled, stale_turn };
+constexpr auto words(DialogCancelStatus) {
+  return std::array{"cancelled", "already_settled", "stale_turn"};
+}
+
+// How a session stands, for lists.
+struct KernelSessionSummary {
+  std::string session_id;
+  std::string preset_id;
+  std::string model;
+  ProviderKind provider{};
+  std::string active_leaf_id;
+  std::uint64_t entry_count = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id);
+    f("presetId", it.preset_id);
+    f("model", it.model);
+    f("provider", it.provider);
+    f("activeLeafId", it.active_leaf_id);
+    f("entryCount", it.entry_count);
+  }
+};
+
+// Its turns run one after the other, in a task that lasts as long as there are any. For any
+// thread. Dropping it stops the running turn and waits for its end.
+class LiveSession {
+ public:
+  struct Turn {
+    TurnInput input;  // with an id
+    TurnMetadata metadata;
+    // What the session is to be from this turn on.
+    AgentMode mode;
+    CorvaleConfig config;
+  };
+
+  LiveSession(std::unique_ptr<KernelSession> kernel, std::shared_ptr<DaemonEventBridge> bridge);
+  ~LiveSession() { end(); }
+
+  // Returns at once.
+  void submit(Turn turn);
+
+  // The turn that runs or, if there is none, waits first.
+  std::optional<std::string> active_turn() const;
+  bool owns_turn(const std::string& turn_id) const;
+
+  DialogCancelStatus cancel_turn(const std::string& turn_id);
+  // Stops the running turn, and all that wait.
+  void cancel();
+  // The same, for good: nothing of the session runs any more when this returns.
+  void end();
+
+  // Whether it could be closed and nobody would notice.
+  bool is_idle() const { return !active_turn() && !queue_->has_input(); }
+
+  DualInputQueue& queue() const { return *queue_; }
+
+  // As it was after the last turn.
+  KernelSessionSummary summary() const { return *summary_.lock(); }
+
+ private:
+  struct Waiting {
+    Turn turn;
+    std::uint64_t epoch;  // of the queue when it was submitted
+  };
+  struct State {
+    std::deque<Waiting> waiting;
+    std::optional<std::string> running;
+    CancelToken running_token;
+    bool working = false;
+    Task<> worker;
+  };
+
+  void summarize();
+  void work();
+  void run(Waiting next, const CancelToken& token);
+  void tell_cancelled(const std::vector<std::string>& turn_ids);
+
+  const std::unique_ptr<KernelSession> kernel_;  // for the worker alone
+  const std::shared_ptr<DualInputQueue> queue_;
+  const std::shared_ptr<DaemonEventBridge> bridge_;
+  Guarded<KernelSessionSummary> summary_;
+  Guarded<State> state_;
+};
+
+}  // namespace brask

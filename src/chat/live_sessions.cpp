@@ -1,0 +1,261 @@
+#include "chat/live_sessions.h"
+
+#include <algorithm>
+
+#include "agent/modes/agent_modes.h"
+#include "agent/workspace/local_workspace.h"
+#include "base/crypto/random.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "chat/execution_place.h"
+#include "chat/session_permissions.h"
+#include "chat/session_questions.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kMostIdle = 32;
+
+// How shell commands are authorised, from what the user has set for all tools.
+BashPermissionPolicy permission_policy(const Json& settings) {
+  const Json& permissions = settings["tool_permissions"];
+  const std::string preset = to_lower(trim(permissions["policy"]["preset"].text().value_or("")));
+  const auto is = [&](auto... words) { return ((preset == words) || ...); };
+  if (is("auto", "smart", "auto_approve", "auto-approve")) return BashPermissionPolicy::smart;
+  if (is("allow", "auto_allow", "auto-allow", "full_access", "full-access")) {
+    return BashPermissionPolicy::auto_approve;
+  }
+  const bool decided_by_program =
+      permissions["interaction"]["auto_approve_ask"].boolean() == true ||
+      equal_ignoring_case(permissions["approval"]["strategy"].text().value_or(""), "model");
+  return is("ask", "always_ask", "always-ask") && decided_by_program
+             ? BashPermissionPolicy::smart
+             : BashPermissionPolicy::always_ask;
+}
+
+void apply_limits(const Json& ai, CorvaleConfig& config) {
+  if (const auto rounds = ai["max_rounds"].natural()) {
+    config.max_turns = std::clamp<std::uint64_t>(*rounds, 1, 500);
+  }
+  const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
+    return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
+  };
+  if (const auto idle = ai["stream_idle_timeout_secs"].natural(); idle.value_or(0) > 0) {
+    config.stream_idle_timeout_ms = milliseconds(*idle, 10, 3600);
+  }
+  if (const auto first = ai["stream_ttft_timeout_secs"].natural()) {
+    config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
+  }
+}
+
+}  // namespace
+
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
+    : config_(config), store_(store), models_(config) {
+  store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
+    return owns_turn(session_id, turn_id);
+  });
+}
+
+std::shared_ptr<LiveSession> LiveSessions::find(const std::string& session_id) const {
+  const auto sessions = sessions_.lock();
+  const auto found = sessions->find(session_id);
+  return found == sessions->end() ? nullptr : found->second.session;
+}
+
+// Throws Failure when it isn't.
+std::shared_ptr<LiveSession> LiveSessions::find_open(const std::string& session_id) const {
+  auto session = find(session_id);
+  if (!session) throw Failure("kernel session `" + session_id + "` is not open");
+  return session;
+}
+
+KernelSessionSummary LiveSessions::open_session(const OpenSessionRequest& request,
+                                                const EventBus& events) {
+  const Setup ready = setup(request, events);
+  KernelSessionSummary summary;
+  {
+    const auto alone = opening_.lock(request.session_id);
+    summary = ensure_open(request, ready, events).session->summary();
+  }
+  close_idle(request.session_id);
+  return summary;
+}
+
+void LiveSessions::start_turn(const OpenSessionRequest& request, const std::string& turn_id,
+                              UserInput input, TurnMetadata metadata, const EventBus& events) {
+  Setup ready = setup(request, events);
+  std::string id(trim(turn_id));
+  if (id.empty()) {
+    id = "turn_" + new_uuid();
+    std::erase(id, '-');
+  }
+  {
+    const auto alone = opening_.lock(request.session_id);
+    const Entry entry = ensure_open(request, ready, events);
+    ready.config.workdir = entry.workdir;  // an open session stays where it is
+    entry.session->submit({.input = {std::move(input.text), std::move(input.images), std::move(id)},
+                           .metadata = std::move(metadata),
+                           .mode = std::move(ready.mode),
+                           .config = std::move(ready.config)});
+  }
+  close_idle(request.session_id);
+}
+
+// With the session's own lock held.
+LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request, const Setup& setup,
+                                              const EventBus& events) {
+  {
+    const auto sessions = sessions_.lock();
+    if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
+      found->second.used = ++uses_;
+      return found->second;
+    }
+  }
+  Entry entry{open(request, setup, events), setup.config.workdir, ++uses_};
+  sessions_.lock()->emplace(request.session_id, entry);
+  return entry;
+}
+
+LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
+  const auto metadata = store_.find_metadata(request.session_id, request.scope);
+  CorvaleConfig config = resolve_model(request, metadata, events);
+  const auto settings = config_.document();
+  apply_limits((*settings)["ai"], config);
+  config.permission_policy = permission_policy(*settings);
+  const auto scratch = store_.engine_sessions() / request.session_id;
+  const auto root = execution_root(request.scope, metadata, scratch);
+  config.workdir = to_utf8(root.native());
+  if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+
+  std::string type = request.agent_type.value_or(metadata ? metadata->agent_type : "");
+  return {agent_mode(type, config), std::move(config)};
+}
+
+CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
+                                          const std::optional<SessionMetadata>& metadata,
+                                          const EventBus& events) {
+  std::string wanted(trim(request.model.value_or(metadata ? metadata->model_name : "")));
+  if (wanted.empty()) wanted = "primary";
+  const auto [model, fallback_from] = models_.resolve_model_with_fallback(wanted);
+  if (fallback_from) {
+    const std::string& other = model.catalog_model_id;
+    events.emit("agentic://session-model-fallback-applied",
+                {{"sessionId", request.session_id},
+                 {"previousModelId", *fallback_from},
+                 {"newModelId", other},
+                 {"reason", "Configured model `" + *fallback_from +
+                                "` is unavailable; fell back to `" + other + "`"}});
+  }
+  CorvaleConfig config = CorvaleConfig::fresh();
+  // The catalogue knows the key. What the environment has for one service must not reach
+  // another.
+  config.api_key_env.reset();
+  model.apply_to(config);
+  return config;
+}
+
+// With the session's own lock held.
+std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
+                                                const Setup& setup, const EventBus& events) {
+  const std::string& id = request.session_id;
+  const auto bridge = std::make_shared<DaemonEventBridge>(
+      id, events, journals_.get_or_create(id),
+      [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
+                                                   std::uint64_t ended_at_ms) {
+        store.complete_native_turn(scope, id, turn, index, ended_at_ms);
+      });
+  const auto directory = store_.engine_sessions() / id;
+  std::filesystem::create_directories(directory);
+  KernelPorts ports{.workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
+                    .permissions = std::make_shared<DaemonPermissionPort>(
+                        permissions_, id, request.scope.workspace_id.value_or(""), events,
+                        [bridge] { return bridge->active_round(); }),
+                    .events = bridge,
+                    .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  return std::make_shared<LiveSession>(
+      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports)),
+      bridge);
+}
+
+DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
+                                             const std::string& turn_id) {
+  const auto session = find(session_id);
+  return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+}
+
+std::optional<std::string> LiveSessions::cancel_session(const std::string& session_id) {
+  const auto session = find(session_id);
+  const auto active = session ? session->active_turn() : std::nullopt;
+  if (session) session->cancel();
+  permissions_->clear_turn_mode(session_id);
+  permissions_->cancel_session(session_id, "cancelled by user");
+  cancel_questions(*questions_, session_id);
+  return active;
+}
+
+std::string LiveSessions::steer(const std::string& session_id, UserInput input) {
+  return find_open(session_id)
+      ->queue()
+      .push_steering(std::move(input.text), std::move(input.images));
+}
+
+std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input) {
+  return find_open(session_id)
+      ->queue()
+      .push_follow_up(std::move(input.text), std::move(input.images));
+}
+
+std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {
+  const auto session = find(session_id);
+  return session ? session->active_turn() : std::nullopt;
+}
+
+bool LiveSessions::owns_turn(const std::string& session_id, const std::string& turn_id) const {
+  const auto session = find(session_id);
+  return session && session->owns_turn(turn_id);
+}
+
+void LiveSessions::close(const std::string& session_id) {
+  const auto alone = opening_.lock(session_id);
+  end(session_id);
+}
+
+// With the session's own lock held, so that the last turn has ended before the session can
+// be opened again.
+void LiveSessions::end(const std::string& session_id) {
+  const auto session = find(session_id);
+  if (!session) return;
+  session->end();
+  permissions_->clear_turn_mode(session_id);
+  permissions_->cancel_session(session_id, "session closed");
+  cancel_questions(*questions_, session_id);
+  const auto gone = sessions_.lock()->extract(session_id);
+}
+
+void LiveSessions::close_all() {
+  std::vector<std::string> ids;
+  for (const auto& [id, entry] : *sessions_.lock()) ids.push_back(id);
+  TaskGroup<> closing;
+  for (const auto& id : ids) closing.spawn([this, id] { close(id); });
+  while (!closing.empty()) wait_for(closing.next()).join();
+}
+
+void LiveSessions::close_idle(const std::string& except) {
+  std::vector<std::pair<std::uint64_t, std::string>> idle;
+  for (const auto& [id, entry] : *sessions_.lock()) {
+    if (id != except && entry.session->is_idle()) idle.emplace_back(entry.used, id);
+  }
+  if (idle.size() < kMostIdle) return;
+  std::ranges::sort(idle);
+  idle.resize(idle.size() - kMostIdle + 1);
+  for (const auto& [used, id] : idle) {
+    const auto alone = opening_.lock(id);
+    const auto session = find(id);
+    if (session && session->is_idle()) end(id);
+  }
+}
+
+}  // namespace brask

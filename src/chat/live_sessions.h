@@ -1,0 +1,108 @@
+// LiveSessions: every conversation with an agent that is open in this process.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "agent/user_questions.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/rpc/event_bus.h"
+#include "chat/live_session.h"
+#include "chat/permission_broker.h"
+#include "chat/user_input.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/events/journal_directory.h"
+#include "sessions/store/session_store.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+
+// Which session, and what the caller wants of it. What isn't said is taken from what is
+// stored of the session.
+struct OpenSessionRequest {
+  std::string session_id;
+  SessionScope scope = {};
+  std::optional<std::string> agent_type = {};
+  std::optional<std::string> model = {};
+};
+
+// A session is opened by its first turn, and closed again when too many others were used
+// since. Its history outlives it.
+class LiveSessions {
+ public:
+  // Both have to outlive it.
+  LiveSessions(ConfigStore& config, SessionStore& store);
+  ~LiveSessions() { close_all(); }
+
+  // Opens the session, unless it is open, and tells how it stands. Throws Failure.
+  KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
+
+  // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
+  // session run one after the other. Throws Failure when it can't be run.
+  void start_turn(const OpenSessionRequest& request, const std::string& turn_id, UserInput input,
+                  TurnMetadata metadata, const EventBus& events);
+
+  DialogCancelStatus cancel_turn(const std::string& session_id, const std::string& turn_id);
+
+  // Stops whatever the session does or is about to do. Gives the turn that was active.
+  std::optional<std::string> cancel_session(const std::string& session_id);
+
+  // For the running turn, or the next one. Gives the id of the input. Throws Failure when the
+  // session isn't open.
+  std::string steer(const std::string& session_id, UserInput input);
+  // For a turn of its own behind the running one.
+  std::string queue_follow_up(const std::string& session_id, UserInput input);
+
+  std::optional<std::string> active_turn(const std::string& session_id) const;
+  bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
+
+  // Both wait until the last turn has ended. Closing one that isn't open does nothing.
+  void close(const std::string& session_id);
+  void close_all();
+
+  DaemonPermissionBroker& permissions() { return *permissions_; }
+  UserQuestions& questions() { return *questions_; }
+
+ private:
+  struct Entry {
+    std::shared_ptr<LiveSession> session;
+    std::string workdir;
+    std::uint64_t used = 0;  // rises with every use of any session
+  };
+  struct Setup {
+    AgentMode mode;
+    CorvaleConfig config;
+  };
+  using Entries = std::map<std::string, Entry>;
+
+  std::shared_ptr<LiveSession> find(const std::string& session_id) const;
+  std::shared_ptr<LiveSession> find_open(const std::string& session_id) const;
+  Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);
+  std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
+                                    const EventBus& events);
+  Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  CorvaleConfig resolve_model(const OpenSessionRequest& request,
+                              const std::optional<SessionMetadata>& metadata,
+                              const EventBus& events);
+  void end(const std::string& session_id);
+  void close_idle(const std::string& except);
+
+  ConfigStore& config_;
+  SessionStore& store_;
+  DaemonModelCatalog models_;
+  const std::shared_ptr<DaemonPermissionBroker> permissions_ =
+      std::make_shared<DaemonPermissionBroker>();
+  const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
+  KernelJournalDirectory journals_;
+  KeyedMutex<std::string> opening_;  // held while a session is opened or closed
+  Guarded<Entries> sessions_;
+  std::atomic<std::uint64_t> uses_ = 0;
+};
+
+}  // namespace brask

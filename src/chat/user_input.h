@@ -1,0 +1,23 @@
+// What a user says to an agent, in the many forms in which the application sends it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/json/json.h"
+
+namespace brask {
+
+struct UserInput {
+  std::string text;
+  std::vector<Json> images = {};  // {"type": "input_image", "image_url"}
+};
+
+// Reads the message and its images from the parameters of a command. Throws Failure when
+// there is nothing in them, or something that can't be sent.
+UserInput build_user_input(const Json& request);
+
+// The images that come beside the message. Those that can't be read are left out.
+std::vector<Json> extract_image_parts(const Json& request);
+
+}  // namespace brask

@@ -1,5 +1,6 @@
 #include "daemon/register_commands.h"
 
+#include "chat/dialog_commands.h"
 #include "daemon/bootstrap_commands.h"
 #include "sessions/session_commands.h"
 #include "settings/account_commands.h"
@@ -24,6 +25,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
   add_session_commands(router, services.sessions);
+  add_dialog_commands(router, services.chats);
+  add_interaction_commands(router, services.chats);
+
+  lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
 }
 
 }  // namespace brask

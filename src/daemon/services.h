@@ -1,6 +1,7 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
+#include "chat/live_sessions.h"
 #include "sessions/store/session_store.h"
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
@@ -15,6 +16,7 @@ struct Services {
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   SessionStore sessions{roots};
+  LiveSessions chats{config, sessions};
 };
 
 }  // namespace brask

@@ -44,8 +44,8 @@ TEST(Daemon, StaysAnswerableWhenItIsBusyAndEndsWithinSeconds) {
   }
   EXPECT_EQ(daemon.answer(daemon.call("get_app_version"))["error"]["code"], -32001);
   EXPECT_EQ(daemon.result("daemon_ping")["pong"], true);
-  // No such command yet, but it got a place.
-  EXPECT_EQ(daemon.answer(daemon.call("cancel_dialog_turn"))["error"]["code"], -32601);
+  // There is no such command, but it got a place.
+  EXPECT_EQ(daemon.answer(daemon.call("cancel_nothing"))["error"]["code"], -32601);
 
   const Deadline start = Clock::now();
   EXPECT_EQ(daemon.result("daemon_shutdown")["shuttingDown"], true);

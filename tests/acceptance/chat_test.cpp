@@ -1,0 +1,244 @@
+// Conversations with an agent, as the application holds them.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "base/files/read_file.h"
+#include "base/process/run.h"
+#include "model_server.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+using std::chrono::seconds;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct ChatTest : testing::Test {
+  ModelServer model;
+  TemporaryDirectory files;  // outlive the daemon
+  std::optional<RunningDaemon> daemon;
+  const std::filesystem::path workspace = files / "project";
+  std::string session;
+  int turns = 0;
+
+  ChatTest() {
+    std::filesystem::create_directories(workspace);
+    start();
+    daemon->result("set_config", {{"path", "ai.models"},
+                                  {"value", JsonArray{{{"id", "m1"},
+                                                       {"name", "Model one"},
+                                                       {"provider", "openai"},
+                                                       {"model_name", "coder-2"},
+                                                       {"base_url", model.url()},
+                                                       {"api_key", "secret-key"},
+                                                       {"enabled", true}}}}});
+    const Json created = daemon->result(
+        "create_session", {{"workspacePath", workspace.string()}, {"sessionName", "Chat"}});
+    session = created["sessionId"].text().value();
+  }
+
+  // Again, after it has died.
+  void start() {
+    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                                      {"BRASK_HOME_DIR", files / "home"}});
+  }
+
+  std::string ask(const std::string& text) {
+    const std::string turn = "turn-" + std::to_string(++turns);
+    EXPECT_EQ(
+        daemon->result("start_dialog_turn", {{"sessionId", session},
+                                             {"turnId", turn},
+                                             {"userInput", text},
+                                             {"workspacePath", workspace.string()}})["message"],
+        "Dialog turn started (brask-kernel)");
+    return turn;
+  }
+
+  // Doesn't wait for the answer: what follows may be told before it.
+  void allow(const std::string& call) {
+    daemon->call("confirm_tool_execution", {{"toolCallId", call}});
+  }
+
+  void write(const std::string& name, const std::string& text) {
+    std::ofstream(workspace / name) << text;
+  }
+
+  // The messages of a request to the model, as "role: text".
+  static std::vector<std::string> messages(const ServedRequest& request) {
+    std::vector<std::string> all;
+    const Json body = request.body();
+    for (const Json& message : *body["messages"].array()) {
+      all.push_back(std::string(message["role"].text().value_or("")) + ": " +
+                    std::string(message["content"].text().value_or("")));
+    }
+    return all;
+  }
+
+  // All text that the application would show for a turn, until its last event.
+  std::string shown_until(std::string_view last) {
+    std::string shown;
+    for (;;) {
+      const Json line = daemon->next();
+      if (line.is_null()) return shown + " (the daemon is gone)";
+      const auto name = line["params"]["event"].text();
+      const Json& payload = line["params"]["payload"];
+      if (name == "agentic://text-chunk") shown += payload["text"].text().value_or("");
+      if (name == "agentic://model-round-attempt-superseded") shown.clear();
+      if (name == last) return shown;
+    }
+  }
+};
+
+TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
+  write("notes.txt", "one\ntwo\n");
+  model.reply(tool_call("call_1", "Read", {{"path", "notes.txt"}}));
+  model.reply(tool_call("call_2", "Edit",
+                        {{"path", "notes.txt"}, {"old_string", "two"}, {"new_string", "three"}}));
+  model.reply(text({"Chan", "ged."}));
+
+  const std::string turn = ask("Change two to three");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["userInput"], "Change two to three");
+  const Json request = daemon->event("agentic://tool-confirmation-required");
+  EXPECT_EQ(request["toolName"], "Edit");
+  EXPECT_EQ(read_file(workspace / "notes.txt"), "one\ntwo\n");
+  allow("call_2");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Changed.");
+  EXPECT_EQ(read_file(workspace / "notes.txt"), "one\nthree\n");
+
+  model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("2: two"));
+
+  // The application keeps what it has shown.
+  daemon->result("save_session_turn",
+                 {{"workspacePath", workspace.string()},
+                  {"turnData",
+                   {{"sessionId", session},
+                    {"turnId", turn},
+                    {"turnIndex", 0},
+                    {"status", "completed"},
+                    {"userMessage", {{"id", "u1"}, {"content", "Change two to three"}}},
+                    {"modelRounds", JsonArray()}}}});
+
+  // It dies while a command runs.
+  model.reply(tool_call("call_3", "ExecCommand",
+                        {{"command", "touch started; sleep 60"}, {"description", "Wait"}}));
+  ask("Now wait");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_3");
+  while (!std::filesystem::exists(workspace / "started")) sleep_for(std::chrono::milliseconds(5));
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  start();
+
+  const Json restored = daemon->result("restore_session_with_turns", {{"sessionId", session}});
+  ASSERT_EQ(restored["turns"].array()->size(), 1u);
+  EXPECT_EQ((*restored["turns"].array())[0]["userMessage"]["content"], "Change two to three");
+
+  model.reply(text({"Here."}));
+  const std::size_t before = model.requests();
+  ask("Still there?");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Here.");
+  ServedRequest last = model.request();
+  while (model.requests() > before && messages(last).back() != "user: Still there?") {
+    last = model.request();
+  }
+  const auto history = messages(last);
+  ASSERT_EQ(history.size(), 11u);
+  EXPECT_EQ(history[1], "user: Change two to three");
+  EXPECT_EQ(history[6], "assistant: Changed.");
+  EXPECT_EQ(history[7], "user: Now wait");
+  EXPECT_THAT(history[9], HasSubstr("tool: [harness] this tool may have run"));
+}
+
+TEST_F(ChatTest, ShowsTheTextAsItComesAndOnceAfterFailures) {
+  model.reply(status(503));
+  model.reply(event_stream().delta({{"content", "Half an ans"}}).reset());
+  model.reply(event_stream()
+                  .delta({{"content", "Whole"}})
+                  .pause(seconds(1))
+                  .delta({{"content", " answer"}})
+                  .finish("stop"));
+  ask("Say something");
+  while (daemon->event("agentic://text-chunk")["text"] != "Whole") {
+  }
+  const auto seen = Clock::now();
+  EXPECT_LT(seen - model.written("Whole"), std::chrono::milliseconds(500));
+  const Json completed = daemon->event("agentic://dialog-turn-completed");
+  EXPECT_EQ(completed["finalText"], "Whole answer");
+}
+
+// A cancel ends a turn within a second, whatever it waits for.
+struct CancelTest : ChatTest {
+  void cancels(const std::string& turn) {
+    const auto start = Clock::now();
+    const std::string id =
+        daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
+    // The answer and the event come in any order.
+    for (bool answered = false, told = false; !answered || !told;) {
+      const Json line = daemon->next();
+      ASSERT_FALSE(line.is_null());
+      if (line["id"].text() == id) {
+        EXPECT_EQ(line["result"]["status"], "cancelled");
+        answered = true;
+      }
+      if (line["params"]["event"] == "agentic://dialog-turn-cancelled") {
+        EXPECT_EQ(line["params"]["payload"]["turnId"].text(), turn);
+        told = true;
+      }
+    }
+    EXPECT_LT(Clock::now() - start, seconds(1));
+    EXPECT_NE(daemon->result("cancel_dialog_turn",
+                             {{"sessionId", session}, {"dialogTurnId", turn}})["status"],
+              "cancelled");
+  }
+};
+
+TEST_F(CancelTest, OfAModelThatSaysNothing) {
+  model.reply(stall());
+  const std::string turn = ask("Hello?");
+  const int connection = model.request().connection;
+  cancels(turn);
+  model.hung_up(connection);
+}
+
+TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  const std::string turn = ask("Write a file");
+  daemon->event("agentic://tool-confirmation-required");
+  cancels(turn);
+  EXPECT_EQ(daemon->result("get_pending_permission_requests"), JsonArray());
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+}
+
+TEST_F(CancelTest, OfACommandWithChildren) {
+  // An odd number, so that nobody else's sleep is found.
+  model.reply(tool_call("call_1", "ExecCommand",
+                        {{"command", "(sleep 61.37 & sleep 61.37) & touch started; sleep 61.37"},
+                         {"description", "Sleep"}}));
+  const std::string turn = ask("Sleep");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_1");
+  while (!std::filesystem::exists(workspace / "started")) sleep_for(std::chrono::milliseconds(5));
+  cancels(turn);
+  EXPECT_FALSE(run({.program = "pgrep", .arguments = {"-f", "sleep 61.37"}}).status.success());
+}
+
+TEST_F(CancelTest, OfAllThatWaits) {
+  model.reply(stall());
+  ask("First");
+  const std::string second = ask("Second");
+  model.request();
+  cancels(second);
+  ask("Third");
+  daemon->call("cancel_session", {{"sessionId", session}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  daemon->event("agentic://dialog-turn-cancelled");
+  EXPECT_EQ(model.requests(), 1u);
+}
+
+}  // namespace
+}  // namespace brask

@@ -36,14 +36,14 @@ ToolOutput describe_image(const std::string& path, std::string_view format,
   if (!stat.exists) throw ToolError(ToolError::Kind::failed, about + ": file does not exist");
   if (!stat.is_file) throw ToolError(ToolError::Kind::failed, about + ": not a regular file");
 
-  std::optional<std::uint64_t> size = stat.size_bytes;
+  Json size = stat.size_bytes;  // null when nobody knows
   std::optional<ImageHeader> header;
   if (stat.size_bytes > 0 && stat.size_bytes <= kMostImageBytes) {
     const std::string bytes = in_workspace(about, [&] { return workspace.read_file(path); });
     size = bytes.size();
     header = read_image_header(bytes);
   } else if (stat.size_bytes == 0 && workspace.is_remote()) {
-    size.reset();  // not every server says it
+    size = nullptr;  // not every server says it
   }
   const std::string_view source = header ? "header" : "extension";
   if (!header) header = {.format = format};
@@ -51,7 +51,7 @@ ToolOutput describe_image(const std::string& path, std::string_view format,
 
   std::string text = about + ": ";
   text.append(header->format).append(" (from ").append(source).append("), ");
-  text += size ? std::to_string(*size) + " bytes, " : "size unreported, ";
+  text += size.is_null() ? "size unreported, " : write_json(size) + " bytes, ";
   text += measured ? std::to_string(header->width) + "x" + std::to_string(header->height) + " px"
                    : "dimensions unavailable";
   text +=

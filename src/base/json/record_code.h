@@ -216,6 +216,25 @@ struct MemberWriter {
   static bool omits(auto) { return false; }
 };
 
+template <class Alternative>
+bool goes_by(std::string_view tag) {
+  if constexpr (requires { Alternative::old_tag; }) {
+    if (tag == Alternative::old_tag) return true;
+  }
+  return tag == Alternative::tag;
+}
+
+template <class... Alternatives>
+std::vector<std::string_view> tags_of() {
+  std::vector<std::string_view> tags;
+  const auto add = [&]<class Alternative>(std::type_identity<Alternative>) {
+    if constexpr (requires { Alternative::old_tag; }) tags.push_back(Alternative::old_tag);
+    tags.push_back(Alternative::tag);
+  };
+  (add(std::type_identity<Alternatives>()), ...);
+  return tags;
+}
+
 // Every word that is read, those of one value in byte order.
 template <class Enum>
 std::vector<std::string_view> words_read() {

@@ -4,17 +4,12 @@
 #include <array>
 #include <system_error>
 
-#include "base/crypto/encoding.h"
-#include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
-#include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
-
-template struct RecordCode<TurnReceipt>;
 
 namespace fs = std::filesystem;
 
@@ -104,6 +99,32 @@ void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnRecei
   }
 }
 
+bool settle_last_turn(Json& metadata, const DialogTurnData& turn) {
+  if (turn.status != TurnStatus::cancelled && !is_settled(turn)) return false;
+  JsonObject* session = metadata.object();
+  Json* last = session ? session->find("lastTurn") : nullptr;
+  if (!last) return false;
+  const Json& before = *last;
+  if (std::as_const(metadata)["sessionId"].text() != turn.session_id ||
+      before["turnId"].text() != turn.turn_id || before["turnIndex"].natural() != turn.turn_index ||
+      before["recoveryPending"].boolean() == true) {
+    return false;
+  }
+  const auto status = from_word<TurnStatus>(before["status"].text().value_or(""));
+  const std::uint64_t ended = turn.end_time.value_or(0);
+  const bool lacks_end = ended != 0 && before["endTime"].natural().value_or(0) == 0;
+  if (status != TurnStatus::inprogress && !(status == turn.status && lacks_end)) return false;
+
+  (*last)["status"] = to_word(turn.status);
+  if (ended == 0) return true;
+  (*last)["endTime"] = ended;
+  if (turn.kind == DialogTurnKind::user_dialog) {
+    Json& finished = metadata["lastFinishedAt"];
+    finished = std::max(finished.natural().value_or(0), ended);
+  }
+  return true;
+}
+
 bool HistoryRepair::is_interrupted(const ViewTurn& view, const std::string& session_id,
                                    std::uint64_t current) const {
   const DialogTurnData& turn = view.turn;
@@ -162,10 +183,9 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
 
   std::optional<TurnReceipt> receipt;
   if (!engine_sessions.empty() && view.turn.kind == DialogTurnKind::user_dialog) {
-    const fs::path path = engine_sessions / session_id / ".state" / "turn-receipts" /
-                          (to_hex(sha256(turn_id)) + ".json");
     try {
-      receipt = read_json_file<TurnReceipt>(path);
+      receipt =
+          read_json_file<TurnReceipt>(TurnReceipt::path(engine_sessions / session_id, turn_id));
       const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
       if (!fits) receipt.reset();
     } catch (const MalformedJsonFile&) {

@@ -8,36 +8,21 @@
 #include <string>
 #include <vector>
 
+#include "agent/turn/session_meta.h"
 #include "sessions/store/turn_files.h"
-#include "sessions/store/turn_writer.h"
 
 namespace brask {
-
-// What the engine notes when a turn has ended, however it ended.
-struct TurnReceipt {
-  std::string session_id;
-  std::string turn_id;
-  std::string status;  // "completed", "stopped_max_turns", …
-  bool has_final_response = false;
-  std::uint64_t ended_at_ms = 0;
-  std::optional<std::string> error;
-
-  static void fields(auto& f, auto& it) {
-    f("session_id", it.session_id, required);
-    f("turn_id", it.turn_id, required);
-    f("status", it.status, required);
-    f("has_final_response", it.has_final_response, required);
-    f("ended_at_ms", it.ended_at_ms);
-    f("error", it.error);
-  }
-};
 
 // Whether the turn has ended and says how.
 bool is_settled(const DialogTurnData& turn);
 
-// Ends a turn as the receipt says, and everything in it that seems to be going on.
-// Without a receipt, or with one that isn't understood, it was interrupted.
+// Ends a turn as the engine's receipt says, and everything in it that seems to be going
+// on. Without a receipt, or with one that isn't understood, it was interrupted.
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt);
+
+// Brings what a session's metadata say of its last turn in line with a turn that has
+// ended. False when they do already, or mean another turn.
+bool settle_last_turn(Json& metadata, const DialogTurnData& turn);
 
 struct HistoryRepair {
   using IsAlive = std::function<bool(const std::string& session_id, const std::string& turn_id)>;

@@ -55,12 +55,10 @@ std::string new_transaction_id() {
   static std::atomic<std::uint64_t> count = 0;
   const auto now =
       std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
-  std::string secret = new_uuid();
-  std::erase(secret, '-');
   std::array<char, 17> time;
   std::snprintf(time.data(), time.size(), "%llx", static_cast<unsigned long long>(now));
   return std::string("auth-") + time.data() + "-" + std::to_string(::getpid()) + "-" +
-         std::to_string(count++) + "-" + secret;
+         std::to_string(count++) + "-" + new_hex_id();
 }
 
 // Whom a transaction has signed in, as far as the account service knows: it answers

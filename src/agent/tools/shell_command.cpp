@@ -72,10 +72,8 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
                     std::string(tool) + " requires a non-empty `command`");
   }
   const std::uint64_t seconds = arguments["timeout_s"].natural().value_or(0);
-  std::string id = new_uuid();
-  std::erase(id, '-');
-  const auto output_path =
-      context.session_directory / "outputs" / (std::string(file_prefix) + "_" + id + ".txt");
+  const auto output_path = context.session_directory / "outputs" /
+                           (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
   ExecResult result;
   try {
     result = context.workspace.exec_command(

@@ -10,9 +10,7 @@ namespace brask {
 namespace {
 
 QueuedInput new_input(std::string text, std::vector<Json> images) {
-  std::string id = new_uuid();
-  std::erase(id, '-');
-  return {std::move(id), std::move(text), std::move(images)};
+  return {new_hex_id(), std::move(text), std::move(images)};
 }
 
 }  // namespace

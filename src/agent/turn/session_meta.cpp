@@ -5,7 +5,6 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
@@ -45,12 +44,6 @@ double SessionMeta::now() {
   const std::chrono::duration<double> since_1970 =
       std::chrono::system_clock::now().time_since_epoch();
   return std::max(0.0, since_1970.count());
-}
-
-std::string SessionMeta::new_id() {
-  std::string id = new_uuid();
-  std::erase(id, '-');
-  return id;
 }
 
 TurnReceipt TurnReceipt::of(std::string session_id, std::string turn_id,

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "base/crypto/random.h"
 #include "base/json/record.h"
 
 namespace brask {
@@ -58,7 +59,7 @@ struct SessionMeta {
   std::string transcript_sha;
   bool transcript_edit_pending = false;
   std::string version = "1.2.0";
-  std::string session_id = new_id();
+  std::string session_id = new_hex_id();
   std::optional<Json> compaction_usage;
   std::optional<ModelUsageSnapshot> last_model_usage;
   std::uint64_t tool_output_truncations = 0;
@@ -115,9 +116,6 @@ struct SessionMeta {
 
   // Seconds since 1970.
   static double now();
-
- private:
-  static std::string new_id();
 };
 
 // How a turn ended.

@@ -20,9 +20,7 @@ std::optional<CutOutput> bound_tool_output(ToolOutput& output, std::size_t limit
     try {
       const auto directory = *session / "outputs";
       std::filesystem::create_directories(directory);
-      std::string id = new_uuid();
-      std::erase(id, '-');
-      const auto path = directory / ("tool_" + id + ".txt");
+      const auto path = directory / ("tool_" + new_hex_id() + ".txt");
       replace_file(path, output.text, {.mode = kOwnerOnly});
       output.full_output_path = path;
     } catch (const std::system_error& error) {

@@ -24,9 +24,7 @@ namespace {
 [[noreturn]] void fail() { throw std::system_error(errno, std::generic_category()); }
 
 std::filesystem::path new_output_path() {
-  std::string id = new_uuid();
-  std::erase(id, '-');
-  return std::filesystem::temp_directory_path() / ("brask-cmd-" + id + ".txt");
+  return std::filesystem::temp_directory_path() / ("brask-cmd-" + new_hex_id() + ".txt");
 }
 
 // Less where the file ends before.

@@ -99,9 +99,7 @@ class StagedPath {
     // Until it has the permissions of the old file, only the owner sees the new one.
     const mode_t mode = target_exists ? 0600 : 0666;
     do {
-      std::string id = new_uuid();
-      std::erase(id, '-');
-      path_ = target.parent_path() / (".brask-write-" + id + ".tmp");
+      path_ = target.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
       file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     } while (!file_ && errno == EEXIST);
     if (!file_) check(-1);

@@ -20,11 +20,15 @@ void fill_random(std::span<std::byte> bytes) {
   }
 }
 
-std::string new_uuid() {
+std::string new_hex_id() {
   auto bytes = random_value<std::array<char, 16>>();
   bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40);  // version 4
   bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80);  // the usual variant
-  std::string uuid = to_hex({bytes.data(), bytes.size()});
+  return to_hex({bytes.data(), bytes.size()});
+}
+
+std::string new_uuid() {
+  std::string uuid = new_hex_id();
   for (const std::size_t at : {8, 13, 18, 23}) uuid.insert(at, 1, '-');
   return uuid;
 }

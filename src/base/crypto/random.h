@@ -22,5 +22,7 @@ requires std::is_trivially_copyable_v<T> T random_value() {
 
 // "3f2c8a4e-…": a version 4 UUID in lower case.
 std::string new_uuid();
+// The same without hyphens.
+std::string new_hex_id();
 
 }  // namespace brask

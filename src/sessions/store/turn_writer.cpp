@@ -1,24 +1,12 @@
 #include "sessions/store/turn_writer.h"
 
-#include <algorithm>
-
 #include "base/crypto/random.h"
 #include "base/failure.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
 
-namespace {
-
-std::string new_writer_id() {
-  std::string id = "writer-" + new_uuid();
-  id.erase(std::remove(id.begin() + 7, id.end(), '-'), id.end());
-  return id;
-}
-
-}  // namespace
-
-TurnWriter::TurnWriter() : id_(new_writer_id()) {}
+TurnWriter::TurnWriter() : id_("writer-" + new_hex_id()) {}
 
 const std::string& TurnWriter::sign_in(const std::filesystem::path& directory) {
   const auto leases = leases_.lock();

@@ -16,9 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string backup_name(const std::string& reason) {
-  std::string id = new_uuid();
-  std::erase(id, '-');
-  return "app_" + reason + "_" + utc_now("%Y%m%d_%H%M%S") + "_" + id + ".json";
+  return "app_" + reason + "_" + utc_now("%Y%m%d_%H%M%S") + "_" + new_hex_id() + ".json";
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <array>
 #include <filesystem>
 
+#include "base/json/first_member.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -37,27 +38,22 @@ bool allows_automatic_compaction(const Json& config) {
 }
 
 void check_worktree(const Json& target) {
-  const Json* path = target.find("rootPath");
-  if (!path) path = target.find("root_path");
-  const std::string root(trim(path ? path->text().value_or("") : ""));
+  const auto root = trimmed_text(first_member(target, {"rootPath", "root_path"}));
   std::error_code ignored;
-  if (!root.empty() && !std::filesystem::is_directory(root, ignored)) {
-    throw Failure("Execution target worktree directory does not exist: '" + root + "'");
+  if (root && !std::filesystem::is_directory(*root, ignored)) {
+    throw Failure("Execution target worktree directory does not exist: '" + *root + "'");
   }
 }
 
 // What the session list of the application shows of a session.
 Json summary(const SessionMetadata& session) {
-  const auto custom_text = [&](const char* name) {
-    const auto text = trim(session.custom(name).text().value_or(""));
-    return text.empty() ? Json() : Json(text);
-  };
-  const Json preset = custom_text("reasoningPreset");
+  auto preset = trimmed_text(session.custom("reasoningPreset"));
+  if (!preset) preset = trimmed_text(session.custom("reasoning_preset"));
   return {{"sessionId", session.session_id},
           {"sessionName", session.session_name},
           {"agentType", session.agent_type},
           {"modelName", is_blank(session.model_name) ? Json() : Json(session.model_name)},
-          {"reasoningPreset", preset.is_null() ? custom_text("reasoning_preset") : preset},
+          {"reasoningPreset", preset},
           {"lastUserDialogAgentType", session.last_user_dialog_agent_type},
           {"lastSubmittedAgentType", session.last_submitted_agent_type},
           {"state", "Idle"},

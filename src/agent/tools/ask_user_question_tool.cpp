@@ -11,24 +11,23 @@ std::vector<UserQuestionOption> read_options(const Json& options) {
   std::vector<UserQuestionOption> read;
   if (!options.array()) return read;
   for (const Json& option : *options.array()) {
-    const auto label = text_argument(option, "label");
+    const auto label = trimmed_text(option["label"]);
     if (!label) continue;
-    const auto description = option["description"].text();
-    read.push_back({*label, description ? std::optional(std::string(*description)) : std::nullopt});
+    read.push_back({*label, std::optional<std::string>(option["description"].text())});
   }
   return read;
 }
 
 UserQuestionItem read_question(const Json& value) {
-  const auto question = text_argument(value, "question");
+  const auto question = trimmed_text(value["question"]);
   if (!question) {
     throw ToolError(ToolError::Kind::invalid_arguments,
                     "each question must have non-empty `question`");
   }
-  const Json& multi_select = value[value.find("multi_select") ? "multi_select" : "multiSelect"];
   return {.question = *question,
           .options = read_options(value["options"]),
-          .multi_select = multi_select.boolean().value_or(false)};
+          .multi_select =
+              first_member(value, {"multi_select", "multiSelect"}).boolean().value_or(false)};
 }
 
 class AskUserQuestionTool final : public KernelTool {

@@ -39,8 +39,7 @@ class ExecCommandTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string workdir =
-        text_argument(arguments, "workdir").value_or(context.config.workdir);
+    const std::string workdir = trimmed_text(arguments["workdir"]).value_or(context.config.workdir);
     ToolOutput output = run_shell_command(arguments, context, name(), workdir, "exec");
     Json& details = *output.structured;
     details["output"] = output.text;

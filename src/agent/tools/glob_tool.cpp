@@ -13,7 +13,7 @@ namespace {
 // Whether it is fit for a search. A path that is left out is.
 bool is_path_valid(const Json& arguments) {
   if (!arguments.find("path")) return true;
-  const auto path = text_argument(arguments, "path");
+  const auto path = trimmed_text(arguments["path"]);
   return path && path->find('\0') == path->npos;
 }
 
@@ -47,7 +47,7 @@ class GlobTool final : public KernelTool {
   bool is_workspace_read(const Json&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
-    const auto path = text_argument(arguments, "path");
+    const auto path = trimmed_text(arguments["path"]);
     if (!path || !is_path_valid(arguments)) return {};
     return {ReadPathIntent{*path}};
   }
@@ -56,13 +56,13 @@ class GlobTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const auto pattern = text_argument(arguments, "pattern");
+    const auto pattern = trimmed_text(arguments["pattern"]);
     if (!pattern) refuse("Glob requires a non-empty `pattern`");
     if (const auto refusal = validate_glob_pattern(*pattern)) refuse(*refusal);
     if (!is_path_valid(arguments)) refuse("Glob `path` must be a non-empty string");
     const std::size_t most = count_argument(arguments, "max_results", 200, 1000);
     const auto paths = in_workspace("Glob " + *pattern, [&] {
-      return context.workspace.glob(*pattern, text_argument(arguments, "path"), most,
+      return context.workspace.glob(*pattern, trimmed_text(arguments["path"]), most,
                                     context.config.permission_policy);
     });
     std::string text;

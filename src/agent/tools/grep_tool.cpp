@@ -56,7 +56,7 @@ class GrepTool final : public KernelTool {
     GrepResult found;
     try {
       // One more tells whether there are more.
-      found = context.workspace.grep(pattern, text_argument(arguments, "path"), most + 1);
+      found = context.workspace.grep(pattern, trimmed_text(arguments["path"]), most + 1);
     } catch (const WorkspaceError& error) {
       throw ToolError(ToolError::Kind::failed,
                       "Grep `" + shown_pattern + "`: " + cut(error.what(), kMostShownPattern));

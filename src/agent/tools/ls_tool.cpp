@@ -28,7 +28,7 @@ class LsTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string path = text_argument(arguments, "path").value_or(".");
+    const std::string path = trimmed_text(arguments["path"]).value_or(".");
     const auto entries =
         in_workspace("Ls " + path, [&] { return context.workspace.read_dir(path); });
     std::string text;

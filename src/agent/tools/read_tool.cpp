@@ -69,9 +69,8 @@ ToolOutput describe_image(const std::string& path, std::string_view format,
 }
 
 LineWindow window_of(const Json& arguments) {
-  const Json* start = arguments.find("start_line");
-  if (!start) start = arguments.find("offset");
-  const std::uint64_t first = std::max<std::uint64_t>(start ? start->natural().value_or(1) : 1, 1);
+  const Json& start = first_member(arguments, {"start_line", "offset"});
+  const std::uint64_t first = std::max<std::uint64_t>(start.natural().value_or(1), 1);
   if (const auto last = arguments["end_line"].natural()) return {first, std::max(*last, first)};
   const std::uint64_t more = count_argument(arguments, "limit", 800, 2000) - 1;
   return {first, first + std::min(more, std::numeric_limits<std::uint64_t>::max() - first)};

@@ -66,7 +66,7 @@ Environment command_env(const ToolCtx& context) {
 ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std::string_view tool,
                              const std::string& workdir, std::string_view file_prefix) {
   constexpr std::uint64_t kMostSeconds = 3600;
-  const auto command = text_argument(arguments, "command");
+  const auto command = trimmed_text(arguments["command"]);
   if (!command) {
     throw ToolError(ToolError::Kind::invalid_arguments,
                     std::string(tool) + " requires a non-empty `command`");

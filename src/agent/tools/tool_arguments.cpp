@@ -7,7 +7,7 @@
 namespace brask {
 
 std::optional<std::string_view> path_argument(const Json& arguments) {
-  return arguments[arguments.find("path") ? "path" : "file_path"].text();
+  return first_member(arguments, {"path", "file_path"}).text();
 }
 
 std::string required_path(const Json& arguments, std::string_view tool) {
@@ -17,12 +17,6 @@ std::string required_path(const Json& arguments, std::string_view tool) {
                     std::string(tool) + " requires a non-empty `path`");
   }
   return std::string(path);
-}
-
-std::optional<std::string> text_argument(const Json& arguments, std::string_view name) {
-  const std::string_view text = trim(arguments[name].text().value_or(""));
-  if (text.empty()) return std::nullopt;
-  return std::string(text);
 }
 
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "agent/tool.h"
+#include "base/json/first_member.h"
 
 namespace brask {
 
@@ -15,9 +16,6 @@ std::optional<std::string_view> path_argument(const Json& arguments);
 
 // The same without white space around it. Throws ToolError when nothing is left.
 std::string required_path(const Json& arguments, std::string_view tool);
-
-// A text without white space around it. Nothing when it is missing, blank or no text.
-std::optional<std::string> text_argument(const Json& arguments, std::string_view name);
 
 // A number of things to give, from 1 to `most`; `usual` unless it is a whole number from 0.
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,

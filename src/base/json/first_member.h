@@ -1,8 +1,5 @@
-// Reading a member that may stand under several names.
-//
-// Each function tries the names in order and gives the first member that has the type:
-// what is missing, blank or of another type is passed over. A value that is no object
-// has no members.
+// Reading a member that may stand under several names, which are tried in order. A value
+// that is no object has no members.
 #pragma once
 
 #include <initializer_list>
@@ -17,11 +14,25 @@ namespace brask {
 
 using MemberNames = std::initializer_list<std::string_view>;
 
-// Without the white space around it.
+// The first that is there at all, whatever it is; null when there is none.
+inline const Json& first_member(const Json& value, MemberNames names) {
+  static const Json none;
+  for (const std::string_view name : names) {
+    if (const Json* member = value.find(name)) return *member;
+  }
+  return none;
+}
+
+// A text without the white space around it. Nothing when it is blank or no text.
+inline std::optional<std::string> trimmed_text(const Json& value) {
+  const std::string_view text = trim(value.text().value_or(""));
+  return text.empty() ? std::nullopt : std::optional(std::string(text));
+}
+
+// These pass over what is of another type, and the first one over blank texts as well.
 inline std::optional<std::string> first_text(const Json& value, MemberNames names) {
   for (const std::string_view name : names) {
-    const auto text = value[name].text();
-    if (text && !is_blank(*text)) return std::string(trim(*text));
+    if (auto text = trimmed_text(value[name])) return text;
   }
   return std::nullopt;
 }

@@ -14,6 +14,8 @@ TEST(FirstMember, PassesOverWhatItCannotUse) {
   EXPECT_EQ(first_boolean(value, {"word", "many", "no"}), false);
   EXPECT_EQ(first_natural(value, {"less", "real", "text", "many"}), 7u);
   EXPECT_EQ(first_text(JsonArray{"x"}, {"0", ""}), std::nullopt);
+  EXPECT_EQ(first_member(value, {"missing", "null", "many"}), Json());
+  EXPECT_EQ(first_member(value, {"missing", "many", "null"}), 7);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/json/first_member.h"
 #include "base/json/record.h"
 #include "base/rpc/event_bus.h"
 
@@ -45,11 +46,11 @@ class Call {
   // Without white space around it; one that is blank counts as missing.
   std::string filled_text(std::string_view name,
                           std::convertible_to<std::string_view> auto... others) const {
-    return present(filled(first({name, others...})), name);
+    return present(trimmed_text(first({name, others...})), name);
   }
   std::optional<std::string> optional_filled_text(
       std::convertible_to<std::string_view> auto... names) const {
-    return filled(first({names...}));
+    return trimmed_text(first({names...}));
   }
   bool flag(std::string_view name, std::convertible_to<std::string_view> auto... others) const {
     return present(first({name, others...}).boolean(), name);
@@ -65,7 +66,6 @@ class Call {
 
  private:
   const Json& first(std::initializer_list<std::string_view> names) const;
-  static std::optional<std::string> filled(const Json& value);
 
   template <class T>
   static T present(std::optional<T> value, std::string_view name) {

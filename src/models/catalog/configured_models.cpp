@@ -10,15 +10,9 @@ namespace brask {
 
 namespace {
 
-// The first that is there counts, whatever it is.
-const Json& either(const Json& value, std::string_view name, std::string_view other_name) {
-  const Json* found = value.find(name);
-  return found ? *found : value[other_name];
-}
-
 std::map<std::string, std::string> parse_custom_headers(const Json& entry) {
   std::map<std::string, std::string> headers;
-  if (const auto* members = either(entry, "custom_headers", "customHeaders").object()) {
+  if (const auto* members = first_member(entry, {"custom_headers", "customHeaders"}).object()) {
     for (const auto& [name, value] : *members) {
       if (const auto text = value.text()) headers.emplace(name, *text);
     }
@@ -171,7 +165,7 @@ ConfiguredModels::ConfiguredModels(const Json& ai)
       if (auto model = parse_model(entry, providers)) models.push_back(std::move(*model));
     }
   }
-  const Json& slots = either(ai, "default_models", "defaultModels");
+  const Json& slots = first_member(ai, {"default_models", "defaultModels"});
   for (const char* slot : {"primary", "fast", "economy"}) {
     if (auto reference = first_text(slots, {slot})) default_models[slot] = std::move(*reference);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/json/first_member.h"
 #include "models/wire/attempt_error.h"
 #include "models/wire/openai_chat.h"
 #include "models/wire/tool_call.h"
@@ -13,16 +14,9 @@ namespace {
 
 using Kind = StreamEvent::Kind;
 
-constexpr std::array kReasoningNames = {"reasoning_content", "reasoning", "reasoning_text",
-                                        "thought"};
-
 // Vendors have several names for it; the first that is there decides.
 const Json& reasoning_of(const Json& message) {
-  static const Json kNone;
-  for (const char* name : kReasoningNames) {
-    if (const Json* found = message.find(name)) return *found;
-  }
-  return kNone;
+  return first_member(message, {"reasoning_content", "reasoning", "reasoning_text", "thought"});
 }
 
 // What stands in a text, or in the parts of a list.
@@ -45,11 +39,6 @@ std::string final_text(const Json& content) {
     if (is_text) text += part["text"].text().value_or("");
   }
   return text;
-}
-
-std::optional<std::string> text_or_nothing(const Json& value) {
-  if (!value.text()) return std::nullopt;
-  return std::string(*value.text());
 }
 
 // What follows from why the model stopped.
@@ -276,10 +265,11 @@ ModelReply OpenAiChat::read(const Json& reply) const {
   keep("reasoning_content", reasoning_of(message));
   keep("reasoning_details", message["reasoning_details"]);
 
-  ModelReply read = reply_of(std::move(output), text_or_nothing(choice["finish_reason"]),
-                             !message["refusal"].text().value_or("").empty());
+  ModelReply read =
+      reply_of(std::move(output), std::optional<std::string>(choice["finish_reason"].text()),
+               !message["refusal"].text().value_or("").empty());
   read.usage = parse_chat_usage(reply["usage"]);
-  read.model = text_or_nothing(reply["model"]);
+  read.model = reply["model"].text();
   return read;
 }
 

@@ -1,5 +1,6 @@
 #include <re2/re2.h>
 
+#include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/wire/attempt_error.h"
@@ -30,11 +31,8 @@ std::optional<std::string> code_in(std::string_view message) {
 }  // namespace
 
 std::optional<std::string> error_code(const Json& error) {
-  const Json* code = error.find("code");
-  if (!code) code = error.find("type");
   // A code that is there, but no text, hides the type.
-  if (!code || !code->text()) return std::nullopt;
-  return std::string(*code->text());
+  return std::optional<std::string>(first_member(error, {"code", "type"}).text());
 }
 
 ModelError::ModelError(std::uint16_t status, const std::string& message,

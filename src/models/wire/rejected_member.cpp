@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "base/json/json.h"
+#include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "models/wire/attempt_error.h"
 
@@ -60,8 +60,7 @@ Member in_message(std::string_view message) {
 Member in_error(const Json& error) {
   if (const auto text = error.text()) return in_message(*text);
   if (!error.object()) return std::nullopt;
-  const Json* said = error.find("message");
-  const std::string_view message = (said ? *said : error["msg"]).text().value_or("");
+  const std::string_view message = first_member(error, {"message", "msg"}).text().value_or("");
 
   const Json* name = error.find("param");
   if (const JsonArray* place = error["loc"].array()) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/json/first_member.h"
+
 namespace brask {
 
 namespace {
@@ -10,17 +12,10 @@ namespace {
 using namespace events;
 
 std::optional<std::string> text(const Json& value) {
-  const auto found = value.text();
-  return found ? std::optional<std::string>(*found) : std::nullopt;
+  return std::optional<std::string>(value.text());
 }
 
 std::string text_or_empty(const Json& value) { return std::string(value.text().value_or("")); }
-
-// The first of two members that is there.
-const Json& either(const Json& in, std::string_view name, std::string_view other) {
-  const Json* found = in.find(name);
-  return found ? *found : in[other];
-}
 
 // Reads all but the ids of session and turn. value() throws where a member is needed.
 using Event = std::optional<AgenticEvent>;
@@ -35,8 +30,8 @@ constexpr Row kRows[] = {
        if (in["contentType"].text() == "thinking") {
          return ThinkingChunk{
              .round_id = text(in["roundId"]).value(),
-             .content = text_or_empty(either(in, "text", "content")),
-             .is_end = either(in, "isThinkingEnd", "isEnd").boolean().value_or(false)};
+             .content = text_or_empty(first_member(in, {"text", "content"})),
+             .is_end = first_member(in, {"isThinkingEnd", "isEnd"}).boolean().value_or(false)};
        }
        return TextChunk{.round_id = text(in["roundId"]).value(), .text = text_or_empty(in["text"])};
      }},

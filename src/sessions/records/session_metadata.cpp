@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -24,12 +25,6 @@ const Json& member(const JsonObject& object, std::string_view name) {
 
 bool is_filled(const Json& value) { return !value.text().value_or("").empty(); }
 
-// Without white space around it; nothing when it is blank or no text.
-std::optional<std::string> trimmed(const Json& value) {
-  const auto text = trim(value.text().value_or(""));
-  return text.empty() ? std::nullopt : std::optional(std::string(text));
-}
-
 bool is_nothing(const std::optional<Json>& value) { return !value || value->is_null(); }
 
 // Sessions that were imported, or continue one of another program.
@@ -42,7 +37,7 @@ bool is_imported(const Json& from, std::string_view program) {
 std::optional<std::string> external_agent(const SessionMetadata& session) {
   std::string agent(trim(session.agent_type));
   if (agent.starts_with("acp:")) return agent;
-  const auto client = trimmed(session.custom("acpClientId"));
+  const auto client = trimmed_text(session.custom("acpClientId"));
   const bool unnamed = agent.empty() || equal_ignoring_case(agent, kStandardAgent) ||
                        session.custom("provider").text() == "acp";
   return client && unnamed ? std::optional("acp:" + *client) : std::nullopt;
@@ -105,8 +100,8 @@ bool SessionMetadata::is_unpublished_draft() const {
 }
 
 std::optional<std::string> SessionMetadata::parent_session_id() const {
-  const auto parent = relationship ? trimmed(relationship->parent_session_id) : std::nullopt;
-  return parent ? parent : trimmed(custom("parentSessionId"));
+  const auto parent = relationship ? trimmed_text(relationship->parent_session_id) : std::nullopt;
+  return parent ? parent : trimmed_text(custom("parentSessionId"));
 }
 
 void SessionMetadata::normalize() {
@@ -129,8 +124,8 @@ void SessionMetadata::normalize() {
   if (auto agent = external_agent(*this)) {
     agent_type = *std::move(agent);
     if (is_blank(model_name) || model_name == "primary") {
-      auto model = trimmed(custom("acpSessionOptions")["currentModelId"]);
-      if (!model) model = trimmed(custom("acpDefaultModelId"));
+      auto model = trimmed_text(custom("acpSessionOptions")["currentModelId"]);
+      if (!model) model = trimmed_text(custom("acpDefaultModelId"));
       if (model) model_name = *std::move(model);
     }
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sessions/records/user_content.h"
@@ -15,7 +16,7 @@ bool is_filled(const std::optional<std::string_view>& text) { return text && !is
 
 // Whether an attachment, or a block of a message, is a picture.
 bool is_image(const Json& value) {
-  const Json& type = value[value.find("mimeType") ? "mimeType" : "mime_type"];
+  const Json& type = first_member(value, {"mimeType", "mime_type"});
   if (type.text() && !type.text()->starts_with("image/")) return false;
   constexpr std::array kPlaces = {"dataUrl",    "data_url",  "imagePath",
                                   "image_path", "image_url", "imageUrl"};

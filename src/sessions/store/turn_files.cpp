@@ -6,6 +6,7 @@
 
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
@@ -58,12 +59,10 @@ std::optional<ViewTurn> read_view_turn(const fs::path& path) {
 std::optional<std::uint64_t> staged_revert_boundary(const fs::path& session) {
   try {
     const Json journal = read_json_file(session / "session-revert.json").value_or(Json());
-    const Json* version = journal.find("schemaVersion");
-    if (!version) version = &journal["schema_version"];
-    if (version->natural().value_or(1) != 1) return std::nullopt;
+    const Json& version = first_member(journal, {"schemaVersion", "schema_version"});
+    if (version.natural().value_or(1) != 1) return std::nullopt;
     if (!equal_ignoring_case(journal["phase"].text().value_or(""), "staged")) return std::nullopt;
-    const Json* boundary = journal.find("boundaryTurn");
-    return (boundary ? *boundary : journal["boundary_turn"]).natural();
+    return first_member(journal, {"boundaryTurn", "boundary_turn"}).natural();
   } catch (const Failure& failure) {
     log_warning("sessions", failure.what());
     return std::nullopt;

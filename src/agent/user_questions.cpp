@@ -75,30 +75,28 @@ UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
   if (replaced) replaced->end(Withdrawn());
   changed();
 
-  // Takes the question away when that hasn't happened yet.
-  const auto remove = [&] {
+  // Takes the question away. False when that has happened already, or the user has begun to
+  // answer and `only_unseen` is set.
+  const auto remove = [&](bool only_unseen) {
     {
       const auto entries = entries_.lock();
       const auto mine = entries->find(tool_id);
-      if (mine == entries->end() || mine->second != entry) return;
+      if (mine == entries->end() || mine->second != entry) return false;
+      if (only_unseen && entry->question.interaction_started) return false;
       entries->erase(mine);
     }
     changed();
+    return true;
   };
   struct Leaving {
     const decltype(remove)& then;
-    ~Leaving() { then(); }
+    ~Leaving() { then(false); }
   } leaving{remove};
 
   using Progress = Entry::Progress;
   auto begun = entry->progress.until(
       [](const Progress& now) { return now.started || now.outcome.has_value(); });
-  if (wait_any(begun, at(deadline)).index() == 1) {
-    const auto entries = entries_.lock();
-    const auto mine = entries->find(tool_id);
-    const bool waiting = mine != entries->end() && mine->second == entry;
-    if (waiting && !entry->progress.get().started) return TimedOut();
-  }
+  if (wait_any(begun, at(deadline)).index() == 1 && remove(true)) return TimedOut();
   return *wait_for(entry->progress.until([](const Progress& now) {
             return now.outcome.has_value();
           })).outcome;

@@ -64,6 +64,18 @@ TEST_F(UserQuestionsTest, TheDeadlineHoldsUntilTheUserBegins) {
   EXPECT_EQ(std::get<Json>(begun.join()), Json("late"));
 }
 
+TEST_F(UserQuestionsTest, AnAnswerAtTheLastMomentIsNotLost) {
+  for (int round = 0; round < 3000; ++round) {
+    const Deadline deadline = after(150us);
+    auto asked = ask("t", deadline);
+    const Deadline answered = deadline + round % 100 * 1us;
+    while (Clock::now() < answered) {
+    }
+    const bool taken = failure_of([&] { questions.answer("t", 7); }).empty();
+    ASSERT_EQ(std::holds_alternative<Json>(asked.join()), taken);
+  }
+}
+
 TEST_F(UserQuestionsTest, AQuestionGoesWithWhoeverAsked) {
   auto replaced = ask("t");
   auto asked = ask("t");

@@ -172,7 +172,7 @@ void KernelSession::count(const Turn& turn, const ModelReply& reply) {
   const auto cost = compute_cost_usd(config_.model, config_.pricing_per_token, usage);
   meta_.cost_usd += cost.value_or(0);
   meta_.cost_known = meta_.cost_known && cost;
-  if (!reply.usage) return;
+  if (usage.input_tokens == 0) return;  // the service didn't say
 
   meta_.last_context_tokens = usage.input_tokens;
   meta_.last_model_usage = {.estimated = false,

@@ -84,6 +84,7 @@ struct KernelSessionTest : testing::Test {
   TemporaryDirectory directory;
   Guarded<std::deque<Answer>> answers;
   Guarded<std::vector<Json>> requests;
+  std::atomic<bool> tells_usage = true;
   TestServer server{[this](TestServer::Connection& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
       const Json body = parse_json(request.substr(request.find("\r\n\r\n") + 4));
@@ -94,10 +95,9 @@ struct KernelSessionTest : testing::Test {
         left->pop_front();
       }
       const Json message = answer ? answer(body) : says("done");
-      connection.answer(
-          write_json({{"choices", JsonArray{{{"message", message}, {"finish_reason", "stop"}}}},
-                      {"usage", {{"prompt_tokens", 10}, {"completion_tokens", 1}}}}),
-          "Content-Type: application/json\r\n");
+      Json reply = {{"choices", JsonArray{{{"message", message}, {"finish_reason", "stop"}}}}};
+      if (tells_usage) reply["usage"] = {{"prompt_tokens", 10}, {"completion_tokens", 1}};
+      connection.answer(write_json(reply), "Content-Type: application/json\r\n");
     }
   }};
   std::vector<ToolSet::Tool> tools;
@@ -242,6 +242,16 @@ TEST_F(KernelSessionTest, StopsAtItsLimits) {
   EXPECT_EQ(meta["model_calls"], 2);
   EXPECT_EQ(meta["input_tokens"], 20);
   EXPECT_EQ(meta["status"], "stopped_max_turns");
+}
+
+TEST_F(KernelSessionTest, RemembersTheContextWhenAServiceDoesNotTellIt) {
+  auto session = open();
+  run(session, "go");
+  tells_usage = false;
+  run(session, "go on");
+  const Json meta = parse_json(read_file(directory / "s" / ".state" / "meta.json").value());
+  EXPECT_EQ(meta["model_calls"], 2);
+  EXPECT_EQ(meta["last_context_tokens"], 10);
 }
 
 }  // namespace

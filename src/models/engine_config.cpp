@@ -28,27 +28,6 @@ std::optional<ProviderKind> find_kind(std::string_view name, std::span<const Kin
 
 }  // namespace
 
-template <>
-struct JsonForm<SendReasoningMode> {
-  static constexpr std::array kWords = {"auto", "always", "on", "true", "false", "never", "off"};
-  static constexpr std::array kModes = {SendReasoningMode::automatic, SendReasoningMode::always,
-                                        SendReasoningMode::always,    SendReasoningMode::always,
-                                        SendReasoningMode::never,     SendReasoningMode::never,
-                                        SendReasoningMode::never};
-
-  static SendReasoningMode read(JsonInput& in) {
-    const std::string word = JsonForm<std::string>::read(in);
-    for (std::size_t at = 0; at < kWords.size(); ++at) {
-      if (word == kWords[at]) return kModes[at];
-    }
-    fail_unknown(in, "variant", word, {kWords.begin(), kWords.end()});
-  }
-  static void write(JsonOutput& out, SendReasoningMode mode) {
-    constexpr std::array kWritten = {"auto", "always", "never"};
-    out.text(kWritten[static_cast<std::size_t>(mode)]);
-  }
-};
-
 template struct RecordCode<CorvaleConfig>;
 template struct RecordCode<CompactionConfig>;
 template struct RecordCode<ModelPricing>;

@@ -40,6 +40,12 @@ std::optional<BashPermissionPolicy> parse_permission_policy(std::string_view nam
 
 // Whether the model gets its own reasoning back.
 enum class SendReasoningMode { automatic, always, never };
+constexpr auto words(SendReasoningMode) { return std::array{"auto", "always", "never"}; }
+constexpr auto old_words(SendReasoningMode) {
+  return std::array{
+      std::pair{"on", SendReasoningMode::always}, std::pair{"true", SendReasoningMode::always},
+      std::pair{"off", SendReasoningMode::never}, std::pair{"false", SendReasoningMode::never}};
+}
 
 // US dollars per token.
 struct TokenRates {

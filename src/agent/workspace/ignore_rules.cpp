@@ -12,6 +12,7 @@
 #include "agent/workspace/glob_pattern.h"
 #include "base/files/read_file.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -32,13 +33,7 @@ std::optional<std::string> text_of(const path& file) {
 // Calls `each` for every line, without its end.
 void for_lines(std::string_view text, const auto& each) {
   if (text.starts_with("\uFEFF")) text.remove_prefix(3);
-  while (!text.empty()) {
-    const std::size_t end = std::min(text.find('\n'), text.size());
-    std::string_view line = text.substr(0, end);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    each(line);
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
+  std::ranges::for_each(split_lines(text), each);
 }
 
 RE2::Options regex_options() {

@@ -20,10 +20,7 @@ std::vector<UserQuestionOption> read_options(const Json& options) {
 
 UserQuestionItem read_question(const Json& value) {
   const auto question = trimmed_text(value["question"]);
-  if (!question) {
-    throw ToolError(ToolError::Kind::invalid_arguments,
-                    "each question must have non-empty `question`");
-  }
+  if (!question) refuse("each question must have non-empty `question`");
   return {.question = *question,
           .options = read_options(value["options"]),
           .multi_select =
@@ -77,10 +74,7 @@ class AskUserQuestionTool final : public KernelTool {
           "your reply.");
     }
     const JsonArray* questions = arguments["questions"].array();
-    if (!questions || questions->empty()) {
-      throw ToolError(ToolError::Kind::invalid_arguments,
-                      "AskUserQuestion requires non-empty `questions`");
-    }
+    if (!questions || questions->empty()) refuse("AskUserQuestion requires non-empty `questions`");
     std::vector<UserQuestionItem> items;
     std::ranges::transform(*questions, std::back_inserter(items), read_question);
 

@@ -12,10 +12,6 @@ namespace brask {
 
 namespace {
 
-[[noreturn]] void refuse(const std::string& message) {
-  throw ToolError(ToolError::Kind::invalid_arguments, message);
-}
-
 EditHunk read_hunk(const Json& value, std::size_t number) {
   const std::string name = "Edit hunk " + std::to_string(number);
   if (!value.object()) refuse(name + " must be a replacement object");

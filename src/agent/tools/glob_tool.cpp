@@ -6,10 +6,6 @@ namespace brask {
 
 namespace {
 
-[[noreturn]] void refuse(const std::string& message) {
-  throw ToolError(ToolError::Kind::invalid_arguments, message);
-}
-
 // Whether it is fit for a search. A path that is left out is.
 bool is_path_valid(const Json& arguments) {
   if (!arguments.find("path")) return true;

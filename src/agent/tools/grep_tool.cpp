@@ -48,9 +48,7 @@ class GrepTool final : public KernelTool {
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const std::string pattern(arguments["pattern"].text().value_or(""));
-    if (pattern.empty()) {
-      throw ToolError(ToolError::Kind::invalid_arguments, "Grep requires a non-empty `pattern`");
-    }
+    if (pattern.empty()) refuse("Grep requires a non-empty `pattern`");
     const std::string shown_pattern = cut(pattern, kMostShownPattern);
     const std::size_t most = count_argument(arguments, "max_matches", 100, 500);
     GrepResult found;

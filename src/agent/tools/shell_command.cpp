@@ -67,10 +67,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
                              const std::string& workdir, std::string_view file_prefix) {
   constexpr std::uint64_t kMostSeconds = 3600;
   const auto command = trimmed_text(arguments["command"]);
-  if (!command) {
-    throw ToolError(ToolError::Kind::invalid_arguments,
-                    std::string(tool) + " requires a non-empty `command`");
-  }
+  if (!command) refuse(std::string(tool) + " requires a non-empty `command`");
   const std::uint64_t seconds = arguments["timeout_s"].natural().value_or(0);
   const auto output_path = context.session_directory / "outputs" /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");

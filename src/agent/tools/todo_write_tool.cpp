@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/tools/tool_arguments.h"
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
 
@@ -31,10 +32,6 @@ struct TodoList {
   std::vector<TodoItem> todos;
   static void fields(auto& f, auto& it) { f("todos", it.todos); }
 };
-
-[[noreturn]] void refuse(const std::string& message) {
-  throw ToolError(ToolError::Kind::invalid_arguments, message);
-}
 
 // Some models send the list as a text.
 Json unpacked(const Json& todos) {

@@ -6,16 +6,17 @@
 
 namespace brask {
 
+void refuse(const std::string& message) {
+  throw ToolError(ToolError::Kind::invalid_arguments, message);
+}
+
 std::optional<std::string_view> path_argument(const Json& arguments) {
   return first_member(arguments, {"path", "file_path"}).text();
 }
 
 std::string required_path(const Json& arguments, std::string_view tool) {
   const std::string_view path = trim(path_argument(arguments).value_or(""));
-  if (path.empty()) {
-    throw ToolError(ToolError::Kind::invalid_arguments,
-                    std::string(tool) + " requires a non-empty `path`");
-  }
+  if (path.empty()) refuse(std::string(tool) + " requires a non-empty `path`");
   return std::string(path);
 }
 

@@ -11,6 +11,9 @@
 
 namespace brask {
 
+// Throws ToolError: the arguments are no good.
+[[noreturn]] void refuse(const std::string& message);
+
 // "path", or "file_path" when there is no "path" at all. Nothing unless it is a text.
 std::optional<std::string_view> path_argument(const Json& arguments);
 

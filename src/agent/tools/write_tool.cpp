@@ -37,9 +37,7 @@ class WriteTool final : public KernelTool {
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const std::string path = required_path(arguments, name());
     const auto content = arguments["content"].text();
-    if (!content) {
-      throw ToolError(ToolError::Kind::invalid_arguments, "Write requires `content`");
-    }
+    if (!content) refuse("Write requires `content`");
     const auto before = previous_content(context, path);
     in_workspace("Write " + path, [&] { context.workspace.write_file(path, *content); });
     record_mutation(context, path, before, content);

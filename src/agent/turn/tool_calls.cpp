@@ -61,17 +61,23 @@ ToolOutput execute(const KernelTool& tool, const Json& arguments, const ToolCtx&
   }
 }
 
-// A call that has found its tool.
 class ToolCall {
  public:
-  ToolCall(const ExtractedToolCall& call, const KernelTool& tool, Json arguments,
-           const ToolCallScope& scope)
-      : call_(call), tool_(tool), arguments_(std::move(arguments)), scope_(scope) {}
+  ToolCall(const ExtractedToolCall& call, const ToolCallScope& scope)
+      : call_(call), scope_(scope), tool_(call.refusal ? nullptr : scope.tools.find(call.name)) {
+    if (tool_) arguments_ = parse_json(call.arguments);
+  }
+
+  const ExtractedToolCall& wanted() const { return call_; }
+  bool may_run_beside_others() const { return tool_ && tool_->concurrency_safe(arguments_); }
 
   ToolResult run() {
-    const std::string description = tool_.display_description(arguments_);
+    if (call_.refusal) return refused("invalid tool call: " + *call_.refusal);
+    if (!tool_) return refused("unknown tool: " + call_.name);
+    start_ = Clock::now();
+    const std::string description = tool_->display_description(arguments_);
     emit(kernel::ToolStarted{call_.id, call_.name, description, arguments_});
-    const auto intents = tool_.permission_intents(arguments_, scope_.config);
+    const auto intents = tool_->permission_intents(arguments_, scope_.config);
     if (!intents.empty()) {
       try {
         const auto decision = scope_.ports.permissions->authorize(
@@ -83,7 +89,7 @@ class ToolCall {
     }
     ToolOutput output;
     try {
-      output = execute(tool_, arguments_, context(), tool_.is_workspace_read(arguments_));
+      output = execute(*tool_, arguments_, context(), tool_->is_workspace_read(arguments_));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
@@ -107,6 +113,11 @@ class ToolCall {
             }};
   }
 
+  // The call reached no tool.
+  static ToolResult refused(const std::string& reason) {
+    return {ToolOutput::error("[harness] " + reason), std::nullopt};
+  }
+
   ToolResult rejected(const std::string& reason) {
     return end(ToolOutput::error("[permission denied] " + reason), Finished::How::rejected);
   }
@@ -122,48 +133,19 @@ class ToolCall {
   }
 
   const ExtractedToolCall& call_;
-  const KernelTool& tool_;
-  const Json arguments_;
   const ToolCallScope& scope_;
-  const Deadline start_ = Clock::now();
+  const KernelTool* const tool_;
+  Json arguments_;
+  Deadline start_;
 };
 
-ToolResult run_call(const ExtractedToolCall& call, const ToolCallScope& scope) {
-  const auto refuse = [](const std::string& text) {
-    return ToolResult{ToolOutput::error("[harness] " + text), std::nullopt};
-  };
-  if (call.refusal) return refuse("invalid tool call: " + *call.refusal);
-  Json arguments;
-  try {
-    arguments = parse_json(call.arguments);
-  } catch (const JsonError& error) {
-    return refuse(std::string("failed to parse JSON tool arguments: ") + error.what());
-  }
-  const KernelTool* tool = scope.tools.find(call.name);
-  if (!tool) return refuse("unknown tool: " + call.name);
-  return ToolCall(call, *tool, std::move(arguments), scope).run();
-}
-
-bool may_run_beside_others(const ExtractedToolCall& call, const ToolSet& tools) {
-  const KernelTool* tool = tools.find(call.name);
-  if (call.refusal || !tool) return false;
-  try {
-    const Json arguments = parse_json(call.arguments);
-    return arguments.object() && tool->concurrency_safe(arguments);
-  } catch (const JsonError&) {
-    return false;
-  }
-}
-
 // Runs some calls at once, as many as the settings allow.
-std::vector<ToolResult> run_wave(std::span<const ExtractedToolCall> calls,
-                                 const ToolCallScope& scope) {
+std::vector<ToolResult> run_wave(std::span<ToolCall> calls, std::size_t most) {
   std::vector<ToolResult> results(calls.size());
   if (calls.size() == 1) {
-    results[0] = run_call(calls[0], scope);
+    results[0] = calls[0].run();
     return results;
   }
-  const std::size_t most = std::max<std::size_t>(scope.config.max_concurrent_tools, 1);
   TaskGroup<> running;
   const auto wait_for_one = [&] {
     const CancelShield shield;  // a cancelled call ends by itself, with a result
@@ -171,7 +153,7 @@ std::vector<ToolResult> run_wave(std::span<const ExtractedToolCall> calls,
   };
   for (std::size_t at = 0; at < calls.size(); ++at) {
     if (running.size() == most) wait_for_one();
-    running.spawn([&, at] { results[at] = run_call(calls[at], scope); });
+    running.spawn([&, at] { results[at] = calls[at].run(); });
   }
   while (!running.empty()) wait_for_one();
   return results;
@@ -181,20 +163,25 @@ std::vector<ToolResult> run_wave(std::span<const ExtractedToolCall> calls,
 
 void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallScope& scope,
                     const std::function<void(const ExtractedToolCall&, ToolResult)>& keep) {
-  for (std::span<const ExtractedToolCall> left = calls; !left.empty();) {
+  std::vector<ToolCall> all;
+  all.reserve(calls.size());
+  for (const ExtractedToolCall& call : calls) all.emplace_back(call, scope);
+  const std::size_t most = std::max<std::size_t>(scope.config.max_concurrent_tools, 1);
+
+  for (std::span<ToolCall> left = all; !left.empty();) {
     if (CancelToken::current().cancelled()) {
       const CancelShield shield;
-      for (const auto& call : left) {
-        keep(call, {ToolOutput::error("[interrupted by the user before this finished]"), {}});
+      for (const ToolCall& call : left) {
+        keep(call.wanted(),
+             {ToolOutput::error("[interrupted by the user before this finished]"), {}});
       }
       return;
     }
-    const auto alone = std::ranges::find_if_not(
-        left, [&](const auto& call) { return may_run_beside_others(call, scope.tools); });
+    const auto alone = std::ranges::find_if_not(left, &ToolCall::may_run_beside_others);
     const std::size_t wave = std::max<std::size_t>(alone - left.begin(), 1);
-    auto results = run_wave(left.first(wave), scope);
+    auto results = run_wave(left.first(wave), most);
     const CancelShield shield;
-    for (std::size_t at = 0; at < wave; ++at) keep(left[at], std::move(results[at]));
+    for (std::size_t at = 0; at < wave; ++at) keep(left[at].wanted(), std::move(results[at]));
     left = left.subspan(wave);
   }
 }

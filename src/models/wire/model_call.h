@@ -71,7 +71,7 @@ struct ModelReply {
 struct ExtractedToolCall {
   std::string id;
   std::string name;
-  std::string arguments;               // JSON text
+  std::string arguments;               // the text of a JSON object, unless it's refused
   std::optional<std::string> refusal;  // why it must not be run
 };
 

@@ -30,8 +30,6 @@ class SessionTree {
   // A history that is gone with the tree.
   static SessionTree in_memory(const SessionHeader& header);
 
-  bool has_file() const { return path_.has_value(); }
-
   // Adds an entry at the end of the conversation, and gives its id.
   std::string append(SessionEntryKind kind, std::optional<std::string> turn_id = std::nullopt);
 

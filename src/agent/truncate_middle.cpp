@@ -45,16 +45,14 @@ std::string truncate_middle_smart(std::string_view text, std::size_t characters,
   Kept kept{first_characters(text, first), last_characters(text, characters - first)};
 
   // Whole lines, unless most of what may stay would go with the rest.
-  Kept lines = kept;
   if (const auto at = kept.first.rfind('\n');
       at != kept.first.npos && at >= kept.first.size() * 60 / 100) {
-    lines.first = kept.first.substr(0, at);
+    kept.first = kept.first.substr(0, at);
   }
   if (const auto at = kept.last.find('\n');
       at != kept.last.npos && at <= kept.last.size() * 40 / 100) {
-    lines.last = kept.last.substr(at + 1);
+    kept.last = kept.last.substr(at + 1);
   }
-  if (lines.first.size() + lines.last.size() <= text.size()) kept = lines;
 
   const auto middle =
       text.substr(kept.first.size(), text.size() - kept.first.size() - kept.last.size());

@@ -6,6 +6,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -20,9 +21,6 @@ using Words = std::initializer_list<std::string_view>;
 
 bool contains(std::string_view text, std::string_view word) {
   return text.find(word) != std::string_view::npos;
-}
-bool contains_any(std::string_view text, Words words) {
-  return std::ranges::any_of(words, [&](auto word) { return contains(text, word); });
 }
 
 // Like contains(), but "429" is not in "4290".

@@ -6,6 +6,7 @@
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 
 namespace brask {
 
@@ -37,9 +38,8 @@ bool is_transient(const ToolError& error) {
                                    "sharing violation",
                                    "os error 32"};
   const std::string text = to_lower(error.what());
-  const auto in_text = [&](const char* part) { return text.find(part) != text.npos; };
-  return error.kind == ToolError::Kind::failed && std::ranges::none_of(kLasting, in_text) &&
-         std::ranges::any_of(kPassing, in_text);
+  return error.kind == ToolError::Kind::failed && !contains_any(text, kLasting) &&
+         contains_any(text, kPassing);
 }
 
 // Tries again what only reads and may work the next time. Cancelled passes.

@@ -10,6 +10,7 @@
 #include "base/crypto/random.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/trim.h"
 #include "models/wire/attempt_error.h"
 
@@ -34,11 +35,6 @@ std::optional<Deadline> end_of_pause(const std::string& route) {
 // So that those who wait don't all come at once.
 Duration jitter() {
   return std::chrono::microseconds(5'000 + random_value<std::uint32_t>() % 120'000);
-}
-
-bool contains_any(std::string_view text, const auto& words) {
-  return std::ranges::any_of(
-      words, [&](std::string_view word) { return text.find(word) != std::string_view::npos; });
 }
 
 // Whether a header of the user's decides who pays, or where the request goes.

@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -19,9 +20,7 @@ constexpr std::size_t kLongestText = 64 * 1024;
 constexpr std::size_t kShortestSecret = 6;
 
 bool names_a_secret(std::string_view header) {
-  const std::string name = to_lower(header);
-  return std::ranges::any_of(std::array{"auth", "key", "token", "secret", "cookie"},
-                             [&](auto word) { return name.find(word) != std::string::npos; });
+  return contains_any(to_lower(header), {"auth", "key", "token", "secret", "cookie"});
 }
 
 bool holds_a_secret(std::string_view member) {

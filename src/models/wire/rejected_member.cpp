@@ -7,6 +7,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "models/wire/attempt_error.h"
 
 namespace brask {
@@ -73,10 +74,8 @@ Member in_error(const Json& error) {
   if (!member) return std::nullopt;
 
   const std::string code = error_code(error).value_or("");
-  const std::string lower = to_lower(message);
-  const bool rejected =
-      std::ranges::find(kRejections, code) != kRejections.end() ||
-      std::ranges::any_of(kPhrases, [&](auto phrase) { return lower.find(phrase) != lower.npos; });
+  const bool rejected = std::ranges::find(kRejections, code) != kRejections.end() ||
+                        contains_any(to_lower(message), kPhrases);
   return rejected ? member : std::nullopt;
 }
 

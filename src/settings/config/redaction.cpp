@@ -4,17 +4,11 @@
 #include <array>
 
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 
 namespace brask {
 
 namespace {
-
-using Words = std::initializer_list<std::string_view>;
-
-bool contains_any(std::string_view text, Words words) {
-  return std::ranges::any_of(words,
-                             [&](auto word) { return text.find(word) != std::string_view::npos; });
-}
 
 Json redact(const Json& value) {
   if (const JsonArray* items = value.array()) {

@@ -6,6 +6,7 @@
 #include "agent/workspace/command_safety.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
+#include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -35,19 +36,7 @@ void prepend_to_path(Environment& environment, std::string_view directories) {
   variable = variable.empty() ? path : path + ":" + variable;
 }
 
-}  // namespace
-
-bool runs_only_reading(const Json& arguments) {
-  const auto command = arguments["command"].text();
-  return command && classify_command_safety(*command) == CommandSafety::read_only;
-}
-
-std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir) {
-  const std::string command(arguments["command"].text().value_or(""));
-  if (is_blank(command)) return {};
-  return {ExecShellIntent{command, std::move(workdir)}};
-}
-
+// The environment of the commands: ours, as the configuration wants it.
 Environment command_env(const ToolCtx& context) {
   Environment environment = own_environment();
   const auto& policy = context.config.shell_environment_policy;
@@ -61,6 +50,19 @@ Environment command_env(const ToolCtx& context) {
     prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
   }
   return environment;
+}
+
+}  // namespace
+
+bool runs_only_reading(const Json& arguments) {
+  const auto command = arguments["command"].text();
+  return command && classify_command_safety(*command) == CommandSafety::read_only;
+}
+
+std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir) {
+  const std::string command(arguments["command"].text().value_or(""));
+  if (is_blank(command)) return {};
+  return {ExecShellIntent{command, std::move(workdir)}};
 }
 
 ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std::string_view tool,

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "agent/tool.h"
-#include "base/process/environment.h"
 
 namespace brask {
 
@@ -15,9 +14,6 @@ bool runs_only_reading(const Json& arguments);
 
 // The permission to run the command that a call gives; none without a command.
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir);
-
-// The environment of the commands: ours, as the configuration wants it.
-Environment command_env(const ToolCtx& context);
 
 // Runs the command that a call gives. All that it writes is kept in a file of the session
 // with the given beginning of its name. A command that fails, takes too long or is

@@ -11,13 +11,13 @@
 
 namespace brask {
 
+namespace {
+
 bool skip_search_dir(std::string_view name) {
   constexpr std::array<std::string_view, 5> kSkipped = {".git", ".svn", ".hg", "node_modules",
                                                         "target"};
   return std::ranges::count(kSkipped, name) > 0;
 }
-
-namespace {
 
 // A directory to list, or some files of one.
 struct Work {

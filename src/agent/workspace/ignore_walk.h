@@ -9,9 +9,6 @@
 
 namespace brask {
 
-// Directories that no search enters: ".git", ".svn", ".hg", "node_modules" and "target".
-bool skip_search_dir(std::string_view name);
-
 struct WalkedFile {
   std::string path;        // absolute and without links
   std::string_view below;  // its end: the path from where the walk began
@@ -20,10 +17,11 @@ struct WalkedFile {
 // False ends the whole walk.
 using FileVisitor = std::function<bool(const WalkedFile&)>;
 
-// Gives every regular file below `start` to one of the visitors, but what is ignored (see
-// ignore_rules.h). Hidden files are included; links are not followed, and what can't be
-// read is passed over. `start` itself may be a link, and is never ignored; when it is a
-// file, that is the only one, and `below` its name.
+// Gives every regular file below `start` to one of the visitors, except what is ignored (see
+// ignore_rules.h) and what version control and builds keep for themselves. Hidden files are
+// included; links are not followed, and what can't be read is passed over. `start` itself
+// may be a link, and is never ignored; when it is a file, that is the only one, and `below`
+// its name.
 //
 // A single visitor is called right here, with the files of a directory by name, before
 // those of the directories in it. Several have a task each. Throws std::system_error when

@@ -88,6 +88,33 @@ ProviderIdentity parse_identity(const Json& entry, const ParsedModel& model, boo
   return identity;
 }
 
+// Where requests for a model go.
+struct ModelRoute {
+  ProviderKind kind;
+  std::string base_url;
+};
+
+// Nothing when the entry's provider is unknown.
+std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers) {
+  // By ProviderKind. Chat completions are spoken by too many to have a usual address.
+  static constexpr std::array kUsualUrls = {"https://api.openai.com/v1",
+                                            "https://api.anthropic.com", "",
+                                            "https://generativelanguage.googleapis.com/v1beta"};
+  const std::string provider =
+      first_text(entry, {"provider", "protocol", "wire"}).value_or("openai");
+  const ParsedProviderDefaults* known = find_provider(providers, provider);
+  auto kind = kind_named(first_text(entry, {"protocol", "wire"}));
+  if (!kind && known) kind = known->kind;
+  if (!kind) kind = provider_kind_of_catalog(provider);
+  if (!kind) return std::nullopt;
+
+  auto base_url = base_url_of(entry);
+  if (!base_url && known) base_url = known->base_url;
+  if (!base_url) base_url = kUsualUrls[static_cast<std::size_t>(*kind)];
+  return ModelRoute{provider_kind_for_endpoint(*kind, request_url_of(entry).value_or(*base_url)),
+                    *base_url};
+}
+
 std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders& providers) {
   if (!entry.object() || entry["enabled"].boolean() == false) return std::nullopt;
   const auto route = model_route(entry, providers);
@@ -137,26 +164,6 @@ ParsedProxy parse_proxy(const Json& proxy) {
 }
 
 }  // namespace
-
-std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers) {
-  // By ProviderKind. Chat completions are spoken by too many to have a usual address.
-  static constexpr std::array kUsualUrls = {"https://api.openai.com/v1",
-                                            "https://api.anthropic.com", "",
-                                            "https://generativelanguage.googleapis.com/v1beta"};
-  const std::string provider =
-      first_text(entry, {"provider", "protocol", "wire"}).value_or("openai");
-  const ParsedProviderDefaults* known = find_provider(providers, provider);
-  auto kind = kind_named(first_text(entry, {"protocol", "wire"}));
-  if (!kind && known) kind = known->kind;
-  if (!kind) kind = provider_kind_of_catalog(provider);
-  if (!kind) return std::nullopt;
-
-  auto base_url = base_url_of(entry);
-  if (!base_url && known) base_url = known->base_url;
-  if (!base_url) base_url = kUsualUrls[static_cast<std::size_t>(*kind)];
-  return ModelRoute{provider_kind_for_endpoint(*kind, request_url_of(entry).value_or(*base_url)),
-                    *base_url};
-}
 
 ConfiguredModels::ConfiguredModels(const Json& ai)
     : providers(parse_providers(ai["providers"])), proxy(parse_proxy(ai["proxy"])) {

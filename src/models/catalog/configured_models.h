@@ -50,14 +50,6 @@ struct ParsedModel {
   ProviderIdentity provider_identity;
 };
 
-// Where requests for a model go.
-struct ModelRoute {
-  ProviderKind kind;
-  std::string base_url;
-};
-// Nothing when the entry's provider is unknown.
-std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers);
-
 struct ConfiguredModels {
   explicit ConfiguredModels(const Json& ai);
 

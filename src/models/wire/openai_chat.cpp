@@ -1,6 +1,7 @@
 #include "models/wire/openai_chat.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/net/url.h"
 #include "base/text/trim.h"
@@ -56,23 +57,25 @@ void OpenAiChat::append_note(WireItems& items, std::string_view, std::string_vie
 }
 
 std::size_t OpenAiChat::pair_calls(WireItems& items, std::string_view result) const {
+  // Goes back from the end, since a result answers the last call before it that has its id.
   std::set<std::string> answered;
-  for (const Json& item : items) {
-    const auto id = item["tool_call_id"].text();
-    if (item["role"] == "tool" && id) answered.emplace(*id);
-  }
   WireItems paired;
   std::size_t added = 0;
-  for (Json& item : items) {
-    WireItems results;
-    for (const Json& call : calls_of(item)) {
+  for (Json& item : std::views::reverse(items)) {
+    const auto answer = std::as_const(item)["tool_call_id"].text();
+    if (answer && std::as_const(item)["role"] == "tool") answered.emplace(*answer);
+    for (const Json& call : std::views::reverse(calls_of(item))) {
       const auto id = call["id"].text();
-      if (id && !answered.contains(std::string(*id))) results.push_back(tool_result(*id, result));
+      if (!id || answered.contains(std::string(*id))) continue;
+      paired.push_back(tool_result(*id, result));
+      ++added;
     }
-    added += results.size();
+    for (const Json& call : calls_of(item)) {
+      answered.erase(std::string(call["id"].text().value_or("")));
+    }
     paired.push_back(std::move(item));
-    std::ranges::move(results, std::back_inserter(paired));
   }
+  std::ranges::reverse(paired);
   items = std::move(paired);
   return added;
 }

@@ -280,5 +280,19 @@ TEST(ChatUsage, IsReadInEveryDialect) {
   EXPECT_EQ(parse_chat_usage(nullptr).total_tokens, std::nullopt);
 }
 
+// Some services begin anew with their ids in every reply.
+TEST(OpenAiChat, AnswersACallThoughAnEarlierOneHadItsId) {
+  const std::string call = R"({"role":"assistant","tool_calls":[{"id":"call_0"},{"id":"call_1"}]})";
+  const std::string answers =
+      R"({"role":"tool","tool_call_id":"call_0","content":"a"},
+         {"role":"tool","tool_call_id":"call_1","content":"b"})";
+  WireItems conversation = items("[" + call + "," + answers + "," + call + "]");
+  EXPECT_EQ(kChat.pair_calls(conversation, "interrupted"), 2u);
+  ASSERT_EQ(conversation.size(), 6u);
+  EXPECT_EQ(conversation[4], kChat.tool_result("call_0", "interrupted"));
+  EXPECT_EQ(conversation[5], kChat.tool_result("call_1", "interrupted"));
+  EXPECT_EQ(kChat.pair_calls(conversation, "interrupted"), 0u);
+}
+
 }  // namespace
 }  // namespace brask

@@ -84,6 +84,20 @@ TEST(SessionEventJournal, DrawsATurnFromFewEvents) {
   EXPECT_EQ(drawn({early.back()}), "\"look\"");
 }
 
+// Some services begin anew with the ids of calls in every round.
+TEST(SessionEventJournal, KeepsTheCallsOfEachRound) {
+  SessionEventJournal journal;
+  for (const std::string round : {"r1", "r2"}) {
+    ToolEvent event = step(tool_events::ParamsPartial{{.tool_id = "call_0"}, "{}"});
+    event.round_id = round;
+    journal.record(event);
+    event.tool_event = tool_events::Started{{.tool_id = "call_0"}};
+    journal.record(event);
+  }
+  EXPECT_EQ(drawn(journal),
+            "ParamsPartial call_0 {}, Started call_0, ParamsPartial call_0 {}, Started call_0");
+}
+
 TEST(SessionEventJournal, NumbersOnlyWhatIsPlayedBack) {
   SessionEventJournal journal;
   const auto number = [&](const AgenticEvent& event) {

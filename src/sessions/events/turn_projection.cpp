@@ -11,21 +11,21 @@ using namespace events;
 // What an event tells the state of: only the last one about a subject counts.
 struct Subject {
   std::size_t kind;
-  std::size_t step;
-  std::string_view id;
+  std::string_view round = {};
+  std::string_view call = {};
+  std::size_t step = 0;
 
   bool operator==(const Subject&) const = default;
 };
 
 std::optional<Subject> subject(const AgenticEvent& event) {
-  const auto about = [&](std::string_view id, std::size_t step = 0) {
-    return Subject{event.index(), step, id};
-  };
-  if (event.as<DialogTurnStarted>() || event.as<TokenUsageUpdated>()) return about("");
-  if (const auto* round = event.as<ModelRoundStarted>()) return about(round->round_id);
-  if (const auto* round = event.as<ModelRoundCompleted>()) return about(round->round_id);
+  const std::size_t kind = event.index();
+  if (event.as<DialogTurnStarted>() || event.as<TokenUsageUpdated>()) return Subject{kind};
+  if (const auto* round = event.as<ModelRoundStarted>()) return Subject{kind, round->round_id};
+  if (const auto* round = event.as<ModelRoundCompleted>()) return Subject{kind, round->round_id};
   if (const auto* call = event.as<ToolEvent>()) {
-    return about(call->tool_event.tool().tool_id, call->tool_event.index());
+    const ToolEventData& data = call->tool_event;
+    return Subject{kind, call->round_id, data.tool().tool_id, data.index()};
   }
   return std::nullopt;
 }

@@ -64,14 +64,24 @@ struct UserQuestions::Entry {
 
 UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
                                           std::vector<UserQuestionController> controllers,
-                                          Deadline deadline) {
-  static std::atomic<std::uint64_t> number = 0;
+                                          Deadline deadline, const Announce& announce) {
+  static std::atomic<std::uint64_t> last_number = 0;
+  const std::uint64_t number = last_number++;
   question.registered_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   question.interaction_started = false;
-  const std::string tool_id = question.tool_id;
-  const auto entry = std::make_shared<Entry>(std::move(question), std::move(controllers), number++);
-  std::shared_ptr<Entry> replaced = entry;
-  std::swap((*entries_.lock())[tool_id], replaced);
+  std::shared_ptr<Entry> entry, replaced;
+  PendingUserQuestion asked;
+  {
+    const auto entries = entries_.lock();
+    const auto taken = entries->find(question.tool_id);
+    if (taken != entries->end() && taken->second->question.session_id != question.session_id) {
+      question.tool_id += "#" + std::to_string(number);
+    }
+    asked = question;
+    entry = std::make_shared<Entry>(std::move(question), std::move(controllers), number);
+    replaced = std::exchange((*entries)[asked.tool_id], entry);
+  }
+  const std::string& tool_id = asked.tool_id;
   if (replaced) replaced->end(Withdrawn());
   changed();
 
@@ -92,6 +102,7 @@ UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
     const decltype(remove)& then;
     ~Leaving() { then(false); }
   } leaving{remove};
+  if (announce) announce(asked);
 
   using Progress = Entry::Progress;
   auto begun = entry->progress.until(

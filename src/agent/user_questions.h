@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -52,9 +53,12 @@ class UserQuestions {
   using Outcome = std::variant<Json, Withdrawn, TimedOut>;
 
   // Waits for the answer; the deadline holds only until the user begins to answer.
-  // However this ends, the question is gone afterwards.
+  // However this ends, the question is gone afterwards. Models repeat the ids of their calls:
+  // when another session has asked under the same one, this question gets a name of its own.
+  // `announce` hears of it as soon as it can be answered.
+  using Announce = std::function<void(const PendingUserQuestion&)>;
   Outcome ask(PendingUserQuestion question, std::vector<UserQuestionController> controllers = {},
-              Deadline deadline = kNever);
+              Deadline deadline = kNever, const Announce& announce = {});
 
   // The user has begun to answer. Like cancel() with a session, this throws Failure
   // when that session doesn't show the question.

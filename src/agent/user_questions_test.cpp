@@ -85,5 +85,28 @@ TEST_F(UserQuestionsTest, AQuestionGoesWithWhoeverAsked) {
   EXPECT_TRUE(questions.pending("s").empty());
 }
 
+TEST(UserQuestionsOfTwoSessions, KeepApartWhatHasOneId) {
+  UserQuestions questions;
+  const auto ask = [&](const std::string& session, Watched<std::string>& name) {
+    return spawn([&, session] {
+      const auto outcome =
+          questions.ask({.tool_id = "call_1", .session_id = session}, {}, kNever,
+                        [&](const PendingUserQuestion& asked) { name.set(asked.tool_id); });
+      return std::get<Json>(outcome);
+    });
+  };
+  const auto named = [](const std::string& name) { return !name.empty(); };
+  Watched<std::string> first, second;
+  auto mine = ask("s1", first);
+  EXPECT_EQ(wait_for(first.until(named)), "call_1");
+  auto other = ask("s2", second);
+  const std::string name = wait_for(second.until(named));
+  EXPECT_NE(name, "call_1");
+  questions.answer(name, "two");
+  questions.answer("call_1", "one");
+  EXPECT_EQ(mine.join(), "one");
+  EXPECT_EQ(other.join(), "two");
+}
+
 }  // namespace
 }  // namespace brask

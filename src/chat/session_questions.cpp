@@ -4,16 +4,23 @@ namespace brask {
 
 UserQuestionResponse DaemonUserInputPort::ask_user(const std::string& call_id,
                                                    const std::vector<UserQuestionItem>& items) {
-  const Json questions = to_json(items);
-  const Json payload = {{"sessionId", session_id_}, {"session_id", session_id_},
-                        {"toolId", call_id},        {"tool_id", call_id},
-                        {"callId", call_id},        {"questions", questions}};
-  for (const char* name : {"agentic://user-question-required",
-                           "backend-event-toolawaitinguserinput", "brask://kernel-user-question"}) {
-    events_.emit(name, payload);
-  }
+  const auto announce = [&](const PendingUserQuestion& question) {
+    const std::string& id = question.tool_id;
+    const Json payload = {{"sessionId", session_id_},
+                          {"session_id", session_id_},
+                          {"toolId", id},
+                          {"tool_id", id},
+                          {"callId", id},
+                          {"questions", question.questions}};
+    for (const char* name :
+         {"agentic://user-question-required", "backend-event-toolawaitinguserinput",
+          "brask://kernel-user-question"}) {
+      events_.emit(name, payload);
+    }
+  };
   const auto outcome =
-      questions_->ask({.tool_id = call_id, .session_id = session_id_, .questions = questions});
+      questions_->ask({.tool_id = call_id, .session_id = session_id_, .questions = to_json(items)},
+                      {}, kNever, announce);
   const auto* answers = std::get_if<Json>(&outcome);
   UserQuestionResponse response{.cancelled = !answers};
   if (answers && answers->object()) {

@@ -101,6 +101,7 @@ TurnOutcome KernelSession::run_rounds(const Turn& turn, const TurnInput& input) 
   std::filesystem::remove(TurnReceipt::path(directory_, turn.id));
   capture(turn, CheckpointPort::Boundary::before_turn);
   append_user(turn, input.text, input.images, "user input");
+  TurnBatchTracker tracker;
   for (std::uint64_t round = 1;; ++round) {
     throw_if_cancelled();
     if (auto limit = reached_limit(round)) return *std::move(limit);
@@ -114,10 +115,14 @@ TurnOutcome KernelSession::run_rounds(const Turn& turn, const TurnInput& input) 
     for (Json& item : reply.items) {
       append_item(turn, std::move(item), hint("assistant", reply.text), "model response");
     }
-    run_tools(turn, reply.calls);
+    const auto seen = run_tools(turn, reply.calls);
     throw_if_cancelled();
-    if (!inject_steering(turn) && reply.calls.empty()) {
+    if (inject_steering(turn)) {
+      tracker = {};
+    } else if (reply.calls.empty()) {
       return {TerminalStatus::completed, std::move(reply.text)};
+    } else if (const auto advice = tracker.observe(seen)) {
+      intervene(turn, *advice);
     }
   }
 }
@@ -190,8 +195,10 @@ void KernelSession::count(const Turn& turn, const ModelReply& reply) {
                      .context_window = config_.context_window});
 }
 
-void KernelSession::run_tools(const Turn& turn, const std::vector<ExtractedToolCall>& calls) {
-  if (calls.empty()) return;
+std::vector<BatchObservation> KernelSession::run_tools(
+    const Turn& turn, const std::vector<ExtractedToolCall>& calls) {
+  std::vector<BatchObservation> seen;
+  if (calls.empty()) return seen;
   // All results of a round together shall not fill the context.
   std::size_t limit = config_.tool_output_max_chars;
   if (calls.size() > 2) {
@@ -201,6 +208,7 @@ void KernelSession::run_tools(const Turn& turn, const std::vector<ExtractedToolC
   std::string shown_by;
   const auto keep = [&](const ExtractedToolCall& call, ToolResult result) {
     ToolOutput& output = result.output;
+    seen.push_back(observe_call(call, output, tools_, config_));
     if (const auto cut = bound_tool_output(output, limit, directory_)) {
       ++meta_.tool_output_truncations;
       meta_.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
@@ -227,7 +235,7 @@ void KernelSession::run_tools(const Turn& turn, const std::vector<ExtractedToolC
     emit(std::move(finished));
   };
   run_tool_calls(calls, {id_, directory_, turn.id, config_, tools_, ports_}, keep);
-  if (images.empty()) return;
+  if (images.empty()) return seen;
   meta_.images += images.size();
   append_user(turn,
               "[Tool visual attachment: " + std::to_string(images.size()) + " image(s) from " +
@@ -235,6 +243,18 @@ void KernelSession::run_tools(const Turn& turn, const std::vector<ExtractedToolC
                   ". Inspect directly; historical images will be downgraded automatically on "
                   "later turns.]",
               images, "tool visual attachment");
+  return seen;
+}
+
+// Tells a model that doesn't get on.
+void KernelSession::intervene(const Turn& turn, const std::string& advice) {
+  ++meta_.loop_interventions;
+  emit(kernel::Notice{"[harness] loop_intervention count=" +
+                      std::to_string(meta_.loop_interventions)});
+  append_item(
+      turn,
+      wire_format(config_.provider).user_message({{{"type", "input_text"}, {"text", advice}}}),
+      hint("user", "[batch-feedback]"), "batch feedback");
 }
 
 // Whether there was any.

@@ -11,6 +11,7 @@
 #include "agent/turn/input_queue.h"
 #include "agent/turn/session_meta.h"
 #include "agent/turn/tool_calls.h"
+#include "agent/turn/turn_batch_tracker.h"
 #include "models/engine_config.h"
 
 namespace brask {
@@ -63,7 +64,9 @@ class KernelSession {
   std::optional<TurnOutcome> reached_limit(std::uint64_t round) const;
   ReplyDigest ask_model(const Turn& turn, std::uint64_t round);
   void count(const Turn& turn, const ModelReply& reply);
-  void run_tools(const Turn& turn, const std::vector<ExtractedToolCall>& calls);
+  std::vector<BatchObservation> run_tools(const Turn& turn,
+                                          const std::vector<ExtractedToolCall>& calls);
+  void intervene(const Turn& turn, const std::string& advice);
   bool inject_steering(const Turn& turn);
   void end_turn(const Turn& turn, const TurnOutcome& outcome);
 

@@ -229,6 +229,26 @@ TEST_F(KernelSessionTest, TakesInputWhileItWorks) {
   EXPECT_THAT(*events->seen.lock(), ElementsAre("steered also", "completed", "completed"));
 }
 
+TEST_F(KernelSessionTest, TellsAModelThatRepeatsItself) {
+  tool("Read", [] { return std::string("text"); });
+  auto session = open();
+  for (int round = 0; round < 3; ++round) answer(calls({{"Read", "{}"}}));
+  run(session, "go");
+  EXPECT_TRUE(conversation().back().starts_with("user Recent read-only tool calls returned"));
+
+  // What the user says is a new beginning, and so is a turn.
+  for (int round = 0; round < 4; ++round) {
+    answers.lock()->push_back([&, round](const Json&) {
+      if (round == 1) session.queue()->push_steering("look again");
+      return calls({{"Read", "{}"}});
+    });
+  }
+  run(session, "go on");
+  EXPECT_EQ(conversation().back(), "tool text");
+  const Json meta = parse_json(read_file(directory / "s" / ".state" / "meta.json").value());
+  EXPECT_EQ(meta["loop_interventions"], 1);
+}
+
 TEST_F(KernelSessionTest, StopsAtItsLimits) {
   tool("Read", [] { return std::string("text"); });
   config.max_turns = 2;

@@ -1,0 +1,26 @@
+// observe_call: what a tool call has shown, so that a model that repeats itself is noticed.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "agent/tool.h"
+#include "agent/turn/tool_set.h"
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+struct BatchObservation {
+  std::string tool;
+  // Two calls have the same when they asked for the same and got the same. How long they
+  // took and where their output is kept makes no difference.
+  std::uint64_t digest = 0;
+  bool failed = false;
+  bool changed_workspace = false;
+};
+
+// Of a call that has ended, however it did. Takes the output before it is cut.
+BatchObservation observe_call(const ExtractedToolCall& call, const ToolOutput& output,
+                              const ToolSet& tools, const CorvaleConfig& config);
+
+}  // namespace brask

@@ -6,6 +6,7 @@
 
 #include "agent/turn/tool_output.h"
 #include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -160,6 +161,7 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
        .on_event = [this](const StreamEvent& event) { emit(event); },
        .on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); }});
   count(turn, reply);
+  watch_cache(round, reply);
   return format.digest(reply, config_.keep_reasoning_items);
 }
 
@@ -193,6 +195,17 @@ void KernelSession::count(const Turn& turn, const ModelReply& reply) {
                      .is_subagent = config_.metadata_value("is_subagent") == "true",
                      .context_tokens = meta_.last_context_tokens,
                      .context_window = config_.context_window});
+}
+
+void KernelSession::watch_cache(std::uint64_t round, const ModelReply& reply) {
+  if (!reply.usage || !reply.usage->cached_tokens_available) return;
+  const auto found =
+      prompt_cache_.observe(mode_.system_prompt, tools_.specs(), reply.usage->cached_tokens);
+  if (!found) return;
+  log_line("brask-kernel CacheBreak session=" + id_ + " round=" + std::to_string(round) +
+           " prev=" + std::to_string(found->previous) + " curr=" + std::to_string(found->current) +
+           " drop=" + std::to_string(found->previous - found->current) +
+           " reason=" + found->reason);
 }
 
 std::vector<BatchObservation> KernelSession::run_tools(

@@ -9,6 +9,7 @@
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/input_queue.h"
+#include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
 #include "agent/turn/tool_calls.h"
 #include "agent/turn/turn_batch_tracker.h"
@@ -64,6 +65,7 @@ class KernelSession {
   std::optional<TurnOutcome> reached_limit(std::uint64_t round) const;
   ReplyDigest ask_model(const Turn& turn, std::uint64_t round);
   void count(const Turn& turn, const ModelReply& reply);
+  void watch_cache(std::uint64_t round, const ModelReply& reply);
   std::vector<BatchObservation> run_tools(const Turn& turn,
                                           const std::vector<ExtractedToolCall>& calls);
   void intervene(const Turn& turn, const std::string& advice);
@@ -87,6 +89,7 @@ class KernelSession {
   SessionTree tree_;
   SessionMeta meta_;
   RejectedMembers rejected_;
+  PromptCacheWatch prompt_cache_;
 };
 
 }  // namespace brask

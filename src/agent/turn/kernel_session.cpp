@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <set>
 
+#include "agent/history/context_size.h"
+#include "agent/history/fold_outputs.h"
 #include "agent/turn/tool_output.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -150,19 +152,45 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
   format.pair_calls(items,
                     "[harness] this tool may have run before interruption; its result was not "
                     "saved. Inspect the workspace before deciding whether to run it again.");
+  const ModelRequest request{
+      .config = config_,
+      .instructions = mode_.system_prompt,
+      .input = items,
+      .tools = tools_.specs(),
+      .session_id = id_,
+      .rejected = &rejected_,
+      .on_event = [this](const StreamEvent& event) { emit(event); },
+      .on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); }};
+  fold_outputs(items, request);
   emit(kernel::RoundStarted{turn.id, config_.model, round});
-  const ModelReply reply = call_model(
-      {.config = config_,
-       .instructions = mode_.system_prompt,
-       .input = items,
-       .tools = tools_.specs(),
-       .session_id = id_,
-       .rejected = &rejected_,
-       .on_event = [this](const StreamEvent& event) { emit(event); },
-       .on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); }});
+  const ModelReply reply = call_model(request);
+  if (reply.usage && reply.usage->input_tokens != 0) {
+    meta_.compaction_usage = CompactionUsageCheckpoint::of(request, reply.usage->input_tokens);
+  }
   count(turn, reply);
   watch_cache(round, reply);
   return format.digest(reply, config_.keep_reasoning_items);
+}
+
+// Makes room in a request with these items, when it is nearly full. What was folded once
+// stays so: a service finds in its cache only what begins in the same way.
+void KernelSession::fold_outputs(WireItems& items, const ModelRequest& request) {
+  constexpr std::size_t kRecentItems = 8;
+  constexpr std::uint64_t kNearlyFull = 85;  // percent
+  std::uint64_t& cutoff = meta_.epistemic_decay_cutoff;
+  if (cutoff > items.size()) cutoff = 0;  // the history is another one
+  fold_aged_tool_outputs(items, cutoff);
+  if (items.size() <= cutoff + kRecentItems) return;
+  const std::uint64_t size = estimate_context_tokens(request, meta_.compaction_usage);
+  if (size * 100 < effective_threshold(config_) * kNearlyFull) return;
+  const std::size_t limit = items.size() - kRecentItems;
+  const FoldedOutputs folded = fold_aged_tool_outputs(items, limit);
+  if (folded.outputs == 0) return;
+  cutoff = limit;
+  meta_.epistemic_decay_folds += folded.outputs;
+  emit(kernel::Notice{"[harness] epistemic_decay_folded outputs=" + std::to_string(folded.outputs) +
+                      " chars_reclaimed=" + std::to_string(folded.characters) +
+                      " cutoff=" + std::to_string(limit)});
 }
 
 void KernelSession::count(const Turn& turn, const ModelReply& reply) {

@@ -249,6 +249,27 @@ TEST_F(KernelSessionTest, TellsAModelThatRepeatsItself) {
   EXPECT_EQ(meta["loop_interventions"], 1);
 }
 
+TEST_F(KernelSessionTest, FoldsOldOutputsWhenTheContextIsNearlyFull) {
+  int reads = 0;
+  tool("Read", [&] { return std::to_string(++reads) + std::string(5000, 'x'); });
+  config.compaction.threshold_tokens = 1;
+  for (int round = 0; round < 5; ++round) answer(calls({{"Read", "{}"}}));
+  {
+    auto session = open();
+    run(session, "go");
+  }
+  const std::string folded = conversation()[3];
+  EXPECT_TRUE(folded.starts_with("tool [epistemic-decay: ")) << folded;
+  EXPECT_TRUE(conversation()[5].starts_with("tool 2xxx"));
+
+  // Else the cache of the service would be of no use.
+  config.compaction.threshold_tokens.reset();
+  auto session = open();
+  run(session, "go on");
+  EXPECT_EQ(conversation()[3], folded);
+  EXPECT_TRUE(conversation()[5].starts_with("tool 2xxx"));
+}
+
 TEST_F(KernelSessionTest, StopsAtItsLimits) {
   tool("Read", [] { return std::string("text"); });
   config.max_turns = 2;

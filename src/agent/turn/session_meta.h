@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/history/context_size.h"
 #include "base/crypto/random.h"
 #include "base/json/record.h"
 
@@ -60,7 +61,7 @@ struct SessionMeta {
   bool transcript_edit_pending = false;
   std::string version = "1.2.0";
   std::string session_id = new_hex_id();
-  std::optional<Json> compaction_usage;
+  std::optional<CompactionUsageCheckpoint> compaction_usage;
   std::optional<ModelUsageSnapshot> last_model_usage;
   std::uint64_t tool_output_truncations = 0;
   std::uint64_t tool_output_chars_saved = 0;

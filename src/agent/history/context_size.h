@@ -1,0 +1,38 @@
+// How much of a model's context a conversation takes, and how much it may take.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/json/record.h"
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+// The size of a request as the service has told it, and what the request was.
+struct CompactionUsageCheckpoint {
+  std::uint64_t count = 0;  // of items
+  std::string prefix;       // a digest of the items, and one of everything else
+  std::string request;
+  std::uint64_t tokens = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("count", it.count, required);
+    f("prefix", it.prefix, required);
+    f("request", it.request, required);
+    f("tokens", it.tokens, required);
+  }
+
+  static CompactionUsageCheckpoint of(const ModelRequest& request, std::uint64_t tokens);
+};
+
+// An estimate in tokens. Where the request only goes on from the last one that the service
+// has counted, just the rest is estimated.
+std::uint64_t estimate_context_tokens(const ModelRequest& request,
+                                      const std::optional<CompactionUsageCheckpoint>& last);
+
+// With how many tokens a conversation counts as full. The model needs the rest for its reply.
+std::uint64_t effective_threshold(const CorvaleConfig& config);
+
+}  // namespace brask

@@ -56,20 +56,14 @@ BatchObservation observe_call(const ExtractedToolCall& call, const ToolOutput& o
   Json input = call.arguments;
   std::vector<PermissionIntent> intents;
   if (!call.refusal) {
-    try {
-      input = parse_json(call.arguments);
-      if (const KernelTool* tool = tools.find(call.name)) {
-        intents = tool->permission_intents(input, config);
-      }
-    } catch (const JsonError&) {
-      // The call didn't run, and its text stands for itself.
+    input = parse_json(call.arguments);
+    if (const KernelTool* tool = tools.find(call.name)) {
+      intents = tool->permission_intents(input, config);
     }
   }
   const auto runs_shell = [](const auto& intent) { return intent.template as<ExecShellIntent>(); };
   // Models word the description of a command anew each time.
-  if (input.object() && std::ranges::any_of(intents, runs_shell)) {
-    input.object()->erase("description");
-  }
+  if (std::ranges::any_of(intents, runs_shell)) input.object()->erase("description");
   const bool failed = is_failure(output);
   const std::string all =
       write_json(JsonArray{call.name, std::move(input), failed, lasting_text(output),

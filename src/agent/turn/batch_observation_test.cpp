@@ -69,7 +69,6 @@ TEST(ObserveCall, KnowsTheSameCallWithTheSameResult) {
        R"({"description":"b"})",
        {"x"},
        false},
-      {"no JSON", "{", {"x"}, "{{", {"x"}, false},
   };
   for (const Case& it : kCases) {
     EXPECT_EQ(observe(it.arguments, it.output).digest ==

@@ -164,10 +164,7 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
   fold_outputs(items, request);
   emit(kernel::RoundStarted{turn.id, config_.model, round});
   const ModelReply reply = call_model(request);
-  if (reply.usage && reply.usage->input_tokens != 0) {
-    meta_.compaction_usage = CompactionUsageCheckpoint::of(request, reply.usage->input_tokens);
-  }
-  count(turn, reply);
+  count(turn, request, reply);
   watch_cache(round, reply);
   return format.digest(reply, config_.keep_reasoning_items);
 }
@@ -193,7 +190,7 @@ void KernelSession::fold_outputs(WireItems& items, const ModelRequest& request) 
                       " cutoff=" + std::to_string(limit)});
 }
 
-void KernelSession::count(const Turn& turn, const ModelReply& reply) {
+void KernelSession::count(const Turn& turn, const ModelRequest& request, const ModelReply& reply) {
   const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
   ++meta_.model_calls;
   meta_.input_tokens += usage.input_tokens;
@@ -207,13 +204,15 @@ void KernelSession::count(const Turn& turn, const ModelReply& reply) {
   const auto cost = compute_cost_usd(config_.model, config_.pricing_per_token, usage);
   meta_.cost_usd += cost.value_or(0);
   meta_.cost_known = meta_.cost_known && cost;
-  if (usage.input_tokens == 0) return;  // the service didn't say
 
-  meta_.last_context_tokens = usage.input_tokens;
-  meta_.last_model_usage = {.estimated = false,
+  const bool is_told = usage.input_tokens != 0;
+  if (is_told) meta_.compaction_usage = CompactionUsageCheckpoint::of(request, usage.input_tokens);
+  meta_.last_context_tokens =
+      is_told ? usage.input_tokens : estimate_context_tokens(request, meta_.compaction_usage);
+  meta_.last_model_usage = {.estimated = !is_told,
                             .leaf_id = tree_.active_leaf(),
                             .turn_id = turn.id,
-                            .input_tokens = usage.input_tokens,
+                            .input_tokens = meta_.last_context_tokens,
                             .output_tokens = usage.output_tokens,
                             .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                             .context_window = config_.context_window};

@@ -65,7 +65,7 @@ class KernelSession {
   std::optional<TurnOutcome> reached_limit(std::uint64_t round) const;
   ReplyDigest ask_model(const Turn& turn, std::uint64_t round);
   void fold_outputs(WireItems& items, const ModelRequest& request);
-  void count(const Turn& turn, const ModelReply& reply);
+  void count(const Turn& turn, const ModelRequest& request, const ModelReply& reply);
   void watch_cache(std::uint64_t round, const ModelReply& reply);
   std::vector<BatchObservation> run_tools(const Turn& turn,
                                           const std::vector<ExtractedToolCall>& calls);

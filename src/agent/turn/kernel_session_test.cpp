@@ -285,14 +285,15 @@ TEST_F(KernelSessionTest, StopsAtItsLimits) {
   EXPECT_EQ(meta["status"], "stopped_max_turns");
 }
 
-TEST_F(KernelSessionTest, RemembersTheContextWhenAServiceDoesNotTellIt) {
+TEST_F(KernelSessionTest, EstimatesTheContextWhenAServiceDoesNotTellIt) {
   auto session = open();
   run(session, "go");
   tells_usage = false;
   run(session, "go on");
   const Json meta = parse_json(read_file(directory / "s" / ".state" / "meta.json").value());
   EXPECT_EQ(meta["model_calls"], 2);
-  EXPECT_EQ(meta["last_context_tokens"], 10);
+  EXPECT_GT(meta["last_context_tokens"].natural(), 10u);
+  EXPECT_EQ(meta["last_model_usage"]["estimated"], true);
 }
 
 }  // namespace

@@ -12,4 +12,8 @@ void add_dialog_commands(Router& router, LiveSessions& sessions);
 // Answering what agents ask for: permissions and questions.
 void add_interaction_commands(Router& router, LiveSessions& sessions);
 
+// Opening a session in a window, also in the middle of a turn, and keeping the window up to
+// date. `store` has to outlive the router as well.
+void add_session_view_commands(Router& router, LiveSessions& sessions, SessionStore& store);
+
 }  // namespace brask

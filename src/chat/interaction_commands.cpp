@@ -1,5 +1,6 @@
 #include "base/json/first_member.h"
 #include "chat/dialog_commands.h"
+#include "chat/interaction_snapshot.h"
 
 namespace brask {
 
@@ -92,14 +93,6 @@ std::string pattern_of(const Json& request) {
       .value_or("");
 }
 
-Json pending_values(const DaemonPermissionBroker& permissions, const std::string& session) {
-  JsonArray values;
-  for (const auto& request : permissions.pending(session)) {
-    values.push_back(request.to_flowchat_value());
-  }
-  return values;
-}
-
 }  // namespace
 
 void add_interaction_commands(Router& router, LiveSessions& sessions) {
@@ -121,7 +114,12 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
 
   for (const char* name : {"get_pending_permission_requests", "list_pending_permission_requests"}) {
     router.add(name, [&](Call& call) {
-      return pending_values(permissions, optional_session(call.params()));
+      return pending_permissions(permissions, optional_session(call.params()));
+    });
+  }
+  for (const char* name : {"get_session_interaction_snapshot", "get_session_interaction_mailbox"}) {
+    router.add(name, [&](Call& call) {
+      return interaction_snapshot(sessions, call.filled_text("sessionId", "session_id"));
     });
   }
   router.add("subscribe_permission_requests", [&](Call& call) -> Json {

@@ -68,6 +68,7 @@ class LiveSessions {
 
   DaemonPermissionBroker& permissions() { return *permissions_; }
   UserQuestions& questions() { return *questions_; }
+  KernelJournalDirectory& journals() { return journals_; }
 
  private:
   struct Entry {

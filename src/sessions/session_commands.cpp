@@ -6,6 +6,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
+#include "sessions/store/session_view.h"
 
 namespace brask {
 
@@ -43,22 +44,6 @@ void check_worktree(const Json& target) {
   if (root && !std::filesystem::is_directory(*root, ignored)) {
     throw Failure("Execution target worktree directory does not exist: '" + *root + "'");
   }
-}
-
-// What the session list of the application shows of a session.
-Json summary(const SessionMetadata& session) {
-  auto preset = trimmed_text(session.custom("reasoningPreset"));
-  if (!preset) preset = trimmed_text(session.custom("reasoning_preset"));
-  return {{"sessionId", session.session_id},
-          {"sessionName", session.session_name},
-          {"agentType", session.agent_type},
-          {"modelName", is_blank(session.model_name) ? Json() : Json(session.model_name)},
-          {"reasoningPreset", preset},
-          {"lastUserDialogAgentType", session.last_user_dialog_agent_type},
-          {"lastSubmittedAgentType", session.last_submitted_agent_type},
-          {"state", "Idle"},
-          {"turnCount", session.turn_count},
-          {"createdAt", session.created_at / 1000}};
 }
 
 Json create_session(Call& call, SessionStore& store) {
@@ -113,7 +98,7 @@ Json restore_session(Call& call, SessionStore& store) {
   const std::string id = call.filled_text("sessionId", "session_id");
   const auto session = store.find_metadata(id, SessionScope::of(call));
   if (!session) throw Failure("Session not found: '" + id + "'");
-  return summary(*session);
+  return session_view_header(*session);
 }
 
 Json restore_session_with_turns(Call& call, SessionStore& store) {
@@ -126,7 +111,7 @@ Json restore_session_with_turns(Call& call, SessionStore& store) {
 Json list_sessions(Call& call, SessionStore& store) {
   JsonArray answer;
   for (const auto& session : store.list_sessions(SessionScope::of(call))) {
-    answer.push_back(summary(session));
+    answer.push_back(session_view_header(session));
   }
   return answer;
 }

@@ -171,6 +171,60 @@ TEST_F(ChatTest, ShowsTheTextAsItComesAndOnceAfterFailures) {
   EXPECT_EQ(completed["finalText"], "Whole answer");
 }
 
+// A window that opens while the model speaks: what has been said comes with the session,
+// what it misses then is caught up with, and from there on it listens.
+TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
+  ScriptedReply reply = event_stream();
+  std::string whole;
+  for (int i = 0; i < 150; ++i) {
+    const std::string piece = std::to_string(i) + " ";
+    whole += piece;
+    // Long enough at 100 for the window to be there by then.
+    reply.delta({{"content", piece}}).pause(std::chrono::milliseconds(i == 100 ? 1000 : 3));
+  }
+  model.reply(reply.finish("stop"));
+  const std::string turn = ask("Count");
+  while (daemon->event("agentic://text-chunk")["text"] != "20 ") {
+  }
+
+  std::string shown;
+  const auto show = [&](const Json& name, const Json& payload) {
+    if (name == "agentic://text-chunk") shown += payload["text"].text().value();
+  };
+  const auto show_all = [&](const Json& events) {
+    for (const Json& event : *events.array()) show(event["eventName"], event["payload"]);
+  };
+  const Json view = daemon->result("restore_session_view", {{"sessionId", session}});
+  EXPECT_EQ(view["session"]["state"],
+            "Processing { current_turn_id: \"" + turn + "\", phase: Starting }");
+  const Json& running = view["runtimeEventSnapshot"];
+  EXPECT_EQ(running["activeTurnId"], turn);
+  show_all(running["events"]);
+  EXPECT_THAT(shown, testing::StartsWith("0 1 2 "));
+
+  while (daemon->event("agentic://text-chunk")["text"] != "60 ") {
+  }
+  const std::string request = daemon->call(
+      "load_session_event_backfill",
+      {{"sessionId", session}, {"streamId", running["streamId"]}, {"cursor", running["cursor"]}});
+  std::vector<Json> heard;  // before the answer, and maybe part of it
+  Json line = daemon->next();
+  for (; line["id"].text() != request; line = daemon->next()) heard.push_back(line["params"]);
+  const Json delta = line["result"];
+  ASSERT_EQ(delta["kind"], "delta");
+  show_all(delta["events"]);
+
+  while (heard.empty() || heard.back()["event"] != "agentic://dialog-turn-completed") {
+    heard.push_back(daemon->next()["params"]);
+  }
+  for (const Json& event : heard) {
+    const Json& payload = event["payload"];
+    const auto cursor = payload["__marivexRuntimeEventCursor"].natural();
+    if (cursor > delta["cursor"].natural()) show(event["event"], payload);
+  }
+  EXPECT_EQ(shown, whole);
+}
+
 // A cancel ends a turn within a second, whatever it waits for.
 struct CancelTest : ChatTest {
   void cancels(const std::string& turn) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "sessions/events/interaction_snapshot.h"
-
 namespace brask {
 namespace {
 
@@ -34,15 +32,6 @@ TEST(KernelJournalDirectory, ForgetsAReleasedJournalUnlessItIsInUse) {
   directory.get_or_create("s");
   directory.release("s");
   EXPECT_FALSE(directory.find("s"));
-}
-
-TEST(InteractionSnapshot, ListsAQuestionOnce) {
-  const Json snapshot = interaction_snapshot(
-      "s", {.questions = {{{"toolId", "a"}, {"from", "agent"}}}, .revision = 2},
-      {.questions = {{{"toolId", "a"}}, {{"toolId", "b"}}}, .revision = 3}, Json());
-  EXPECT_EQ(write_json(snapshot),
-            R"({"permissions":null,"sessionId":"s","userQuestions":{"questions":)"
-            R"([{"from":"agent","toolId":"a"},{"toolId":"b"}],"revision":5}})");
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "base/rpc/event_bus.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_directories.h"
+#include "sessions/store/session_view.h"
 #include "sessions/store/turn_repair.h"
 #include "sessions/store/turn_writer.h"
 #include "sessions/store/ui_metadata.h"
@@ -62,6 +63,12 @@ class SessionStore {
   std::vector<DialogTurnData> load_turns(const std::string& session_id, const SessionScope& scope,
                                          std::optional<std::uint64_t> limit = {});
 
+  // The same for some of the turns, with what it takes to ask for others. Nothing when
+  // there is no such session.
+  std::optional<SessionViewWindow> load_window(const std::string& session_id,
+                                               const SessionScope& scope,
+                                               const TurnSelection& selection);
+
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
 
@@ -84,6 +91,8 @@ class SessionStore {
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
   std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
                                             DialogTurnData& turn, const SessionScope& scope);
+  std::vector<DialogTurnData> read_turns(const std::filesystem::path& directory,
+                                         const std::string& session_id);
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
 

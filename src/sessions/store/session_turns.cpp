@@ -1,6 +1,5 @@
 // How the SessionStore saves and reads turns.
 #include <algorithm>
-#include <span>
 
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -171,12 +170,34 @@ std::vector<DialogTurnData> SessionStore::load_turns(const std::string& session_
                                                      std::optional<std::uint64_t> limit) {
   const auto directory = find_directory(session_id, scope);
   if (!directory) return {};
-  auto stored = read_session_turn_files(*directory, session_id);
-  settle_turns(*directory, session_id, stored);
-  const std::size_t count = std::min<std::uint64_t>(stored.size(), limit.value_or(stored.size()));
-  std::vector<DialogTurnData> turns;
-  for (ViewTurn& view : std::span(stored).last(count)) turns.push_back(std::move(view.turn));
+  auto turns = read_turns(*directory, session_id);
+  if (limit && *limit < turns.size()) {
+    turns.erase(turns.begin(), turns.end() - static_cast<std::ptrdiff_t>(*limit));
+  }
   compact_tool_results_for_session_view(turns);
+  return turns;
+}
+
+std::optional<SessionViewWindow> SessionStore::load_window(const std::string& session_id,
+                                                           const SessionScope& scope,
+                                                           const TurnSelection& selection) {
+  const auto directory = find_directory(session_id, scope);
+  if (!directory) return std::nullopt;
+  // First, since this may settle what the metadata say.
+  auto turns = read_turns(*directory, session_id);
+  auto session = find_metadata(session_id, scope);
+  if (!session) return std::nullopt;
+  auto window = view_window(*std::move(session), std::move(turns), selection);
+  compact_tool_results_for_session_view(window.turns);
+  return window;
+}
+
+std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
+                                                     const std::string& session_id) {
+  auto stored = read_session_turn_files(directory, session_id);
+  settle_turns(directory, session_id, stored);
+  std::vector<DialogTurnData> turns;
+  for (ViewTurn& view : stored) turns.push_back(std::move(view.turn));
   return turns;
 }
 

@@ -1,0 +1,121 @@
+#include "base/json/first_member.h"
+#include "base/text/in_quotes.h"
+#include "chat/dialog_commands.h"
+#include "chat/interaction_snapshot.h"
+#include "sessions/events/frontend_event.h"
+#include "sessions/records/session_id.h"
+
+namespace brask {
+
+namespace {
+
+// As the application would have heard them.
+Json played_back(const std::vector<SharedEvent>& events) {
+  JsonArray played;
+  for (const SharedEvent& event : events) {
+    if (auto heard = project_agentic_frontend_event(*event)) {
+      played.push_back({{"eventName", heard->name}, {"payload", std::move(heard->payload)}});
+    }
+  }
+  return played;
+}
+
+Json restore_session_view(Call& call, LiveSessions& sessions, SessionStore& store) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::uint64_t tail =
+      first_natural(call.params(), {"tailTurnCount", "tail_turn_count"}).value_or(0);
+  const auto journal = sessions.journals().get_or_create(id);
+  std::optional<SessionViewWindow> window;
+  SessionEventSnapshot running = journal->snapshot(id);
+  for (bool missed_one = true; missed_one;) {
+    window = store.load_window(id, SessionScope::of(call), LastTurns{tail});
+    if (!window) throw Failure("Session metadata not found: " + id);
+    // The journal redraws one turn only. If another has begun since, the one before it may
+    // be stored by now, but was not when the turns were read.
+    const SessionEventSnapshot before = std::exchange(running, journal->snapshot(id));
+    missed_one = before.turn_id != running.turn_id;
+  }
+  const std::uint64_t total = window->catalog["totalTurnCount"].natural().value_or(0);
+  Json header = session_view_header(window->metadata, total);
+  header["compactionCount"] = window->compaction_count;
+  const auto active = sessions.active_turn(id);
+  if (active) {
+    header["state"] = "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }";
+  }
+  return {{"contextRestoreState", "pending"},
+          {"currentContextUsage", window->metadata.current_context_usage},
+          {"executionProjection", nullptr},
+          {"interactionSnapshot", interaction_snapshot(sessions, id)},
+          {"isPartial", window->turns.size() < total},
+          {"loadedTurnCount", window->turns.size()},
+          {"runtimeEventSnapshot",
+           {{"sessionId", running.session_id},
+            {"streamId", running.stream_id},
+            {"cursor", running.sequence},
+            {"activeTurnId", running.turn_id ? running.turn_id : active},
+            {"events", played_back(running.events)}}},
+          {"session", std::move(header)},
+          {"totalTurnCount", total},
+          {"turnCatalog", window->catalog},
+          {"turns", to_json(window->turns)}};
+}
+
+Json load_session_event_backfill(Call& call, LiveSessions& sessions) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  if (is_collab_session_id(id)) {
+    throw Failure("collab-isolated sessions cannot be accessed via ordinary event backfill");
+  }
+  const auto journal = sessions.journals().find(id);
+  const auto missed = journal
+                          ? journal->events_since(
+                                id, call.optional_filled_text("streamId", "stream_id").value_or(""),
+                                call.value("cursor").natural().value_or(0))
+                          : std::nullopt;
+  if (!missed) return {{"kind", "snapshotRequired"}};
+  return {{"kind", "delta"},
+          {"streamId", missed->stream_id},
+          {"cursor", missed->sequence},
+          {"events", played_back(missed->events)},
+          {"interactionSnapshot", interaction_snapshot(sessions, id)}};
+}
+
+Json load_session_turn_window(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  const Json& request = call.params();
+  const TurnsAround around{
+      .turn_index = first_natural(request, {"targetStorageTurnIndex", "target_storage_turn_index"})
+                        .value_or(0),
+      .before = request["before"].natural().value_or(4),
+      .after = request["after"].natural().value_or(12)};
+  const auto expected =
+      first_text(request, {"expectedCatalogRevision", "expected_catalog_revision"});
+  const SessionViewWindow window = store.load_window(id, SessionScope::of(call), around)
+                                       .value_or(view_window({.session_id = id}, {}, around));
+  const Json& revision = window.catalog["revision"];
+  if (expected && revision != *expected) return {{"status", "stale"}, {"catalog", window.catalog}};
+  const auto target =
+      std::ranges::find(window.turns, around.turn_index, &DialogTurnData::turn_index);
+  if (target == window.turns.end()) return {{"status", "not-found"}, {"catalog", window.catalog}};
+  return {{"status", "ready"},
+          {"catalogRevision", revision},
+          {"compactionCount", window.compaction_count},
+          {"startOrdinal", window.start},
+          {"endOrdinalExclusive", window.start + window.turns.size()},
+          {"targetTurnId", target->turn_id},
+          {"totalTurnCount", window.catalog["totalTurnCount"]},
+          {"turnCatalog", window.catalog},
+          {"turns", to_json(window.turns)}};
+}
+
+}  // namespace
+
+void add_session_view_commands(Router& router, LiveSessions& sessions, SessionStore& store) {
+  router.add("restore_session_view",
+             [&](Call& call) { return restore_session_view(call, sessions, store); });
+  router.add("load_session_event_backfill",
+             [&](Call& call) { return load_session_event_backfill(call, sessions); });
+  router.add("load_session_turn_window",
+             [&](Call& call) { return load_session_turn_window(call, store); });
+}
+
+}  // namespace brask

@@ -1,0 +1,116 @@
+#include "sessions/store/session_view.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <set>
+
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+struct Range {
+  std::size_t begin = 0;
+  std::size_t end = 0;
+};
+
+Range select(const LastTurns& last, const std::vector<DialogTurnData>& turns) {
+  const bool all = last.count == 0 || last.count > turns.size();
+  return {all ? 0 : turns.size() - last.count, turns.size()};
+}
+
+Range select(const TurnsAround& around, const std::vector<DialogTurnData>& turns) {
+  const auto found = std::ranges::find(turns, around.turn_index, &DialogTurnData::turn_index);
+  if (found == turns.end()) return {};
+  const auto at = static_cast<std::size_t>(found - turns.begin());
+  const std::size_t behind = turns.size() - at - 1;
+  return {at - std::min<std::uint64_t>(around.before, at),
+          at + 1 + std::min<std::uint64_t>(around.after, behind)};
+}
+
+// How often the context was made smaller during a turn.
+std::uint64_t count_compactions(const DialogTurnData& turn) {
+  std::set<std::string_view> counted;
+  for (const auto& round : turn.model_rounds) {
+    for (const auto& tool : round.tool_items) {
+      if (tool.tool_name != "ContextCompression" || !tool.tool_result) continue;
+      const ToolResultData& result = *tool.tool_result;
+      if (result.success && result.result["applied"].boolean() != false &&
+          result.result["has_summary"].boolean() != false) {
+        counted.insert(tool.id);
+      }
+    }
+  }
+  const bool is_one =
+      turn.kind == DialogTurnKind::manual_compaction && turn.status == TurnStatus::completed;
+  return counted.empty() && is_one ? 1 : counted.size();
+}
+
+// FNV-1a, in hexadecimal.
+std::string fingerprint(std::string_view text) {
+  std::uint64_t hash = 0xcbf29ce484222325;
+  for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
+  char digits[17];
+  std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+  return digits;
+}
+
+}  // namespace
+
+SessionViewWindow view_window(SessionMetadata metadata, std::vector<DialogTurnData> turns,
+                              const TurnSelection& selection) {
+  SessionViewWindow window{.catalog = build_turn_catalog(metadata.session_id, turns)};
+  window.metadata = std::move(metadata);
+  for (const DialogTurnData& turn : turns) window.compaction_count += count_compactions(turn);
+  const Range range = std::visit([&](const auto& it) { return select(it, turns); }, selection);
+  window.start = range.begin;
+  const auto begin = std::make_move_iterator(turns.begin());
+  window.turns.assign(begin + static_cast<std::ptrdiff_t>(range.begin),
+                      begin + static_cast<std::ptrdiff_t>(range.end));
+  return window;
+}
+
+Json build_turn_catalog(std::string_view session_id, const std::vector<DialogTurnData>& turns) {
+  constexpr std::size_t kPreview = 320;
+  JsonArray entries;
+  for (const DialogTurnData& turn : turns) {
+    const std::string_view said = trim(turn.user_message.content);
+    const std::string_view preview = first_characters(said, kPreview);
+    entries.push_back({{"ordinal", entries.size()},
+                       {"storageTurnIndex", turn.turn_index},
+                       {"turnId", turn.turn_id},
+                       {"preview", preview},
+                       {"previewTruncated", preview.size() < said.size()},
+                       {"timestamp", turn.timestamp},
+                       {"status", to_word(turn.status)}});
+  }
+  const std::string state = std::string(session_id) + ":" + std::to_string(turns.size()) + ":" +
+                            (turns.empty() ? "" : turns.back().turn_id);
+  return {{"schemaVersion", 1},
+          {"sessionId", session_id},
+          {"revision", fingerprint(state)},
+          {"totalTurnCount", turns.size()},
+          {"complete", true},
+          {"entries", std::move(entries)}};
+}
+
+Json session_view_header(const SessionMetadata& session, std::uint64_t turn_count) {
+  const auto filled = [](std::string_view text) { return text.empty() ? Json() : Json(text); };
+  const JsonObject custom = session.custom_members();
+  const Json* preset = custom.find("reasoningPreset");
+  if (!preset) preset = custom.find("reasoning_preset");
+  return {{"sessionId", session.session_id},
+          {"sessionName", session.session_name},
+          {"agentType", session.agent_type},
+          {"modelName", is_blank(session.model_name) ? Json() : Json(session.model_name)},
+          {"reasoningPreset", filled(trim(preset ? preset->text().value_or("") : ""))},
+          {"lastUserDialogAgentType", session.last_user_dialog_agent_type},
+          {"lastSubmittedAgentType", session.last_submitted_agent_type},
+          {"state", "Idle"},
+          {"turnCount", std::max<std::uint64_t>(session.turn_count, turn_count)},
+          {"createdAt", session.created_at / 1000}};
+}
+
+}  // namespace brask

@@ -33,6 +33,7 @@ struct ExecShellIntent {
   static constexpr std::string_view tag = "exec_shell";
   std::string command;
   std::string workdir;
+  bool powershell = false;  // runs the command; nobody else is told
   static void fields(auto& f, auto& it) {
     f("command", it.command);
     f("workdir", it.workdir);

@@ -130,7 +130,9 @@ class KernelTool {
   // Not told to the model at once; it finds such tools in a catalogue.
   virtual bool is_deferred() const { return false; }
   // Whether the call may run beside others.
-  virtual bool concurrency_safe(const Json&) const { return false; }
+  virtual bool concurrency_safe(const Json& /*arguments*/, const CorvaleConfig& /*config*/) const {
+    return false;
+  }
   // Whether the call only reads the workspace, and may be tried again.
   virtual bool is_workspace_read(const Json&) const { return false; }
 

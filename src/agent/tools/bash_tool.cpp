@@ -42,12 +42,12 @@ class BashTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json& arguments) const override {
-    return runs_only_reading(arguments);
+  bool concurrency_safe(const Json& arguments, const CorvaleConfig& config) const override {
+    return runs_only_reading(arguments, config);
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig& config) const override {
-    return exec_intent(arguments, config.workdir);
+    return exec_intent(arguments, config.workdir, config);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

@@ -29,13 +29,13 @@ class ExecCommandTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json& arguments) const override {
-    return runs_only_reading(arguments);
+  bool concurrency_safe(const Json& arguments, const CorvaleConfig& config) const override {
+    return runs_only_reading(arguments, config);
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig& config) const override {
-    return exec_intent(arguments,
-                       std::string(arguments["workdir"].text().value_or(config.workdir)));
+    return exec_intent(arguments, std::string(arguments["workdir"].text().value_or(config.workdir)),
+                       config);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

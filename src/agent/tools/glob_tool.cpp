@@ -39,7 +39,7 @@ class GlobTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&) const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
   bool is_workspace_read(const Json&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {

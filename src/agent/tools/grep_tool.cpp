@@ -40,7 +40,7 @@ class GrepTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&) const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
   bool is_workspace_read(const Json&) const override { return true; }
   std::string display_description(const Json& arguments) const override {
     return "Search for `" + cut(arguments["pattern"].text().value_or(""), kMostShownPattern) + "`";

@@ -21,7 +21,7 @@ class LsTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&) const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
   bool is_workspace_read(const Json&) const override { return true; }
   std::string display_description(const Json& arguments) const override {
     return "List " + std::string(arguments["path"].text().value_or("."));

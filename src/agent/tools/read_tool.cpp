@@ -152,7 +152,7 @@ class ReadTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&) const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
   bool is_workspace_read(const Json&) const override { return true; }
   std::string display_description(const Json& arguments) const override {
     return "Read " + std::string(path_argument(arguments).value_or("file"));

@@ -54,15 +54,18 @@ Environment command_env(const ToolCtx& context) {
 
 }  // namespace
 
-bool runs_only_reading(const Json& arguments) {
+bool runs_only_reading(const Json& arguments, const CorvaleConfig& config) {
   const auto command = arguments["command"].text();
-  return command && classify_command_safety(*command) == CommandSafety::read_only;
+  const bool powershell = detect_shell(config.shell_executable).powershell;
+  return command && classify_command_safety(*command, powershell) == CommandSafety::read_only;
 }
 
-std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir) {
+std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,
+                                          const CorvaleConfig& config) {
   const std::string command(arguments["command"].text().value_or(""));
   if (is_blank(command)) return {};
-  return {ExecShellIntent{command, std::move(workdir)}};
+  return {ExecShellIntent{command, std::move(workdir),
+                          detect_shell(config.shell_executable).powershell}};
 }
 
 ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std::string_view tool,

@@ -10,10 +10,11 @@
 namespace brask {
 
 // Whether a call only reads, so that it may run beside others.
-bool runs_only_reading(const Json& arguments);
+bool runs_only_reading(const Json& arguments, const CorvaleConfig& config);
 
 // The permission to run the command that a call gives; none without a command.
-std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir);
+std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,
+                                          const CorvaleConfig& config);
 
 // Runs the command that a call gives. All that it writes is kept in a file of the session
 // with the given beginning of its name. A command that fails, takes too long or is

@@ -145,9 +145,19 @@ TEST(ShellTools, AskForWhatTheyRun) {
   EXPECT_EQ(intents(*bench.exec, arguments), (Intents{ExecShellIntent{" rm x ", " "}}));
   EXPECT_EQ(intents(*bench.exec, R"({"command":" "})"), Intents{});
 
-  EXPECT_TRUE(bench.exec->concurrency_safe({{"command", "ls"}}));
-  EXPECT_FALSE(bench.exec->concurrency_safe({{"command", "rm x"}}));
-  EXPECT_FALSE(bench.exec->concurrency_safe({}));
+  const auto safe = [&](const Json& given) {
+    return bench.exec->concurrency_safe(given, bench.config);
+  };
+  EXPECT_TRUE(safe({{"command", "ls"}}));
+  EXPECT_FALSE(safe({{"command", "rm x"}}));
+  EXPECT_FALSE(safe({}));
+
+  // A backslash escapes nothing in PowerShell: the quotes end, and the rest runs.
+  const Json tricky = {{"command", R"(echo "\" ; rm x #")"}};
+  EXPECT_TRUE(safe(tricky));
+  bench.config.shell_executable = "/usr/bin/pwsh";
+  EXPECT_FALSE(safe(tricky));
+  EXPECT_TRUE(intents(*bench.bash, arguments)[0].as<ExecShellIntent>()->powershell);
 }
 
 TEST(StandardTools, DescribeThemselves) {

@@ -38,7 +38,7 @@ struct TestTool : KernelTool {
   std::string name() const override { return name_; }
   std::string description() const override { return "For tests."; }
   Json input_schema() const override { return {{"type", "object"}}; }
-  bool concurrency_safe(const Json&) const override { return safe; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return safe; }
   ToolOutput execute(const Json&, const ToolCtx&) const override { return {.text = run()}; }
 };
 

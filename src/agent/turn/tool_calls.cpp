@@ -69,7 +69,9 @@ class ToolCall {
   }
 
   const ExtractedToolCall& wanted() const { return call_; }
-  bool may_run_beside_others() const { return tool_ && tool_->concurrency_safe(arguments_); }
+  bool may_run_beside_others() const {
+    return tool_ && tool_->concurrency_safe(arguments_, scope_.config);
+  }
 
   ToolResult run() {
     if (call_.refusal) return refused("invalid tool call: " + *call_.refusal);

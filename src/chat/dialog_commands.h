@@ -12,6 +12,9 @@ void add_dialog_commands(Router& router, LiveSessions& sessions);
 // Answering what agents ask for: permissions and questions.
 void add_interaction_commands(Router& router, LiveSessions& sessions);
 
+// What a session, or one turn of it, may do without asking.
+void add_permission_mode_commands(Router& router, LiveSessions& sessions);
+
 // Opening a session in a window, also in the middle of a turn, and keeping the window up to
 // date. `store` has to outlive the router as well.
 void add_session_view_commands(Router& router, LiveSessions& sessions, SessionStore& store);

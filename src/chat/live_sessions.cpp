@@ -5,6 +5,7 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -57,6 +58,7 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
+  store_.set_closer([this](const std::string& session_id) { forget(session_id); });
 }
 
 std::shared_ptr<LiveSession> LiveSessions::find(const std::string& session_id) const {
@@ -161,6 +163,7 @@ CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
 std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
                                                 const Setup& setup, const EventBus& events) {
   const std::string& id = request.session_id;
+  restore_mode(id, request.scope);
   const auto bridge = std::make_shared<DaemonEventBridge>(
       id, events, journals_.get_or_create(id),
       [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
@@ -169,15 +172,43 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       });
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
-  KernelPorts ports{.workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
-                    .permissions = std::make_shared<DaemonPermissionPort>(
-                        permissions_, id, request.scope.workspace_id.value_or(""), events,
-                        [bridge] { return bridge->active_round(); }),
-                    .events = bridge,
-                    .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  KernelPorts ports{
+      .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
+      .permissions = std::make_shared<DaemonPermissionPort>(
+          permissions_, id, request.scope.workspace_id.value_or(""), events,
+          [bridge] {
+            return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
+          }),
+      .events = bridge,
+      .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports)),
       bridge);
+}
+
+void LiveSessions::set_permission_mode(const std::string& session_id, const SessionScope& scope,
+                                       std::optional<DaemonPermissionMode> mode) {
+  const auto alone = opening_.lock(session_id);
+  permissions_->set_session_mode(session_id, mode);
+  store_.save_permission_mode(session_id, scope,
+                              mode ? std::optional(to_word(*mode)) : std::nullopt);
+}
+
+void LiveSessions::restore_permission_mode(const std::string& session_id,
+                                           const SessionScope& scope) {
+  const auto alone = opening_.lock(session_id);
+  restore_mode(session_id, scope);
+}
+
+// With the session's own lock held.
+void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
+  if (permissions_->session_mode(session_id)) return;
+  try {
+    const auto stored = store_.permission_mode(session_id, scope);
+    if (stored) permissions_->set_session_mode(session_id, parse_permission_mode(*stored));
+  } catch (const Failure& failure) {
+    log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
+  }
 }
 
 DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
@@ -233,6 +264,13 @@ void LiveSessions::end(const std::string& session_id) {
   permissions_->cancel_session(session_id, "session closed");
   cancel_questions(*questions_, session_id);
   const auto gone = sessions_.lock()->extract(session_id);
+}
+
+void LiveSessions::forget(const std::string& session_id) {
+  close(session_id);
+  journals_.release(session_id);
+  permissions_->set_session_mode(session_id, std::nullopt);
+  permissions_->revoke(session_id, {}, {}, {});
 }
 
 void LiveSessions::close_all() {

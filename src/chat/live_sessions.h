@@ -33,7 +33,7 @@ struct OpenSessionRequest {
 };
 
 // A session is opened by its first turn, and closed again when too many others were used
-// since. Its history outlives it.
+// since, or when it is deleted. Otherwise its history outlives it.
 class LiveSessions {
  public:
   // Both have to outlive it.
@@ -66,6 +66,13 @@ class LiveSessions {
   void close(const std::string& session_id);
   void close_all();
 
+  // What the session may do without asking, also after a restart. Without a mode the settings
+  // decide. Throws Failure when it can't be stored; it holds for now then.
+  void set_permission_mode(const std::string& session_id, const SessionScope& scope,
+                           std::optional<DaemonPermissionMode> mode);
+  // Opening the session does this as well.
+  void restore_permission_mode(const std::string& session_id, const SessionScope& scope);
+
   DaemonPermissionBroker& permissions() { return *permissions_; }
   UserQuestions& questions() { return *questions_; }
   KernelJournalDirectory& journals() { return journals_; }
@@ -91,7 +98,9 @@ class LiveSessions {
   CorvaleConfig resolve_model(const OpenSessionRequest& request,
                               const std::optional<SessionMetadata>& metadata,
                               const EventBus& events);
+  void restore_mode(const std::string& session_id, const SessionScope& scope);
   void end(const std::string& session_id);
+  void forget(const std::string& session_id);
   void close_idle(const std::string& except);
 
   ConfigStore& config_;
@@ -101,7 +110,7 @@ class LiveSessions {
       std::make_shared<DaemonPermissionBroker>();
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
   KernelJournalDirectory journals_;
-  KeyedMutex<std::string> opening_;  // held while a session is opened or closed
+  KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<Entries> sessions_;
   std::atomic<std::uint64_t> uses_ = 0;
 };

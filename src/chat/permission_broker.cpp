@@ -146,14 +146,10 @@ void DaemonPermissionBroker::clear_turn_mode(const std::string& session) {
 }
 
 DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& session,
+                                                            const std::string& turn,
                                                             BashPermissionPolicy policy) const {
-  const auto state = state_.lock();
-  if (const auto found = state->turn_modes.find(session); found != state->turn_modes.end()) {
-    return found->second.second;
-  }
-  if (const auto found = state->session_modes.find(session); found != state->session_modes.end()) {
-    return found->second;
-  }
+  if (const auto mode = turn_mode(session, turn)) return *mode;
+  if (const auto mode = session_mode(session)) return *mode;
   switch (policy) {
     case BashPermissionPolicy::smart:
       return DaemonPermissionMode::auto_approve;

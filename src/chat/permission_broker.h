@@ -72,13 +72,13 @@ class DaemonPermissionBroker {
   std::optional<DaemonPermissionMode> session_mode(const std::string& session) const;
   void set_session_mode(const std::string& session, std::optional<DaemonPermissionMode> mode);
 
-  // The mode of one turn goes before that of its session.
+  // The mode of one turn goes before that of its session, as long as that turn runs.
   std::optional<DaemonPermissionMode> turn_mode(const std::string& session,
                                                 const std::string& turn) const;
   void set_turn_mode(const std::string& session, const std::string& turn,
                      std::optional<DaemonPermissionMode> mode);
   void clear_turn_mode(const std::string& session);
-  DaemonPermissionMode effective_mode(const std::string& session,
+  DaemonPermissionMode effective_mode(const std::string& session, const std::string& turn,
                                       BashPermissionPolicy policy) const;
 
   SessionPermissionGrant grant(const std::string& session, std::string_view tool,

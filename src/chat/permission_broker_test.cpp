@@ -72,15 +72,16 @@ TEST_F(PermissionBrokerTest, WithdrawsARequestThatNobodyWaitsForAnyMore) {
 TEST(PermissionModes, GoFromTheTurnToTheSessionToThePolicy) {
   using enum DaemonPermissionMode;
   DaemonPermissionBroker broker;
-  EXPECT_EQ(broker.effective_mode("s", BashPermissionPolicy::always_ask), ask);
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::always_ask), ask);
   broker.set_session_mode("s", read_only);
-  EXPECT_EQ(broker.effective_mode("s", BashPermissionPolicy::always_ask), read_only);
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::always_ask), read_only);
   broker.set_turn_mode("s", "t", full_access);
-  EXPECT_EQ(broker.effective_mode("s", BashPermissionPolicy::always_ask), full_access);
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::always_ask), full_access);
+  EXPECT_EQ(broker.effective_mode("s", "next", BashPermissionPolicy::always_ask), read_only);
   broker.set_turn_mode("s", "other", std::nullopt);
   EXPECT_EQ(broker.turn_mode("s", "t"), full_access);
   broker.clear_turn_mode("s");
-  EXPECT_EQ(broker.effective_mode("s", BashPermissionPolicy::smart), read_only);
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::smart), read_only);
   EXPECT_EQ(parse_permission_mode(" Full-Access"), full_access);
   EXPECT_EQ(parse_permission_mode("yes"), std::nullopt);
 }

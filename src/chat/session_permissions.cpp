@@ -26,7 +26,7 @@ std::string resource_of(const PermissionIntent& intent) {
 
 bool only_reads(const PermissionIntent& intent) {
   if (const auto* shell = intent.as<ExecShellIntent>()) {
-    return classify_command_safety(shell->command) == CommandSafety::read_only;
+    return classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only;
   }
   return intent.as<ReadPathIntent>() != nullptr;
 }
@@ -54,7 +54,8 @@ bool covers(const SessionPermissionGrant& grant, std::string_view tool,
 }  // namespace
 
 ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
-  const auto mode = broker_->effective_mode(session_id_, request.policy);
+  const Moment now = now_();
+  const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
   const bool harmless = std::ranges::all_of(request.intents, only_reads);
   if (mode == DaemonPermissionMode::full_access ||
       (harmless && mode != DaemonPermissionMode::ask)) {
@@ -67,7 +68,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
 
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
-                                           .round_id = round_(),
+                                           .round_id = now.round_id,
                                            .project_id = project_id_,
                                            .tool_name = request.tool_name,
                                            .description = request.description,

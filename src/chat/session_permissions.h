@@ -12,14 +12,19 @@ namespace brask {
 
 class DaemonPermissionPort : public PermissionPort {
  public:
-  // `round` tells in which round of the session a request is made.
+  // Where in the session a request is made.
+  struct Moment {
+    std::string turn_id;
+    std::string round_id;
+  };
+
   DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,
-                       std::string project_id, EventBus events, std::function<std::string()> round)
+                       std::string project_id, EventBus events, std::function<Moment()> now)
       : broker_(std::move(broker)),
         session_id_(std::move(session_id)),
         project_id_(std::move(project_id)),
         events_(std::move(events)),
-        round_(std::move(round)) {}
+        now_(std::move(now)) {}
 
   ApprovalDecision authorize(const PermissionRequest& request) override;
 
@@ -28,7 +33,7 @@ class DaemonPermissionPort : public PermissionPort {
   const std::string session_id_;
   const std::string project_id_;
   const EventBus events_;
-  const std::function<std::string()> round_;
+  const std::function<Moment()> now_;
 };
 
 }  // namespace brask

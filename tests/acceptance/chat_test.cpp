@@ -281,6 +281,29 @@ TEST_F(CancelTest, OfACommandWithChildren) {
   EXPECT_FALSE(run({.program = "pgrep", .arguments = {"-f", "sleep 61.37"}}).status.success());
 }
 
+TEST_F(ChatTest, ASessionThatMayOnlyReadStaysSoAfterARestart) {
+  daemon->result(
+      "set_session_permission_mode",
+      {{"sessionId", session}, {"workspacePath", workspace.string()}, {"mode", "read_only"}});
+  start();
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  model.reply(text({"I can't."}));
+  ask("Write a file");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I can't.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+}
+
+TEST_F(ChatTest, DeletingASessionEndsItFirst) {
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  ask("Write a file");
+  daemon->event("agentic://tool-confirmation-required");
+  daemon->call("delete_session", {{"sessionId", session}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  daemon->event("agentic://session-deleted");
+  EXPECT_EQ(daemon->result("restore_session_view", {{"sessionId", session}}), Json());
+  EXPECT_EQ(daemon->result("cancel_session", {{"sessionId", session}})["cancelled"], false);
+}
+
 TEST_F(CancelTest, OfAllThatWaits) {
   model.reply(stall());
   ask("First");

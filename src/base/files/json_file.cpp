@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -92,6 +93,14 @@ std::optional<JsonFileStamp> json_file_stamp(const path& path) {
                        .length = static_cast<std::uint64_t>(status->st_size),
                        .modified = nanoseconds(status->st_mtim),
                        .changed = nanoseconds(status->st_ctim)};
+}
+
+void set_aside(const path& path, const std::string& why) {
+  const std::filesystem::path aside = path.native() + ".unreadable-" + utc_now("%Y%m%d_%H%M%S");
+  log_warning("files", why + "; it is kept as " + aside.string());
+  std::error_code error;
+  std::filesystem::rename(path, aside, error);
+  if (error) throw failure("set aside", path, error.message());
 }
 
 FileLock lock_json_file(const path& path) {

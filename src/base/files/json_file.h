@@ -37,6 +37,10 @@ std::optional<std::string> read_json_text(const std::filesystem::path& path);
 void write_json_text(const std::filesystem::path& path, std::string_view text,
                      ReplaceOptions options = {});
 
+// Puts a file that can't be used out of the way, so that nothing writes over it, and says
+// in the log why. It lies beside its old place then. Throws Failure.
+void set_aside(const std::filesystem::path& path, const std::string& why);
+
 // Tells whether a parsed copy is still current: equal stamps, same content.
 struct JsonFileStamp {
   std::uint64_t device;

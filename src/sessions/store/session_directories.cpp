@@ -178,9 +178,7 @@ void SessionDirectories::save() {
   try {
     stored = read_json_file<ScopeRegistry>(path).value_or(ScopeRegistry());
   } catch (const Failure& failure) {
-    const fs::path aside = path.native() + ".unreadable-" + utc_now("%Y%m%d_%H%M%S");
-    log_warning("sessions", std::string(failure.what()) + "; it is kept as " + aside.string());
-    fs::rename(path, aside);
+    set_aside(path, failure.what());
   }
   Json merged;
   {

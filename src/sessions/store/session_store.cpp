@@ -140,6 +140,7 @@ void SessionStore::save_metadata(SessionMetadata session,
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
                                   const EventBus& events) {
   const auto directory = find_directory(session_id, scope);
+  close_(session_id);
   if (!directory) return;
   {
     const auto lock = metadata_.lock(*directory);

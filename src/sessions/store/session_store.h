@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -69,12 +70,22 @@ class SessionStore {
                                                const SessionScope& scope,
                                                const TurnSelection& selection);
 
+  // The word for what the agents of a session may do without asking. It is saved only when
+  // the scope names the workspace.
+  std::optional<std::string> permission_mode(const std::string& session_id,
+                                             const SessionScope& scope);
+  void save_permission_mode(const std::string& session_id, const SessionScope& scope,
+                            std::optional<std::string_view> mode);
+
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
 
   // Says whether the engine of this process is at work on a turn. To be given before
   // anyone else uses the store.
   void set_turn_liveness(HistoryRepair::IsAlive is_alive) { is_alive_ = std::move(is_alive); }
+  // Ends all that is done in a session, which is about to be deleted. To be given as early.
+  using CloseSession = std::function<void(const std::string& session_id)>;
+  void set_closer(CloseSession close) { close_ = std::move(close); }
 
  private:
   // A turn of which the engine said that it's complete.
@@ -86,6 +97,8 @@ class SessionStore {
 
   std::optional<std::filesystem::path> find_directory(const std::string& session_id,
                                                       const SessionScope& scope);
+  std::optional<std::filesystem::path> state_file(const std::string& session_id,
+                                                  SessionScope scope);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
@@ -102,6 +115,7 @@ class SessionStore {
   const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();
   TurnWriter writer_;
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
+  CloseSession close_ = [](const auto&) {};
   Guarded<std::deque<Completion>> completions_;  // the latest ones
 };
 

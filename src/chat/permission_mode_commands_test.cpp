@@ -1,0 +1,97 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/files/json_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+#include "chat/dialog_commands.h"
+
+namespace brask {
+namespace {
+
+struct PermissionModeCommands : testing::Test {
+  const TemporaryDirectory files;
+  const EventBus events{64};
+  ConfigStore config{files / "app.json"};
+  std::optional<SessionStore> store;
+  std::optional<LiveSessions> sessions;
+  std::optional<Router> router;
+
+  PermissionModeCommands() { start(); }
+
+  // Forgets all that isn't on disk.
+  void start() {
+    router.reset();
+    sessions.reset();
+    store.emplace(StorageRoots::from_user_root(files.path()));
+    sessions.emplace(config, *store);
+    add_permission_mode_commands(router.emplace(), *sessions);
+  }
+
+  std::string answer(const std::string& method, const std::string& more = "") {
+    return answer_of(*router, method, R"({"sessionId":"s","workspacePath":"/project")" + more + "}",
+                     events);
+  }
+
+  // Of the session, those whose names begin like this.
+  std::vector<std::filesystem::path> find(std::string_view name) const {
+    std::vector<std::filesystem::path> found;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(files.path())) {
+      if (entry.path().filename().string().starts_with(name)) found.push_back(entry.path());
+    }
+    return found;
+  }
+};
+
+constexpr auto kNone = R"({"activeTurnId":null,"mode":null,"turnMode":null})";
+constexpr auto kReadOnly = R"({"activeTurnId":null,"mode":"read_only","turnMode":null})";
+
+TEST_F(PermissionModeCommands, OutliveTheDaemon) {
+  EXPECT_EQ(answer("set_session_permission_mode"), kNone);
+  EXPECT_TRUE(find("state.json").empty());
+  EXPECT_EQ(answer("set_session_permission_mode", R"(,"mode":" Read-Only ")"), kReadOnly);
+  EXPECT_EQ(answer("set_session_permission_mode", R"(,"mode":"sometimes")"),
+            "unsupported permission mode: sometimes");
+  start();
+  EXPECT_EQ(answer("get_session_permission_mode"), kReadOnly);
+  EXPECT_EQ(answer("update_session_permission_mode"), kNone);
+  start();
+  EXPECT_EQ(answer("get_session_permission_mode"), kNone);
+}
+
+TEST_F(PermissionModeCommands, KeepWhatOthersHaveStored) {
+  answer("set_session_permission_mode", R"(,"mode":"ask")");
+  ASSERT_EQ(find("state.json").size(), 1u);
+  const auto path = find("state.json")[0];
+  const auto write = [&](const char* text) { std::ofstream(path) << text; };
+
+  write(R"({"schema_version":7,"config":{"model":"x"},"extra":true})");
+  answer("set_session_permission_mode", R"(,"mode":"smart")");
+  EXPECT_EQ(write_json(*read_json_file(path)),
+            R"({"config":{"model":"x","permission_mode":"auto_approve"},"extra":true,)"
+            R"("schema_version":7})");
+
+  write(R"({"config":{"model")");
+  start();
+  EXPECT_EQ(answer("get_session_permission_mode"), kNone);
+  EXPECT_EQ(answer("set_session_permission_mode", R"(,"mode":"read_only")"), kReadOnly);
+  EXPECT_EQ(write_json(*read_json_file(path)),
+            R"({"config":{"permission_mode":"read_only"},"schema_version":1})");
+  const auto aside = find("state.json.unreadable-");
+  ASSERT_EQ(aside.size(), 1u);
+  EXPECT_EQ(read_json_text(aside[0]), R"({"config":{"model")");
+}
+
+TEST_F(PermissionModeCommands, OfATurnEndWhenTheSessionGetsAnother) {
+  EXPECT_EQ(answer("update_active_turn_permission_mode", R"(,"turnId":"t","mode":"allow")"),
+            R"({"activeTurnId":"t","mode":null,"turnMode":"full_access"})");
+  answer("set_session_permission_mode", R"(,"turnId":"other","mode":"ask")");
+  EXPECT_TRUE(sessions->permissions().turn_mode("s", "t"));
+  answer("set_session_permission_mode", R"(,"turnId":"t","mode":"ask")");
+  EXPECT_FALSE(sessions->permissions().turn_mode("s", "t"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,65 @@
+// The "state.json" of a session, of which the SessionStore knows one setting. The others
+// belong to other programs.
+#include "base/files/atomic_write_json.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
+                                                 SessionScope scope) {
+  try {
+    validate_session_id(session_id);
+  } catch (const Failure&) {
+    return std::nullopt;  // sessions of rooms have no such file
+  }
+  scope = directories_.complete(std::move(scope));
+  const auto directory = directories_.find(session_id, scope);
+  return (directory ? *directory : directories_.of(scope)) / session_id / "state.json";
+}
+
+std::optional<std::string> SessionStore::permission_mode(const std::string& session_id,
+                                                         const SessionScope& scope) {
+  const auto path = state_file(session_id, scope);
+  const Json state = path ? read_json_file(*path).value_or(Json()) : Json();
+  const auto mode = state["config"]["permission_mode"].text();
+  return mode ? std::optional(std::string(*mode)) : std::nullopt;
+}
+
+void SessionStore::save_permission_mode(const std::string& session_id, const SessionScope& scope,
+                                        std::optional<std::string_view> mode) {
+  if (!scope.workspace_id && !scope.workspace_path) return;
+  const auto path = state_file(session_id, scope);
+  if (!path || (!mode && !fs::exists(*path))) return;
+  const auto lock = metadata_.lock(path->parent_path().parent_path());
+  JsonObject state = {{"schema_version", 1}};
+  try {
+    Json stored = read_json_file(*path).value_or(state);
+    if (JsonObject* members = stored.object()) {
+      state = std::move(*members);
+    } else {
+      set_aside(*path, path->string() + " holds no object");
+    }
+  } catch (const MalformedJsonFile& malformed) {
+    set_aside(*path, malformed.what());
+  } catch (const Failure& failure) {
+    throw Failure(std::string("Failed to read session state for permission mode update: ") +
+                  failure.what());
+  }
+  Json& config = state["config"];
+  if (!config.object()) config = JsonObject();
+  if (mode) {
+    config["permission_mode"] = *mode;
+  } else {
+    config.object()->erase("permission_mode");
+  }
+  try {
+    atomic_write_json(*path, state);
+  } catch (const Failure& failure) {
+    throw Failure(std::string("Failed to commit session state: ") + failure.what());
+  }
+}
+
+}  // namespace brask

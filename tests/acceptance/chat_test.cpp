@@ -263,6 +263,10 @@ TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
   model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
   const std::string turn = ask("Write a file");
   daemon->event("agentic://tool-confirmation-required");
+  // A window that opens now can ask as well.
+  const Json waiting = daemon->result("get_session_interaction_snapshot", {{"sessionId", session}});
+  ASSERT_EQ(waiting["permissions"]["requests"].array()->size(), 1u);
+  EXPECT_EQ((*waiting["permissions"]["requests"].array())[0]["toolCallId"], "call_1");
   cancels(turn);
   EXPECT_EQ(daemon->result("get_pending_permission_requests"), JsonArray());
   EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));

@@ -79,6 +79,11 @@ std::string digest_of_frame(const ModelRequest& request) {
                                      request.instructions, request.tools}));
 }
 
+std::uint64_t window_of(const CorvaleConfig& config) {
+  const std::uint64_t window = config.context_window.value_or(0);
+  return window == 0 ? 128'000 : window;
+}
+
 }  // namespace
 
 CompactionUsageCheckpoint CompactionUsageCheckpoint::of(const ModelRequest& request,
@@ -99,6 +104,17 @@ std::uint64_t estimate_context_tokens(const ModelRequest& request,
          tokens_of(items, kind);
 }
 
+std::uint64_t available_input_tokens(const CorvaleConfig& config) {
+  const std::uint64_t window = window_of(config);
+  std::uint64_t reply = window / 4;
+  for (const std::uint64_t usual : {8'000, 16'000, 24'000, 32'000}) {
+    if (usual <= window / 4) reply = usual;
+  }
+  if (window >= 400'000) reply = 64'000;
+  reply = config.max_output_tokens.value_or(reply);
+  return window - std::min(window, reply + std::min<std::uint64_t>(window / 3, 10'000));
+}
+
 std::uint64_t effective_threshold(const CorvaleConfig& config) {
   CompactionBudgetOverride budget{.threshold_tokens = config.compaction.threshold_tokens,
                                   .reserve_tokens = config.compaction.reserve_tokens};
@@ -109,19 +125,10 @@ std::uint64_t effective_threshold(const CorvaleConfig& config) {
     if (own.threshold_tokens) budget.threshold_tokens = own.threshold_tokens;
     if (own.reserve_tokens) budget.reserve_tokens = own.reserve_tokens;
   }
-  std::uint64_t window = config.context_window.value_or(0);
-  if (window == 0) window = 128'000;
-
-  // Room for the reply, and for what an estimate gets wrong.
-  std::uint64_t reply = window / 4;
-  for (const std::uint64_t usual : {8'000, 16'000, 24'000, 32'000}) {
-    if (usual <= window / 4) reply = usual;
-  }
-  if (window >= 400'000) reply = 64'000;
-  reply = config.max_output_tokens.value_or(reply);
-  const std::uint64_t kept_free = std::max(reply + std::min<std::uint64_t>(window / 3, 10'000),
-                                           std::min(*budget.reserve_tokens, window / 2));
-  const std::uint64_t most = window > kept_free ? window - kept_free : 1;
+  const std::uint64_t window = window_of(config);
+  const std::uint64_t unreserved = window - std::min(*budget.reserve_tokens, window / 2);
+  const std::uint64_t most =
+      std::max<std::uint64_t>(1, std::min(available_input_tokens(config), unreserved));
   const std::uint64_t wanted = budget.threshold_tokens.value_or(0);
   return wanted == 0 ? most : std::min(wanted, most);
 }

@@ -32,7 +32,11 @@ struct CompactionUsageCheckpoint {
 std::uint64_t estimate_context_tokens(const ModelRequest& request,
                                       const std::optional<CompactionUsageCheckpoint>& last);
 
-// With how many tokens a conversation counts as full. The model needs the rest for its reply.
+// How many tokens a request may have, so that there is room for the reply and for what an
+// estimate gets wrong.
+std::uint64_t available_input_tokens(const CorvaleConfig& config);
+
+// With how many tokens a conversation counts as full: at most those, fewer if so configured.
 std::uint64_t effective_threshold(const CorvaleConfig& config);
 
 }  // namespace brask

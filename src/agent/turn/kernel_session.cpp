@@ -6,6 +6,7 @@
 
 #include "agent/history/context_size.h"
 #include "agent/history/fold_outputs.h"
+#include "agent/history/image_budget.h"
 #include "agent/turn/tool_output.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -152,6 +153,7 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
   format.pair_calls(items,
                     "[harness] this tool may have run before interruption; its result was not "
                     "saved. Inspect the workspace before deciding whether to run it again.");
+  downgrade_historical_images(items, config_.provider);
   const ModelRequest request{
       .config = config_,
       .instructions = mode_.system_prompt,
@@ -162,6 +164,7 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
       .on_event = [this](const StreamEvent& event) { emit(event); },
       .on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); }};
   fold_outputs(items, request);
+  enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
   emit(kernel::RoundStarted{turn.id, config_.model, round});
   const ModelReply reply = call_model(request);
   count(turn, request, reply);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <ranges>
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -268,6 +269,28 @@ TEST_F(KernelSessionTest, FoldsOldOutputsWhenTheContextIsNearlyFull) {
   run(session, "go on");
   EXPECT_EQ(conversation()[3], folded);
   EXPECT_TRUE(conversation()[5].starts_with("tool 2xxx"));
+}
+
+TEST_F(KernelSessionTest, SendsImagesUntilTheModelHasAnswered) {
+  tool("Read", [] { return std::string("text"); });
+  for (int round = 0; round < 2; ++round) answer(calls({{"Read", "{}"}}));
+  const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
+  auto session = open();
+  session.run({.text = "look", .images = std::vector<Json>(21, image)},
+              session.queue()->cancel_epoch());
+
+  const std::vector<Json> seen = *requests.lock();
+  ASSERT_EQ(seen.size(), 3u);
+  const auto images = [](const Json& request) {
+    const JsonArray& parts = *request["messages"].array()->at(1)["content"].array();
+    return std::ranges::count_if(parts, [](const Json& it) { return it["type"] == "image_url"; });
+  };
+  EXPECT_EQ(images(seen[0]), 20);
+  EXPECT_EQ(images(seen[1]), 0);
+  // Else the cache of the service would be of no use.
+  const JsonArray& before = *seen[1]["messages"].array();
+  EXPECT_TRUE(
+      std::ranges::equal(before, *seen[2]["messages"].array() | std::views::take(before.size())));
 }
 
 TEST_F(KernelSessionTest, StopsAtItsLimits) {

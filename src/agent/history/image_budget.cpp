@@ -1,0 +1,121 @@
+#include "agent/history/image_budget.h"
+
+#include <algorithm>
+#include <array>
+#include <ranges>
+
+#include "agent/history/context_size.h"
+#include "agent/history/image_tokens.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+// Adds the images among the parts in this member, and those in results of tools there.
+void add_images(std::vector<Json*>& images, Json& owner, std::string_view member) {
+  if (!std::as_const(owner)[member].array()) return;
+  for (Json& part : *owner[member].array()) {
+    if (is_image_part(part)) {
+      images.push_back(&part);
+    } else if (std::as_const(part)["type"] == "tool_result") {
+      add_images(images, part, "content");
+    }
+  }
+}
+
+std::vector<Json*> images_of(Json& item) {
+  std::vector<Json*> images;
+  add_images(images, item, "content");
+  if (std::as_const(item)["type"] == "function_call_output") add_images(images, item, "output");
+  return images;
+}
+
+void replace(Json& image, const std::string& text, ProviderKind kind) {
+  Json remark = {{"text", text}};
+  if (kind != ProviderKind::gemini) {
+    remark["type"] = kind == ProviderKind::openai_responses ? "input_text" : "text";
+    if (const Json* mark = image.find("cache_control")) remark["cache_control"] = *mark;
+  }
+  image = std::move(remark);
+}
+
+bool is_of_model(const Json& item) {
+  const Json& role = item["role"];
+  const Json& type = item["type"];
+  return role == "assistant" || role == "model" || type == "reasoning" || type == "function_call";
+}
+
+// Where the image can be looked at again, if that is known.
+std::string source_of(const Json& image) {
+  const std::string_view path = trim(image["path"].text().value_or(""));
+  if (!path.empty()) return " (path: " + std::string(path) + ")";
+  const Json& place = image["type"] == "image" ? image["source"] : image["image_url"];
+  const std::string_view url = (place.object() ? place["url"] : place).text().value_or("");
+  const bool is_web = url.starts_with("http://") || url.starts_with("https://");
+  return is_web ? " (url: " + std::string(url) + ")" : "";
+}
+
+// Without its images, and without what is no text to the model.
+std::uint64_t characters_of(const Json& value) {
+  constexpr std::array<std::string_view, 5> kFree = {"encrypted_content", "id", "signature",
+                                                     "thoughtSignature", "thought_signature"};
+  std::uint64_t characters = count_characters(value.text().value_or(""));
+  if (const JsonArray* items = value.array()) {
+    for (const Json& item : *items) characters += characters_of(item);
+  }
+  if (!value.object() || is_image_part(value)) return characters;
+  for (const auto& [name, member] : *value.object()) {
+    if (std::ranges::find(kFree, std::string_view(name)) == kFree.end()) {
+      characters += characters_of(member);
+    }
+  }
+  return characters;
+}
+
+std::uint64_t tokens(std::uint64_t characters) { return (characters + 3) / 4; }
+
+}  // namespace
+
+void downgrade_historical_images(WireItems& items, ProviderKind kind) {
+  const auto last = std::ranges::find_if(items.rbegin(), items.rend(), is_of_model);
+  if (last == items.rend()) return;
+  for (Json& item : std::ranges::subrange(std::next(last), items.rend())) {
+    std::vector<Json*> images = images_of(item);
+    add_images(images, item, "parts");
+    for (Json* image : images) {
+      replace(*image,
+              "[historical image already inspected in an earlier turn" + source_of(*image) +
+                  "; inline bytes omitted to save context]",
+              kind);
+    }
+  }
+}
+
+void enforce_image_budget(WireItems& items, const CorvaleConfig& config,
+                          std::string_view instructions, const std::vector<Json>& tools) {
+  constexpr std::size_t kMost = 20;
+  std::uint64_t taken = tokens(count_characters(instructions));
+  for (const Json& tool : tools) taken += tokens(characters_of(tool));
+  for (const Json& item : items) taken += tokens(characters_of(item));
+  const std::uint64_t available = available_input_tokens(config);
+  std::uint64_t left = available - std::min(available, taken);
+  std::size_t kept = 0;
+  for (Json& item : std::views::reverse(items)) {
+    for (Json* image : images_of(item)) {
+      const std::uint64_t cost = estimate_image_tokens(*image, config.provider);
+      if (kept < kMost && cost <= left) {
+        ++kept;
+        left -= cost;
+      } else {
+        replace(*image,
+                "[image omitted to fit context window budget; reattach or inspect in smaller "
+                "batches if needed]",
+                config.provider);
+      }
+    }
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,144 @@
+#include "agent/history/image_budget.h"
+
+#include <gtest/gtest.h>
+
+#include <span>
+
+namespace brask {
+namespace {
+
+constexpr std::string_view kSeen =
+    "[historical image already inspected in an earlier turn; inline bytes omitted to save context]";
+constexpr std::string_view kOmitted =
+    "[image omitted to fit context window budget; reattach or inspect in smaller batches if "
+    "needed]";
+
+Json remark(std::string_view type, std::string_view text = kSeen) {
+  return {{"type", type}, {"text", text}};
+}
+
+TEST(DowngradeHistoricalImages, LeavesThoseThatTheModelHasNotAnsweredTo) {
+  const Json input{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
+  const Json chat{{"type", "image_url"}, {"image_url", {{"url", "data:image/png;base64,AAAA"}}}};
+  const Json block{{"type", "image"}, {"source", {{"type", "base64"}, {"data", "AAAA"}}}};
+  const Json blob{{"inlineData", {{"mimeType", "image/png"}, {"data", "AAAA"}}}};
+  const Json pdf{{"inlineData", {{"mimeType", "application/pdf"}, {"data", "AAAA"}}}};
+  const auto says = [](std::string_view role, const JsonArray& parts) {
+    return Json{{"role", role}, {"content", parts}};
+  };
+  const auto contents = [](std::string_view role, const JsonArray& parts) {
+    return Json{{"role", role}, {"parts", parts}};
+  };
+  const auto output = [](const JsonArray& parts) {
+    return Json{{"type", "function_call_output"}, {"call_id", "c"}, {"output", parts}};
+  };
+  const auto result = [&](const Json& part) {
+    return Json{{"type", "tool_result"}, {"tool_use_id", "c"}, {"content", JsonArray{part}}};
+  };
+  const Json call{{"type", "function_call"}, {"call_id", "c"}};
+  const Json text = remark("text", "hello");
+
+  struct Case {
+    ProviderKind kind;
+    WireItems items, left;
+  };
+  const Case kCases[] = {
+      {ProviderKind::openai_responses,
+       {says("user", {input}), output({input}), call, output({input}), says("user", {input})},
+       {says("user", {remark("input_text")}), output({remark("input_text")}), call, output({input}),
+        says("user", {input})}},
+      {ProviderKind::openai_chat,
+       {says("user", {text, chat}), says("assistant", {text}), says("user", {chat})},
+       {says("user", {text, remark("text")}), says("assistant", {text}), says("user", {chat})}},
+      {ProviderKind::anthropic,
+       {says("user", {block, result(block)}), says("assistant", {text}),
+        says("user", {result(block)})},
+       {says("user", {remark("text"), result(remark("text"))}), says("assistant", {text}),
+        says("user", {result(block)})}},
+      {ProviderKind::gemini,  // a model may answer with an image
+       {contents("user", {blob, pdf}), contents("model", {blob}), contents("user", {blob})},
+       {contents("user", {{{"text", kSeen}}, pdf}), contents("model", {blob}),
+        contents("user", {blob})}},
+      {ProviderKind::openai_chat,
+       {says("user", {chat}), says("user", {chat}), "no item"},
+       {says("user", {chat}), says("user", {chat}), "no item"}}};
+  for (const Case& it : kCases) {
+    WireItems items = it.items;
+    downgrade_historical_images(items, it.kind);
+    EXPECT_EQ(items, it.left) << to_word(it.kind);
+  }
+}
+
+TEST(DowngradeHistoricalImages, SayWhereTheImageIs) {
+  struct Case {
+    const char* image;
+    const char* source;
+  };
+  constexpr Case kCases[] = {
+      {R"({"type":"image","path":" a b.png ","source":{"url":"https://x.org/a"}})",
+       " (path: a b.png)"},
+      {R"({"type":"image","path":" ","source":{"url":"https://x.org/a"}})",
+       " (url: https://x.org/a)"},
+      {R"({"type":"input_image","image_url":"http://x.org/a"})", " (url: http://x.org/a)"},
+      {R"({"type":"image_url","image_url":{"url":"https://x.org/a"}})", " (url: https://x.org/a)"},
+      {R"({"type":"image_url","image_url":{"url":"file:///a"}})", ""}};
+  for (const Case& it : kCases) {
+    Json image = parse_json(it.image);
+    image["cache_control"] = "mark";
+    WireItems items = {{{"role", "user"}, {"content", JsonArray{image}}}, {{"role", "assistant"}}};
+    downgrade_historical_images(items, ProviderKind::anthropic);
+    Json left =
+        remark("text", "[historical image already inspected in an earlier turn" +
+                           std::string(it.source) + "; inline bytes omitted to save context]");
+    left["cache_control"] = "mark";
+    EXPECT_EQ(std::as_const(items[0])["content"], JsonArray{left}) << it.image;
+  }
+}
+
+// Each letter is an image: a large one of 1500 tokens, or a small one of 85. What is omitted
+// becomes a dot.
+TEST(EnforceImageBudget, KeepsTheNewestThatFit) {
+  struct Case {
+    std::uint64_t budget;
+    std::vector<std::string> messages, left;
+  };
+  const Case kCases[] = {
+      {1499, {"L"}, {"."}},
+      {1500, {"L"}, {"L"}},
+      {1600, {"sL", "sL"}, {"..", "sL"}},
+      {1600, {"Ls", "LL"}, {".s", "L."}},  // a small one may still fit
+      {0, {"s"}, {"."}},
+      {80'000, {"s", std::string(25, 's')}, {".", std::string(20, 's') + "....."}}};
+  const Json large{{"type", "input_image"}, {"image_url", "https://x.org/a"}};
+  const Json small{{"type", "input_image"}, {"detail", "low"}};
+  const std::string prompt(4 * 1000, 'x');
+  const std::vector<Json> tools = {{{"name", "four"}, {"description", std::string(396, 'x')}}};
+  for (const Case& it : kCases) {
+    // Of these, 10,000 tokens are always kept free, and 1,100 go to the prompt and the tool.
+    CorvaleConfig config;
+    config.context_window = 100'000;
+    config.max_output_tokens = 0;
+    const std::string history(4 * (90'000 - 1'100 - it.budget), 'x');
+    WireItems items = {{{"content", history}, {"signature", prompt}}};
+    for (const std::string& message : it.messages) {
+      JsonArray parts;
+      for (const char c : message) parts.push_back(c == 'L' ? large : small);
+      items.push_back({{"content", parts}});
+    }
+    enforce_image_budget(items, config, prompt, tools);
+    std::vector<std::string> left;
+    for (const Json& item : std::span(items).subspan(1)) {
+      std::string& message = left.emplace_back();
+      for (const Json& part : *item["content"].array()) {
+        message += part == large                            ? 'L'
+                   : part == small                          ? 's'
+                   : part == remark("input_text", kOmitted) ? '.'
+                                                            : '?';
+      }
+    }
+    EXPECT_EQ(left, it.left) << it.budget;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -41,12 +41,6 @@ void replace(Json& image, const std::string& text, ProviderKind kind) {
   image = std::move(remark);
 }
 
-bool is_of_model(const Json& item) {
-  const Json& role = item["role"];
-  const Json& type = item["type"];
-  return role == "assistant" || role == "model" || type == "reasoning" || type == "function_call";
-}
-
 // Where the image can be looked at again, if that is known.
 std::string source_of(const Json& image) {
   const std::string_view path = trim(image["path"].text().value_or(""));
@@ -78,10 +72,8 @@ std::uint64_t tokens(std::uint64_t characters) { return (characters + 3) / 4; }
 
 }  // namespace
 
-void downgrade_historical_images(WireItems& items, ProviderKind kind) {
-  const auto last = std::ranges::find_if(items.rbegin(), items.rend(), is_of_model);
-  if (last == items.rend()) return;
-  for (Json& item : std::ranges::subrange(std::next(last), items.rend())) {
+void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kind) {
+  for (Json& item : earlier_turns) {
     std::vector<Json*> images = images_of(item);
     add_images(images, item, "parts");
     for (Json* image : images) {

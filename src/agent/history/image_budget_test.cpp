@@ -17,7 +17,7 @@ Json remark(std::string_view type, std::string_view text = kSeen) {
   return {{"type", type}, {"text", text}};
 }
 
-TEST(DowngradeHistoricalImages, LeavesThoseThatTheModelHasNotAnsweredTo) {
+TEST(DowngradeHistoricalImages, ReplacesThoseOfEarlierTurns) {
   const Json input{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
   const Json chat{{"type", "image_url"}, {"image_url", {{"url", "data:image/png;base64,AAAA"}}}};
   const Json block{{"type", "image"}, {"source", {{"type", "base64"}, {"data", "AAAA"}}}};
@@ -40,31 +40,32 @@ TEST(DowngradeHistoricalImages, LeavesThoseThatTheModelHasNotAnsweredTo) {
 
   struct Case {
     ProviderKind kind;
+    std::size_t earlier;
     WireItems items, left;
   };
   const Case kCases[] = {
       {ProviderKind::openai_responses,
+       2,
        {says("user", {input}), output({input}), call, output({input}), says("user", {input})},
        {says("user", {remark("input_text")}), output({remark("input_text")}), call, output({input}),
         says("user", {input})}},
       {ProviderKind::openai_chat,
+       2,
        {says("user", {text, chat}), says("assistant", {text}), says("user", {chat})},
        {says("user", {text, remark("text")}), says("assistant", {text}), says("user", {chat})}},
       {ProviderKind::anthropic,
+       2,
        {says("user", {block, result(block)}), says("assistant", {text}),
         says("user", {result(block)})},
        {says("user", {remark("text"), result(remark("text"))}), says("assistant", {text}),
         says("user", {result(block)})}},
-      {ProviderKind::gemini,  // a model may answer with an image
-       {contents("user", {blob, pdf}), contents("model", {blob}), contents("user", {blob})},
-       {contents("user", {{{"text", kSeen}}, pdf}), contents("model", {blob}),
-        contents("user", {blob})}},
-      {ProviderKind::openai_chat,
-       {says("user", {chat}), says("user", {chat}), "no item"},
-       {says("user", {chat}), says("user", {chat}), "no item"}}};
+      {ProviderKind::gemini,
+       1,
+       {contents("user", {blob, pdf}), contents("user", {blob})},
+       {contents("user", {{{"text", kSeen}}, pdf}), contents("user", {blob})}}};
   for (const Case& it : kCases) {
     WireItems items = it.items;
-    downgrade_historical_images(items, it.kind);
+    downgrade_historical_images(std::span(items).first(it.earlier), it.kind);
     EXPECT_EQ(items, it.left) << to_word(it.kind);
   }
 }
@@ -85,7 +86,7 @@ TEST(DowngradeHistoricalImages, SayWhereTheImageIs) {
   for (const Case& it : kCases) {
     Json image = parse_json(it.image);
     image["cache_control"] = "mark";
-    WireItems items = {{{"role", "user"}, {"content", JsonArray{image}}}, {{"role", "assistant"}}};
+    WireItems items = {{{"role", "user"}, {"content", JsonArray{image}}}};
     downgrade_historical_images(items, ProviderKind::anthropic);
     Json left =
         remark("text", "[historical image already inspected in an earlier turn" +

@@ -153,7 +153,9 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
   format.pair_calls(items,
                     "[harness] this tool may have run before interruption; its result was not "
                     "saved. Inspect the workspace before deciding whether to run it again.");
-  downgrade_historical_images(items, config_.provider);
+  if (round == 1) earlier_items_ = items.size() - 1;
+  downgrade_historical_images(std::span(items).first(std::min(earlier_items_, items.size())),
+                              config_.provider);
   const ModelRequest request{
       .config = config_,
       .instructions = mode_.system_prompt,

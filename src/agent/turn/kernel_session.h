@@ -89,6 +89,7 @@ class KernelSession {
   CorvaleConfig config_;
   SessionTree tree_;
   SessionMeta meta_;
+  std::size_t earlier_items_ = 0;  // of the conversation, before what this turn has said
   RejectedMembers rejected_;
   PromptCacheWatch prompt_cache_;
 };

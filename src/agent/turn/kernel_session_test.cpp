@@ -271,26 +271,29 @@ TEST_F(KernelSessionTest, FoldsOldOutputsWhenTheContextIsNearlyFull) {
   EXPECT_TRUE(conversation()[5].starts_with("tool 2xxx"));
 }
 
-TEST_F(KernelSessionTest, SendsImagesUntilTheModelHasAnswered) {
+TEST_F(KernelSessionTest, SendsImagesInTheirOwnTurnOnly) {
   tool("Read", [] { return std::string("text"); });
-  for (int round = 0; round < 2; ++round) answer(calls({{"Read", "{}"}}));
+  answer(calls({{"Read", "{}"}}));
   const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
   auto session = open();
   session.run({.text = "look", .images = std::vector<Json>(21, image)},
               session.queue()->cancel_epoch());
+  answer(calls({{"Read", "{}"}}));
+  run(session, "again");
 
   const std::vector<Json> seen = *requests.lock();
-  ASSERT_EQ(seen.size(), 3u);
-  const auto images = [](const Json& request) {
+  ASSERT_EQ(seen.size(), 4u);
+  std::vector<std::ptrdiff_t> images;
+  for (const Json& request : seen) {
     const JsonArray& parts = *request["messages"].array()->at(1)["content"].array();
-    return std::ranges::count_if(parts, [](const Json& it) { return it["type"] == "image_url"; });
-  };
-  EXPECT_EQ(images(seen[0]), 20);
-  EXPECT_EQ(images(seen[1]), 0);
+    images.push_back(
+        std::ranges::count_if(parts, [](const Json& it) { return it["type"] == "image_url"; }));
+  }
+  EXPECT_THAT(images, ElementsAre(20, 20, 0, 0));
   // Else the cache of the service would be of no use.
-  const JsonArray& before = *seen[1]["messages"].array();
+  const JsonArray& before = *seen[2]["messages"].array();
   EXPECT_TRUE(
-      std::ranges::equal(before, *seen[2]["messages"].array() | std::views::take(before.size())));
+      std::ranges::equal(before, *seen[3]["messages"].array() | std::views::take(before.size())));
 }
 
 TEST_F(KernelSessionTest, StopsAtItsLimits) {

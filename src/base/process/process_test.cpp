@@ -177,6 +177,18 @@ TEST(Run, TakesTheWholeTreeWithItWhenItIsCancelledOrTooSlow) {
   EXPECT_THROW(run(shell("true"), {.time = 0s}), TimedOut);
 }
 
+TEST(Run, MayLetTheProgramTidyUp) {
+  const TemporaryDirectory directory;
+  Command command = shell("trap 'rm lock; exit' TERM; touch lock; sleep 1000 & wait");
+  command.directory = directory.path();
+  const auto locked = [&] { return std::filesystem::exists(directory / "lock"); };
+  auto task = spawn([&] { run(command, {.grace = 10s}); });
+  ASSERT_TRUE(soon(locked));
+  task.cancel();
+  EXPECT_THROW(task.join(), TaskCancelled);
+  EXPECT_TRUE(soon([&] { return !locked(); }));
+}
+
 TEST(Run, MayLeaveWhatTheProgramStarted) {
   const Output output = run(shell("sleep 1000 & echo $!"), {.leave_rest_after = 20ms});
   const pid_t left = std::atoi(output.text.c_str());

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace brask {
 
@@ -43,15 +44,8 @@ class Collector {
   bool& cut_;
 };
 
-}  // namespace
-
-Output run(Command command, const RunLimits& limits) {
-  command.pipe_output = true;
-  command.pipe_errors = true;
-  const Deadline deadline = after(limits.time);
-  Child child(command);
-  child.input.close();
-
+Output listen(Child& child, const RunLimits& limits, Deadline deadline,
+              const std::string& program) {
   Output result;
   Collector text(child.output, limits.output, result.text, result.text_cut);
   Collector errors(child.errors, limits.output, result.errors, result.errors_cut);
@@ -65,7 +59,7 @@ Output run(Command command, const RunLimits& limits) {
       errors.read_the_present();
       break;
     }
-    if (won.index() == 1) throw TimedOut("'" + command.program + "' took too long");
+    if (won.index() == 1) throw TimedOut("'" + program + "' took too long");
     if (won.index() == 2) {
       end.descriptor = -1;
       if (limits.leave_rest_after) leave_rest = std::min(deadline, after(*limits.leave_rest_after));
@@ -76,6 +70,22 @@ Output run(Command command, const RunLimits& limits) {
   result.status = child.wait();
   if (limits.leave_rest_after) child.spare_the_rest();
   return result;
+}
+
+}  // namespace
+
+Output run(Command command, const RunLimits& limits) {
+  command.pipe_output = true;
+  command.pipe_errors = true;
+  const Deadline deadline = after(limits.time);
+  Child child(command);
+  child.input.close();
+  try {
+    return listen(child, limits, deadline, command.program);
+  } catch (...) {
+    if (limits.grace > Duration::zero()) Child::terminate_later(std::move(child), limits.grace);
+    throw;
+  }
 }
 
 }  // namespace brask

@@ -1,0 +1,172 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "base/git/git_error.h"
+#include "base/git/run_git.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class SetVariable {
+ public:
+  SetVariable(const char* name, const std::string& value) : name_(name) {
+    ::setenv(name, value.c_str(), 1);
+  }
+  ~SetVariable() { ::unsetenv(name_); }
+
+ private:
+  const char* const name_;
+};
+
+template <class Condition>
+bool soon(Condition condition) {
+  for (const Deadline deadline = after(10s); Clock::now() < deadline; sleep_for(1ms)) {
+    if (condition()) return true;
+  }
+  return false;
+}
+
+TEST(RunGit, TakesPathsAsTheyAre) {
+  const TestRepository repository;
+  for (const char* name : {"*", "a", "-a", ":(top)a", "d/a", "\n"}) repository.write(name, "");
+  repository.commit();
+  const auto list = [&](std::vector<std::string> paths) {
+    return git_text(repository.path(), {"ls-files", "-z"}, {.paths = std::move(paths)});
+  };
+  using namespace std::string_literals;
+  EXPECT_EQ(list({"*"}), "*\0"s);
+  EXPECT_EQ(list({"-a", "\n", ":(top)a"}), "\n\0-a\0:(top)a\0"s);
+  EXPECT_EQ(list({"d"}), "d/a\0"s);
+  EXPECT_THAT(failure_of([&] { list({""}); }), HasSubstr("empty string"));
+}
+
+// An editor or a hook that git has started, and that starts us, gets these.
+TEST(RunGit, WorksWhereItIsToldTo) {
+  const TestRepository repository, other;
+  const SetVariable git_directory("GIT_DIR", other / ".git");
+  const SetVariable index("GIT_INDEX_FILE", other / ".git/index");
+  const SetVariable language("LC_ALL", "de_DE.UTF-8");
+  EXPECT_EQ(git_text(repository.path(), {"rev-parse", "--show-toplevel"}),
+            repository.path().string() + "\n");
+}
+
+TEST(RunGit, StartsNoMonitorOfTheRepositoryToLook) {
+  const TestRepository repository;
+  repository.write("monitor", "#!/bin/sh\ntouch \"" + (repository / "ran").string() + "\"\n");
+  std::filesystem::permissions(repository / "monitor", std::filesystem::perms::owner_all);
+  repository.commit();
+  repository.git({"config", "core.fsmonitor", repository / "monitor"});
+  git_text(repository.path(), {"status"});
+  EXPECT_FALSE(std::filesystem::exists(repository / "ran"));
+  git_text(repository.path(), {"status"}, {.changes = true});
+  EXPECT_TRUE(std::filesystem::exists(repository / "ran"));
+}
+
+TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {
+  const TestRepository repository;
+  repository.write("a", "1");
+  repository.commit();
+  repository.write("a", "2");
+  EXPECT_THROW(
+      run_git(repository.path(), {"-c", "alias.wait=!sleep 1000", "wait"}, {.time = 100ms}),
+      TimedOut);
+
+  auto task = spawn([&] {
+    run_git(repository.path(),
+            {"-c", "core.editor=touch .git/editing; sleep 1000;", "commit", "-a"},
+            {.changes = true});
+  });
+  ASSERT_TRUE(soon([&] { return std::filesystem::exists(repository / ".git/editing"); }));
+  EXPECT_TRUE(std::filesystem::exists(repository / ".git/index.lock"));
+  task.cancel();
+  EXPECT_THROW(task.join(), TaskCancelled);
+  EXPECT_TRUE(soon([&] { return !std::filesystem::exists(repository / ".git/index.lock"); }));
+}
+
+TEST(RunGit, SaysWhatWentWrong) {
+  const TestRepository repository;
+  const auto text = [&](const std::string& directory, std::vector<std::string> arguments) {
+    return failure_of([&] { git_text(directory, arguments); });
+  };
+  EXPECT_THAT(text("/no/such/place", {"status"}),
+              StartsWith("Git command failed: Failed to execute git command: "));
+  EXPECT_THAT(text("/", {"status"}),
+              AllOf(StartsWith("Git command failed: fatal: not a git repo"), EndsWith("\n")));
+  EXPECT_THAT(failure_of([&] { git_bytes("/", {"status"}); }),
+              AllOf(HasSubstr("not a git repository"), Not(EndsWith("\n"))));
+  const std::string complains = "alias.say=!echo ' no '; false";
+  EXPECT_EQ(text(repository.path(), {"-c", complains, "say"}), "Git command failed:  no \n");
+  EXPECT_EQ(failure_of([&] {
+              git_bytes(repository.path(), {"-c", complains, "say"});
+            }),
+            "Git command failed: no");
+  EXPECT_EQ(failure_of([&] { git_bytes("", {"version"}, {.output = 3}); }),
+            "Git command failed: Failed to execute git command: git wrote more than 3 bytes");
+}
+
+TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
+  const TestRepository repository;
+  const SetVariable pretend("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  try {
+    git_text(repository.path(), {"status"});
+    FAIL();
+  } catch (const GitError& error) {
+    EXPECT_EQ(error.kind, GitError::repository_untrusted);
+    EXPECT_EQ(error.what(), "Repository ownership is not trusted: " + repository.path().string());
+    EXPECT_THAT(error.detail, HasSubstr("safe.directory"));
+  }
+}
+
+TEST(GitError, FindsTheRepositoryInARefusal) {
+  struct Case {
+    std::string repository, message, path;
+  };
+  for (const auto& [repository, message, path] : std::vector<Case>{
+           {"/r", "repository path '/srv/repo/' is not owned by current user", "/srv/repo"},
+           {"/r", "see '/other'\nDubious Ownership in \"/srv/repo\"", "/srv/repo"},
+           {"/r", "dubious ownership\nof '/srv/repo'", "/srv/repo"},
+           {" '/r/' ", "it's dubious ownership", "/r"},
+           {" '' ", "dubious ownership in ''", ""},
+       }) {
+    const GitError error = classify_command_failure(repository, message);
+    EXPECT_EQ(error.kind, GitError::repository_untrusted) << message;
+    EXPECT_EQ(error.about, path) << message;
+    EXPECT_EQ(error.detail, message);
+  }
+  for (const auto& [reported, path] : std::vector<std::pair<std::string, std::string>>{
+           {"C:\\code\\repo\\", "C:/code/repo"},
+           {"//?/unc/server/share/repo", "//server/share/repo"},
+           {"\\\\?\\C:\\", "C:/"},
+           {"/a\\b//", "/a\\b"},
+           {"//", "/"},
+       }) {
+    EXPECT_EQ(normalize_reported_path(reported), path);
+  }
+}
+
+TEST(GitError, OffersACommandThatAShellUnderstands) {
+  for (const auto& [path, quoted] : std::vector<std::pair<std::string, std::string>>{
+           {"/srv/work/repo-1", "/srv/work/repo-1"},
+           {"/é", "/é"},
+           {"", "\"\""},
+           {"/it's here", "\"/it's here\""},
+           {"/no\u00A0break", "\"/no\u00A0break\""},
+           {"/it's $HOME", "'/it'\\''s $HOME'"},
+           {"/a\u0085", "'/a\u0085'"},
+       }) {
+    EXPECT_EQ(manual_trust_command(path), "git config --global --add safe.directory " + quoted);
+  }
+}
+
+}  // namespace
+}  // namespace brask

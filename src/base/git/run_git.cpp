@@ -1,0 +1,102 @@
+#include "base/git/run_git.h"
+
+#include <system_error>
+#include <utility>
+
+#include "base/git/git_error.h"
+#include "base/process/tools.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+Environment environment_of(const GitOptions& options) {
+  Environment environment = own_environment();
+  for (const char* name :
+       {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE", "GIT_PREFIX",
+        "GIT_NAMESPACE", "GIT_OBJECT_DIRECTORY", "GIT_ALTERNATE_OBJECT_DIRECTORIES"}) {
+    environment.erase(name);
+  }
+  environment["GIT_TERMINAL_PROMPT"] = "0";
+  environment["GCM_INTERACTIVE"] = "never";
+  if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
+  // We read git's messages. Hooks and filters still have to know how text is encoded.
+  if (const auto all = environment.extract("LC_ALL"); all && !all.mapped().empty()) {
+    environment["LC_CTYPE"] = all.mapped();
+  }
+  environment["LC_MESSAGES"] = "C";
+  return environment;
+}
+
+Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
+                   const GitOptions& options) {
+  try {
+    return run_git(directory, std::move(arguments), options);
+  } catch (const std::exception& error) {
+    throw GitError(GitError::command_failed,
+                   std::string("Failed to execute git command: ") + error.what());
+  }
+}
+
+}  // namespace
+
+Command git_command(std::string directory, std::vector<std::string> arguments,
+                    const GitOptions& options) {
+  std::vector<std::string> all = {"-c", "core.quotepath=false"};
+  if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
+  all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
+  if (!options.paths.empty()) all.push_back("--");
+  for (const auto& path : options.paths) {
+    // Git refuses an empty path; a literal one would be the whole tree.
+    all.push_back(path.empty() ? "" : ":(literal)" + path);
+  }
+
+  Environment environment = environment_of(options);
+  Command command = options.shell_path ? tool("git") : Command{.program = "git"};
+  command.environment.merge(environment);
+  command.inherit_environment = false;
+  command.arguments = std::move(all);
+  command.directory = std::move(directory);
+  command.input = options.input;
+  return command;
+}
+
+Output run_git(std::string directory, std::vector<std::string> arguments,
+               const GitOptions& options) {
+  const RunLimits limits{
+      .time = options.time,
+      .output = options.output,
+      // What hooks leave running, or a shared connection, may hold our pipes open.
+      .leave_rest_after = std::chrono::seconds(1),
+      .grace = std::chrono::seconds(options.changes ? 5 : 0),
+  };
+  Output output = run(git_command(std::move(directory), std::move(arguments), options), limits);
+  if (output.text_cut) {
+    throw Failure("git wrote more than " + std::to_string(options.output) + " bytes");
+  }
+  return output;
+}
+
+std::string git_complaint(const Output& output) {
+  const std::string errors = to_utf8(output.errors);
+  return std::string(trim(is_blank(errors) ? to_utf8(output.text) : errors));
+}
+
+std::string git_text(const std::string& directory, std::vector<std::string> arguments,
+                     const GitOptions& options) {
+  const Output output = run_or_fail(directory, std::move(arguments), options);
+  if (output.status.success()) return to_utf8(output.text);
+  throw classify_command_failure(directory,
+                                 to_utf8(output.errors.empty() ? output.text : output.errors));
+}
+
+std::string git_bytes(const std::string& directory, std::vector<std::string> arguments,
+                      const GitOptions& options) {
+  Output output = run_or_fail(directory, std::move(arguments), options);
+  if (output.status.success()) return std::move(output.text);
+  throw GitError(GitError::command_failed, git_complaint(output));
+}
+
+}  // namespace brask

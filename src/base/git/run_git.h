@@ -1,0 +1,54 @@
+// Running git: one way for everybody, without questions to the user, and with the answers
+// that callers need.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/process/command.h"
+#include "base/process/run.h"
+
+namespace brask {
+
+struct GitOptions {
+  // For commands that change the repository or talk to others. The rest only look: they take
+  // no lock that somebody's commit could meet, and don't start the file monitor that a
+  // repository's settings may name.
+  bool changes = false;
+  // What the command is about, put behind "--". Each means that file or directory alone,
+  // whatever characters are in it. For commands that take pathspecs.
+  std::vector<std::string> paths = {};
+  std::string input = {};
+  // Git, and hooks and filters behind it, find programs as in the user's shell. The first
+  // time this asks the shell, which may take seconds.
+  bool shell_path = true;
+
+  Duration time = std::chrono::minutes(10);
+  std::size_t output = std::size_t{1} << 30;
+};
+
+// An empty directory is ours. Variables by which somebody else's git tells its children
+// where they work, as hooks and editors get them, don't reach this one. An argument from
+// outside that begins with "-" is an option to git: refuse it, or put "--end-of-options"
+// before it. Of `options`, time and output are the business of whoever runs the command.
+Command git_command(std::string directory, std::vector<std::string> arguments,
+                    const GitOptions& options = {});
+
+// What git wrote and how it ended, well or not. Throws std::system_error when it can't be
+// started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut
+// short. When it has to stop, it may remove its locks first.
+Output run_git(std::string directory, std::vector<std::string> arguments,
+               const GitOptions& options = {});
+
+// What git said about a failure: its errors, or else its output, as trimmed text.
+std::string git_complaint(const Output& output);
+
+// Both give what git wrote, and throw a GitError when anything went wrong. git_text() makes
+// it valid text, and tells when git refuses the repository because of its owner. To
+// git_bytes() that is a failed command like all others.
+std::string git_text(const std::string& directory, std::vector<std::string> arguments,
+                     const GitOptions& options = {});
+std::string git_bytes(const std::string& directory, std::vector<std::string> arguments,
+                      const GitOptions& options = {});
+
+}  // namespace brask

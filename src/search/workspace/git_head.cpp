@@ -1,0 +1,87 @@
+#include "search/workspace/git_head.h"
+
+#include <algorithm>
+#include <string_view>
+#include <system_error>
+
+#include "base/files/read_file.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "search/workspace/git_look.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Empty when it can't be read.
+std::string read_trimmed(const fs::path& file) {
+  try {
+    return std::string(trim(read_file(file).value_or("")));
+  } catch (const std::system_error&) {
+    return "";
+  }
+}
+
+// In either of git's two forms.
+bool is_commit_id(std::string_view text) {
+  return (text.size() == 40 || text.size() == 64) &&
+         text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
+
+// Where git keeps what belongs to this working tree; empty when that isn't clear.
+fs::path git_directory(const fs::path& root) {
+  std::error_code error;
+  if (fs::is_directory(root / ".git", error)) return root / ".git";
+  const std::string link = read_trimmed(root / ".git");
+  constexpr std::string_view kPrefix = "gitdir:";
+  if (!link.starts_with(kPrefix)) return {};
+  return root / trim(link.substr(kPrefix.size()));
+}
+
+std::optional<std::string> find_packed(const fs::path& directory, std::string_view reference) {
+  const std::string packed = read_trimmed(directory / "packed-refs");
+  // "<id> refs/heads/main". Other lines are comments, and what tags point to.
+  for (const auto line : split_lines(packed)) {
+    const std::string_view id = line.substr(0, line.find(' '));
+    if (is_commit_id(id) && trim(line.substr(id.size())) == reference) return std::string(id);
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> read_head(const fs::path& root) {
+  const fs::path own = git_directory(root);
+  if (own.empty()) return std::nullopt;
+  const std::string head = read_trimmed(own / "HEAD");
+  if (is_commit_id(head)) return head;
+  if (!head.starts_with("ref:")) return std::nullopt;
+  const std::string reference(trim(std::string_view(head).substr(4)));
+
+  // Linked working trees share their branches.
+  const std::string link = read_trimmed(own / "commondir");
+  const fs::path common = link.empty() ? own : own / link;
+  for (const auto& directory : {own, common}) {
+    if (std::string id = read_trimmed(directory / reference); is_commit_id(id)) return id;
+  }
+  return find_packed(common, reference);
+}
+
+}  // namespace
+
+std::optional<std::string> resolve_git_head(const fs::path& root) {
+  if (auto id = read_head(root)) return id;
+  const Output output = git_look(root, {"rev-parse", "--verify", "HEAD"});
+  const std::string id(trim(output.text));
+  if (!output.status.success() || id.empty()) return std::nullopt;
+  return id;
+}
+
+std::string canonical_repo_root(const fs::path& root) {
+  std::error_code error;
+  const fs::path canonical = fs::canonical(root, error);
+  return to_utf8((error ? root : canonical).string());
+}
+
+}  // namespace brask

@@ -1,0 +1,32 @@
+#include "search/workspace/git_look.h"
+
+#include <utility>
+
+#include "base/git/run_git.h"
+
+namespace brask {
+
+namespace {
+
+std::vector<std::string> in(const std::filesystem::path& root, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"-C", root.string()});
+  return arguments;
+}
+
+}  // namespace
+
+Output git_look(const std::filesystem::path& root, std::vector<std::string> arguments,
+                std::vector<std::string> paths) {
+  return run_git("", in(root, std::move(arguments)),
+                 {.paths = std::move(paths), .shell_path = false});
+}
+
+Command git_look_command(const std::filesystem::path& root, std::vector<std::string> arguments) {
+  return git_command("", in(root, std::move(arguments)), {.shell_path = false});
+}
+
+Failure git_fault(const std::string& message) {
+  return Failure("unsupported index format: " + message);
+}
+
+}  // namespace brask

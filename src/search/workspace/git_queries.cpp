@@ -1,0 +1,210 @@
+#include "search/workspace/git_queries.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+#include <system_error>
+#include <utility>
+
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "search/workspace/git_look.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Takes what is before the separator, and the separator, from the beginning of a text.
+std::string_view take_until(char separator, std::string_view& text) {
+  const std::size_t end = text.find(separator);
+  const std::string_view taken = text.substr(0, end);
+  text.remove_prefix(end == text.npos ? text.size() : end + 1);
+  return taken;
+}
+
+// The same for a number of fields with one space behind each.
+template <std::size_t count>
+std::array<std::string_view, count> take_fields(std::string_view& text) {
+  std::array<std::string_view, count> fields;
+  for (auto& field : fields) field = take_until(' ', text);
+  return fields;
+}
+
+// Sorts in a path by what it was and is: git's modes, all zeros where there is nothing.
+void add(GitCommitDiff& diff, std::string_view mode_before, std::string_view mode_now,
+         std::string_view path) {
+  const bool was_file = mode_before.starts_with("100"), is_file = mode_now.starts_with("100");
+  if (!was_file && !is_file) return;
+  auto& list = !was_file ? diff.added : is_file ? diff.modified : diff.deleted;
+  list.push_back(to_utf8(path));
+}
+
+// Reads records such as ":100644 100644 <id> <id> M", each with its path behind it.
+void read_diff(std::string_view output, const fs::path& root, GitCommitDiff& diff) {
+  while (!output.empty()) {
+    std::string_view record = take_until('\0', output);
+    const std::string_view path = take_until('\0', output);
+    if (!record.starts_with(':') || path.empty()) {
+      throw git_fault("git diff returned a status without a path for " + root.string());
+    }
+    record.remove_prefix(1);
+    const auto [before, now] = take_fields<2>(record);
+    add(diff, before, now, path);
+  }
+}
+
+std::vector<std::string> diff_arguments(std::vector<std::string> commits) {
+  std::vector<std::string> arguments = {
+      "diff", "--raw", "-z", "--no-renames", "--ignore-submodules=all", "--end-of-options"};
+  arguments.insert(arguments.end(), commits.begin(), commits.end());
+  return arguments;
+}
+
+std::string look_at_worktree(const fs::path& root, std::vector<std::string> arguments,
+                             std::vector<std::string> paths = {}) {
+  Output output = git_look(root, std::move(arguments), std::move(paths));
+  if (output.status.success()) return std::move(output.text);
+  throw git_fault("failed to inspect git worktree state for " + root.string() + ": " +
+                  std::string(trim(to_utf8(output.errors))));
+}
+
+// Git lists symbolic links too, and folders with a repository of their own.
+void add_untracked(GitCommitDiff& diff, const fs::path& root, std::string_view path) {
+  std::error_code gone;
+  const bool is_file = fs::is_regular_file(fs::symlink_status(root / path, gone));
+  if (is_file) diff.added.push_back(to_utf8(path));
+}
+
+// One run of git that answers everything, as long as HEAD is at `commit` and no merge is
+// unfinished. Nothing otherwise.
+std::optional<GitCommitDiff> probe_by_status(const fs::path& root, std::string_view commit) {
+  const std::string output =
+      look_at_worktree(root, {"status", "--porcelain=v2", "--branch", "--no-ahead-behind", "-z",
+                              "--untracked-files=all", "--no-renames", "--ignore-submodules=all"});
+  GitCommitDiff diff;
+  bool is_at_commit = false;
+  for (std::string_view rest = output; !rest.empty();) {
+    std::string_view record = take_until('\0', rest);
+    const std::string_view kind = take_until(' ', record);
+    if (kind == "#") {
+      if (take_until(' ', record) == "branch.oid") is_at_commit = record == commit;
+    } else if (kind == "?") {
+      add_untracked(diff, root, record);
+    } else if (kind == "1") {
+      const auto [status, submodule, head, index, worktree, head_id, index_id] =
+          take_fields<7>(record);
+      add(diff, head, worktree, record);
+    } else {
+      return std::nullopt;
+    }
+  }
+  if (!is_at_commit) return std::nullopt;
+  return diff;
+}
+
+// The paths of a scope for one git after the other: each has a command line of limited length.
+std::vector<std::vector<std::string>> in_portions(const fs::path& root,
+                                                  const std::vector<std::string>& scope) {
+  std::vector<std::vector<std::string>> portions;
+  std::size_t room = 0;
+  for (const auto& path : scope) {
+    const fs::path relative = fs::path(path).lexically_normal().lexically_relative(root);
+    if (relative.empty() || relative == "." || *relative.begin() == "..") continue;
+    const std::size_t size = relative.native().size() + 20;  // with what is put around it
+    if (size > room) {
+      portions.emplace_back();
+      room = 128 * 1024;
+    }
+    room -= std::min(size, room);
+    portions.back().push_back(relative);
+  }
+  return portions;
+}
+
+void probe(const fs::path& root, const std::string& commit, bool with_ignored,
+           const std::vector<std::string>& paths, GitCommitDiff& changes) {
+  read_diff(look_at_worktree(root, diff_arguments({commit}), paths), root, changes);
+  std::vector<std::string> arguments = {"ls-files", "-z", "--others"};
+  if (!with_ignored) arguments.push_back("--exclude-standard");
+  const std::string untracked = look_at_worktree(root, std::move(arguments), paths);
+  for (std::string_view rest = untracked; !rest.empty();) {
+    add_untracked(changes, root, take_until('\0', rest));
+  }
+}
+
+}  // namespace
+
+std::vector<GitHeadPathEntry> head_tracked_entries(const fs::path& root,
+                                                   const std::string& commit) {
+  const Output output =
+      git_look(root, {"ls-tree", "-r", "-l", "-z", "--end-of-options", commit}, {"."});
+  if (!output.status.success()) {
+    throw git_fault("failed to enumerate git tree entries for " + root.string());
+  }
+  std::vector<GitHeadPathEntry> entries;
+  for (std::string_view rest = output.text; !rest.empty();) {
+    // "100644 blob <id>      12<TAB>path"
+    std::string_view path = take_until('\0', rest);
+    std::string_view facts = take_until('\t', path);
+    const auto [mode, type, id] = take_fields<3>(facts);
+    const auto size = parse_number<std::uint64_t>(trim(facts));
+    if (type != "blob" || !size) continue;
+    entries.push_back({std::string(mode), to_utf8(path), std::string(id), *size});
+  }
+  return entries;
+}
+
+std::unordered_set<std::string> dirty_tracked_paths(const fs::path& root) {
+  const Output output = git_look(root, {"status", "--porcelain=v1", "-z", "--untracked-files=no",
+                                        "--no-renames", "--ignore-submodules=all"});
+  if (!output.status.success()) {
+    throw git_fault("failed to inspect tracked git worktree state for " + root.string());
+  }
+  std::unordered_set<std::string> paths;
+  for (std::string_view rest = output.text; !rest.empty();) {
+    // " M path"
+    const std::string_view record = take_until('\0', rest);
+    if (record.size() > 3) paths.insert(to_utf8(record.substr(3)));
+  }
+  return paths;
+}
+
+GitCommitDiff commit_diff_paths(const fs::path& root, const std::string& old_commit,
+                                const std::string& new_commit) {
+  const Output output = git_look(root, diff_arguments({old_commit, new_commit}), {"."});
+  if (!output.status.success()) {
+    throw git_fault("failed to diff git commits " + old_commit + ".." + new_commit + " for " +
+                    root.string());
+  }
+  GitCommitDiff diff;
+  read_diff(output.text, root, diff);
+  return diff;
+}
+
+WorktreeProbe probe_worktree(const fs::path& root, const std::string& commit, bool with_ignored,
+                             const std::optional<std::vector<std::string>>& scope) {
+  WorktreeProbe result;
+  std::optional<GitCommitDiff> by_status;
+  if (!scope && !with_ignored) by_status = probe_by_status(root, commit);
+  if (by_status) {
+    result = {*std::move(by_status), "status"};
+  } else if (scope) {
+    result.mode = "scoped";
+    for (const auto& paths : in_portions(root, *scope)) {
+      probe(root, commit, with_ignored, paths, result.changes);
+    }
+  } else {
+    result.mode = "legacy";
+    probe(root, commit, with_ignored, {"."}, result.changes);
+  }
+  // A file that git has only stopped tracking is still there.
+  const std::unordered_set<std::string_view> there(result.changes.added.begin(),
+                                                   result.changes.added.end());
+  std::erase_if(result.changes.deleted, [&](const auto& path) { return there.contains(path); });
+  return result;
+}
+
+}  // namespace brask

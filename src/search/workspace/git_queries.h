@@ -1,0 +1,56 @@
+// What git tells about commits and the working tree: the facts that an index is built from
+// and kept up to date by.
+//
+// `root` is the top folder of a working tree, and paths are relative to it. What isn't UTF-8
+// in a path is replaced. Everything here starts git, and so can be cancelled; it throws
+// std::system_error when git can't be started, and a Failure when git fails.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+namespace brask {
+
+struct GitHeadPathEntry {
+  std::string mode;  // "100644", "100755", or "120000" for a symbolic link
+  std::string path;
+  std::string object_id;
+  std::uint64_t size = 0;
+};
+
+// The files of a commit, in git's order. Submodules are none.
+std::vector<GitHeadPathEntry> head_tracked_entries(const std::filesystem::path& root,
+                                                   const std::string& commit);
+
+// The files of HEAD that are changed, staged or not, and those that are newly staged.
+std::unordered_set<std::string> dirty_tracked_paths(const std::filesystem::path& root);
+
+// Files that came, differ or went since a commit, each in git's order. Symbolic links and
+// submodules are no files: one in the place of a file means that the file went.
+struct GitCommitDiff {
+  std::vector<std::string> added;
+  std::vector<std::string> modified;
+  std::vector<std::string> deleted;
+};
+
+GitCommitDiff commit_diff_paths(const std::filesystem::path& root, const std::string& old_commit,
+                                const std::string& new_commit);
+
+struct WorktreeProbe {
+  GitCommitDiff changes;
+  std::string mode;  // how git was asked, for the log
+};
+
+// How the working tree differs from a commit. Files that git doesn't track count as added,
+// also where the commit has them; those it ignores only if `with_ignored`. What counts as
+// modified may have its old content again. With a scope, absolute paths of files and folders,
+// only these and what is below them is looked at; neither `root` itself nor what is outside it.
+WorktreeProbe probe_worktree(const std::filesystem::path& root, const std::string& commit,
+                             bool with_ignored = false,
+                             const std::optional<std::vector<std::string>>& scope = std::nullopt);
+
+}  // namespace brask

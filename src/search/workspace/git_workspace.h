@@ -1,0 +1,23 @@
+// GitWorkspace: the working tree that a path lies in. Only such trees with a commit are indexed.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+namespace brask {
+
+struct GitWorkspace {
+  std::filesystem::path repo_root;  // its top folder, without symbolic links
+  std::string head_commit;
+  // What git keeps of this tree, and what it shares with linked ones: the same for most.
+  std::filesystem::path git_dir;
+  std::filesystem::path git_common_dir;
+
+  // Throws the same Failure for everything that stands in the way.
+  static GitWorkspace discover(const std::filesystem::path& path);
+
+  // The same whatever path somebody came by.
+  std::string repo_id() const;
+};
+
+}  // namespace brask

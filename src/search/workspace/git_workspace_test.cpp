@@ -1,0 +1,77 @@
+#include "search/workspace/git_workspace.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "base/failure_of.h"
+#include "base/git/test_repository.h"
+#include "search/workspace/git_head.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(GitWorkspace, IsTheSameByWhateverPath) {
+  const TestRepository repository;
+  repository.write("d/file", "1");
+  const std::string commit = repository.commit();
+  const TemporaryDirectory elsewhere;
+  fs::create_symlink(repository / "d", elsewhere / "link");
+  const fs::path linked = fs::canonical(elsewhere.path()) / "linked ";  // a space at its end
+  repository.git({"worktree", "add", "-q", "-b", "topic", linked});
+
+  for (const fs::path& path :
+       {repository.path(), repository / "d", fs::relative(repository / "d"), elsewhere / "link"}) {
+    const auto found = GitWorkspace::discover(path);
+    EXPECT_EQ(found.repo_id(), repository.path().string()) << path;
+    EXPECT_EQ(found.head_commit, commit);
+    EXPECT_EQ(found.git_dir, repository / ".git");
+    EXPECT_EQ(found.git_common_dir, repository / ".git");
+  }
+  const auto found = GitWorkspace::discover(linked / "d");
+  EXPECT_EQ(found.repo_root, linked);
+  EXPECT_EQ(found.git_dir.parent_path(), repository / ".git/worktrees");
+  EXPECT_EQ(found.git_common_dir, repository / ".git");
+}
+
+TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
+  const TestRepository unborn, repository;
+  repository.commit();
+  repository.git({"clone", "-q", "--bare", ".", "bare"});
+  for (const fs::path& path : {unborn.path(), repository / "bare", repository / ".git",
+                               repository / "missing", fs::path("/")}) {
+    EXPECT_EQ(failure_of([&] { GitWorkspace::discover(path); }),
+              "protocol error: indexed daemon workspace requires a Git worktree with a HEAD "
+              "commit: " +
+                  path.string());
+  }
+}
+
+TEST(GitHead, IsWhatGitSays) {
+  const TestRepository repository;
+  EXPECT_EQ(resolve_git_head(repository.path()), std::nullopt);
+  const std::string first = repository.commit();
+  EXPECT_EQ(resolve_git_head(repository.path()), first);
+
+  const TemporaryDirectory elsewhere;
+  const fs::path linked = elsewhere / "linked";
+  repository.git({"worktree", "add", "-q", "-b", "topic/a", linked});
+  repository.git({"tag", "-m", "One", "one"});
+  repository.git({"pack-refs", "--all"});
+  const std::string second = repository.commit();  // the packed one is old now
+  EXPECT_EQ(resolve_git_head(repository.path()), second);
+  EXPECT_EQ(resolve_git_head(linked), first);
+
+  repository.git({"checkout", "-q", "--detach", first});
+  EXPECT_EQ(resolve_git_head(repository.path()), first);
+  // A branch that stands for another one is only understood by git.
+  repository.git({"symbolic-ref", "refs/heads/alias", "refs/heads/main"});
+  repository.git({"symbolic-ref", "HEAD", "refs/heads/alias"});
+  EXPECT_EQ(resolve_git_head(repository.path()), second);
+  EXPECT_EQ(resolve_git_head(repository / "missing"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace brask

@@ -46,6 +46,7 @@ TEST(Utf8, CountsAndCutsWholeCharacters) {
   EXPECT_EQ(last_characters(text, 0), "");
   EXPECT_EQ(last_characters(text, 2), "€\U0001F600");
   EXPECT_EQ(last_characters(text, 9), text);
+  EXPECT_EQ(characters_of(text), U"aé€\U0001F600");
 }
 
 TEST(SplitLines, KnowsBothLineEnds) {

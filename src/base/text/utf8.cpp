@@ -106,6 +106,20 @@ std::string_view last_characters(std::string_view text, std::size_t count) {
   return text.substr(at);
 }
 
+std::u32string characters_of(std::string_view text) {
+  std::u32string characters;
+  for (const char byte : text) {
+    const auto bits = static_cast<unsigned char>(byte);
+    if (begins_character(byte)) {
+      // What the first byte holds beside the length.
+      characters += bits < 0x80 ? bits : bits & (bits < 0xE0 ? 0x1F : bits < 0xF0 ? 0x0F : 0x07);
+    } else {
+      characters.back() = characters.back() << 6 | (bits & 0x3F);
+    }
+  }
+  return characters;
+}
+
 void append_utf8(std::string& out, char32_t code) {
   const auto add = [&](char32_t byte) { out += static_cast<char>(byte); };
   const auto more = [&](int shift) { add(0x80 | ((code >> shift) & 0x3F)); };

@@ -17,6 +17,9 @@ std::size_t count_characters(std::string_view text);
 std::string_view first_characters(std::string_view text, std::size_t count);
 std::string_view last_characters(std::string_view text, std::size_t count);
 
+// The code points of a valid text.
+std::u32string characters_of(std::string_view text);
+
 // Appends one character. `code` is at most 0x10FFFF and no surrogate.
 void append_utf8(std::string& out, char32_t code);
 

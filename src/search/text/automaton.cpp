@@ -1,0 +1,289 @@
+#include "search/text/automaton.h"
+
+#include <algorithm>
+
+namespace brask::search {
+
+namespace {
+
+using Kind = Program::Node::Kind;
+
+// Beyond this the table starts anew.
+constexpr std::size_t kMaxBytes = 64 << 20;
+
+constexpr std::size_t kLaneBytes = 4096;
+
+}  // namespace
+
+std::size_t Automaton::Hash::operator()(const Situation& situation) const {
+  std::size_t hash = situation.behind * 2 + situation.seeking;
+  for (const std::uint32_t node : situation.nodes) {
+    hash = (hash ^ node) * 0x9E3779B97F4A7C15;
+    hash ^= hash >> 32;
+  }
+  return hash;
+}
+
+Automaton::Automaton(const Program& program, Goal goal)
+    : program_(program),
+      goal_(goal),
+      width_(static_cast<std::uint32_t>(program.alphabet.size() + 1)),
+      met_(program.nodes.size()),
+      opened_(program.nodes.size()) {
+  const Alphabet& alphabet = program.alphabet;
+  for (std::size_t byte = 0; byte < column_.size(); ++byte) {
+    const bool enough = byte < 0x80 || (alphabet.of_bytes() && !(program.asked & kWord));
+    column_[byte] = enough ? alphabet.of_byte(static_cast<unsigned char>(byte))
+                           : static_cast<std::uint16_t>(width_ - 1);
+  }
+  starts_.fill(kUnknown);
+}
+
+Automaton::Place Automaton::row_of(Situation situation) {
+  const auto known = rows_.find(situation);
+  if (known != rows_.end()) return known->second;
+  held_ += width_ * sizeof(Place) + situation.nodes.size() * sizeof(std::uint32_t) + 100;
+  const auto row = static_cast<Place>(table_.size());
+  table_.resize(table_.size() + width_, kUnknown);
+  const auto added = rows_.emplace(std::move(situation), row).first;
+  situations_.push_back(&added->first);
+  return row;
+}
+
+Automaton::Place Automaton::start(std::uint8_t behind) {
+  behind &= program_.asked;
+  Place& row = starts_[behind];
+  if (row != kUnknown) return row;
+  Situation situation{{}, behind, !program_.backwards};
+  if (program_.backwards) {
+    opened_.reset();
+    open(program_.start, situation.nodes);
+  }
+  return row = row_of(std::move(situation));
+}
+
+// Adds the nodes where one has to wait for a symbol.
+void Automaton::open(std::uint32_t first, std::vector<std::uint32_t>& nodes) {
+  opening_.push_back(first);
+  while (!opening_.empty()) {
+    const std::uint32_t number = opening_.back();
+    opening_.pop_back();
+    if (!opened_.add(number)) continue;
+    const Program::Node& node = program_.nodes[number];
+    if (node.kind == Kind::fork) {
+      opening_.push_back(node.other);
+      opening_.push_back(node.next);
+    } else {
+      nodes.push_back(number);
+    }
+  }
+}
+
+Automaton::Place Automaton::compute(const Situation& now, Symbol symbol) {
+  const Alphabet::Sides sides = program_.alphabet.sides(symbol);
+  const bool backwards = program_.backwards;
+  const unsigned left = backwards ? sides.from_behind : now.behind;
+  const unsigned right = backwards ? now.behind : sides.from_before;
+  Situation then{{}, backwards ? sides.from_before : sides.from_behind, now.seeking};
+  then.behind &= program_.asked;
+
+  met_.reset();
+  opened_.reset();
+  Place marks = 0;
+  // Returns whether the ways behind this one still count.
+  const auto follow = [&](std::uint32_t first) {
+    stack_.assign(1, first);
+    while (!stack_.empty()) {
+      const std::uint32_t number = stack_.back();
+      stack_.pop_back();
+      if (!met_.add(number)) continue;
+      const Program::Node& node = program_.nodes[number];
+      switch (node.kind) {
+        case Kind::fork:
+          stack_.push_back(node.other);
+          stack_.push_back(node.next);
+          break;
+        case Kind::look:
+          if (holds(node.look, left, right)) stack_.push_back(node.next);
+          break;
+        case Kind::step:
+          if (program_.sets[node.other][symbol]) open(node.next, then.nodes);
+          break;
+        case Kind::match:
+          marks = kMarked | kMatched;
+          if (goal_ != Goal::start) return false;
+      }
+    }
+    return true;
+  };
+  const bool all =
+      std::ranges::all_of(now.nodes, follow) && (!now.seeking || follow(program_.start));
+  if (!all) then.seeking = false;
+  const bool over = symbol == Alphabet::kEdge || (goal_ == Goal::any_end && marks != 0) ||
+                    (then.nodes.empty() && !then.seeking);
+  if (over) return marks | kMarked | kOver;
+  if (goal_ == Goal::any_end) std::ranges::sort(then.nodes);
+  return marks | row_of(std::move(then));
+}
+
+Automaton::Place Automaton::next(Place row, Symbol symbol) {
+  const Place known = table_[row + symbol];
+  if (known != kUnknown) return known;
+  if (held_ > kMaxBytes) {
+    const Situation now = *situations_[row / width_];
+    table_.clear();
+    rows_.clear();
+    situations_.clear();
+    starts_.fill(kUnknown);
+    held_ = 0;
+    ++restarts_;
+    return compute(now, symbol);
+  }
+  const Place place = compute(*situations_[row / width_], symbol);
+  return table_[row + symbol] = place;
+}
+
+Automaton::Move Automaton::move(std::string_view text, Place row, std::size_t at) {
+  if (at == text.size()) return {next(row, Alphabet::kEdge), 0};
+  const Alphabet::Step step = program_.alphabet.at(text, at);
+  return {next(row, step.symbol), step.length};
+}
+
+std::optional<std::size_t> Automaton::walk(std::string_view text, Place row, std::size_t at,
+                                           std::size_t to) {
+  std::optional<std::size_t> end;
+  for (;;) {
+    const Place* const table = table_.data();
+    while (at < to) {
+      const Place place = table[row + column_[static_cast<unsigned char>(text[at])]];
+      if (place & kMarked) break;
+      row = place;
+      ++at;
+    }
+    const Move move = this->move(text, row, at);
+    if (move.place & kMarked) {
+      if (move.place & kMatched) end = at;
+      if (move.place & kOver) return end;
+    }
+    if (at >= to) return end;
+    row = move.place & kRow;
+    at += move.length;
+  }
+}
+
+std::optional<std::size_t> Automaton::walk_back(std::string_view text, std::size_t from,
+                                                std::size_t to) {
+  const Alphabet& alphabet = program_.alphabet;
+  Place row = start(to == text.size() ? +kTextEdge
+                                      : alphabet.sides(alphabet.at(text, to).symbol).from_before);
+  std::optional<std::size_t> begin;
+  for (std::size_t at = to;;) {
+    const Alphabet::Step step =
+        at == 0 ? Alphabet::Step{Alphabet::kEdge, 0} : alphabet.before(text, at);
+    const Place place = next(row, step.symbol);
+    if (place & kMarked) {
+      if (place & kMatched) begin = at;
+      if (place & kOver) return begin;
+    }
+    if (at <= from) return begin;
+    row = place & kRow;
+    at -= step.length;
+  }
+}
+
+std::optional<std::size_t> Automaton::find(std::string_view text, std::size_t from,
+                                           std::size_t to) {
+  if (program_.backwards) return walk_back(text, from, to);
+  const Alphabet& alphabet = program_.alphabet;
+  // Within a character only the empty text can match.
+  for (; from < to && alphabet.splits(text, from); ++from) {
+    if (next(start(kNoCharacter), Alphabet::kInvalid) & kMatched) return from;
+  }
+  const std::uint8_t behind =
+      from == 0 ? +kTextEdge : alphabet.sides(alphabet.before(text, from).symbol).from_behind;
+  return walk(text, start(behind), from, to);
+}
+
+// Up to `steps` bytes in every lane. Stops before something that has to be looked at.
+std::size_t Automaton::run(std::string_view text, Lanes& lanes, std::size_t steps) const {
+  const Place* const table = table_.data();
+  const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(text[at]); };
+  const auto [a, b, c, d] = lanes.at;
+  auto [row_a, row_b, row_c, row_d] = lanes.row;
+  std::size_t i = 0;
+  for (; i < steps; ++i) {
+    const Place next_a = table[row_a + column_[byte(a + i)]];
+    const Place next_b = table[row_b + column_[byte(b + i)]];
+    const Place next_c = table[row_c + column_[byte(c + i)]];
+    const Place next_d = table[row_d + column_[byte(d + i)]];
+    if ((next_a | next_b | next_c | next_d) & kMarked) break;
+    row_a = next_a;
+    row_b = next_b;
+    row_c = next_c;
+    row_d = next_d;
+  }
+  lanes.row = {row_a, row_b, row_c, row_d};
+  for (std::size_t& at : lanes.at) at += i;
+  return i;
+}
+
+std::optional<std::size_t> Automaton::find_line(std::string_view text, std::size_t from,
+                                                std::size_t to) {
+  const auto start_of_line = [&](std::size_t at) {
+    const std::size_t feed = at == 0 ? text.npos : text.rfind('\n', at - 1);
+    return feed == text.npos ? 0 : feed + 1;
+  };
+  // The end of a lane is the start of the next line: a match there is none of ours.
+  const auto line_in = [&](Place row, std::size_t at,
+                           std::size_t end) -> std::optional<std::size_t> {
+    const auto match = walk(text, row, at, end);
+    if (!match || (*match == end && text[end - 1] == '\n')) return std::nullopt;
+    return start_of_line(*match);
+  };
+
+  while (from < to) {
+    const std::size_t length = std::min(kLaneBytes, (to - from) / kLanes);
+    if (length < 64) return line_in(start(kLineFeed), from, to);
+
+    Lanes lanes;
+    std::size_t bound = from;
+    for (std::size_t lane = 0; lane < kLanes; ++lane) {
+      lanes.at[lane] = bound;
+      const std::size_t feed = bound + length < to ? text.find('\n', bound + length) : text.npos;
+      lanes.end[lane] = bound = feed == text.npos ? to : std::min(feed + 1, to);
+    }
+    lanes.row.fill(start(kLineFeed));
+
+    const std::size_t restarts = restarts_;
+    std::size_t open = kLanes;  // lanes that can still hold the first match
+    std::optional<std::size_t> match;
+    while (open == kLanes) {
+      std::size_t steps = text.size();
+      for (std::size_t lane = 0; lane < kLanes; ++lane) {
+        steps = std::min(steps, lanes.end[lane] - lanes.at[lane]);
+      }
+      if (run(text, lanes, steps) == steps) break;
+      for (std::size_t lane = 0; lane < open; ++lane) {
+        const Move move = this->move(text, lanes.row[lane], lanes.at[lane]);
+        if (restarts != restarts_) return line_in(start(kLineFeed), from, to);
+        if (move.place & kMatched) {
+          match = lanes.at[lane];
+          open = lane;
+        } else {
+          lanes.row[lane] = move.place & kRow;
+          lanes.at[lane] += move.length;
+        }
+      }
+    }
+    for (std::size_t lane = 0; lane < open; ++lane) {
+      const auto line = line_in(lanes.row[lane], lanes.at[lane], lanes.end[lane]);
+      if (line) return line;
+      if (restarts != restarts_) return line_in(start(kLineFeed), from, to);
+    }
+    if (match) return start_of_line(*match);
+    from = bound;
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask::search

@@ -1,0 +1,108 @@
+#include "search/text/matcher.h"
+
+#include <algorithm>
+
+#include "search/text/automaton.h"
+#include "search/text/program.h"
+#include "search/text/regex_parser.h"
+
+namespace brask::search {
+
+namespace {
+
+// Leaves a match nothing to do with other lines. Each line is a text of its own.
+void keep_to_lines(RegexTree& tree) {
+  if (tree.kind == RegexTree::Kind::set) tree.set.remove({{'\n', '\n'}});
+  if (tree.text.find('\n') != tree.text.npos ||
+      (tree.kind == RegexTree::Kind::set && tree.set.empty())) {
+    throw BadPattern("the pattern asks for a line feed, but is matched line by line");
+  }
+  if (tree.look == Look::text_start) tree.look = Look::line_start;
+  if (tree.look == Look::text_end) tree.look = Look::line_end;
+  for (RegexTree& part : tree.parts) keep_to_lines(part);
+}
+
+RegexTree tree_of(const std::vector<std::string>& patterns, const MatchOptions& options) {
+  const RegexFlags flags{.ignore_case = options.ignore_case,
+                         .lines = true,
+                         .dot_matches_line_end = options.dot_matches_line_feed};
+  std::vector<RegexTree> all;
+  for (const std::string& pattern : patterns) {
+    all.push_back(options.fixed_strings ? literal_tree(pattern, options.ignore_case)
+                                        : parse_regex(pattern, flags));
+  }
+  RegexTree tree = RegexTree::of_choice(std::move(all));
+  if (must_match(tree, '\0')) throw BadPattern("the pattern asks for a NUL byte");
+  if (!options.across_lines) keep_to_lines(tree);
+  const auto between = [&](Look before, Look behind) {
+    tree = RegexTree::of_sequence(
+        {RegexTree::of_look(before), std::move(tree), RegexTree::of_look(behind)});
+  };
+  if (options.whole_lines) {
+    between(Look::line_start, Look::line_end);
+  } else if (options.whole_words) {
+    between(Look::no_word_before, Look::no_word_after);
+  }
+  return tree;
+}
+
+}  // namespace
+
+struct Matcher::Compiled {
+  Compiled(const std::vector<std::string>& patterns, const MatchOptions& options)
+      : across_lines(options.across_lines), tree(tree_of(patterns, options)) {}
+
+  bool across_lines;
+  RegexTree tree;
+  Program program = compile(tree);
+};
+
+// Each is made when it is first wanted.
+struct Matcher::Walkers {
+  std::optional<Automaton> lines, ends, starts;
+  std::optional<Program> backwards;
+};
+
+Matcher::Matcher(const std::vector<std::string>& patterns, const MatchOptions& options)
+    : Matcher(std::make_shared<const Compiled>(patterns, options)) {}
+Matcher::Matcher(std::shared_ptr<const Compiled> compiled)
+    : compiled_(std::move(compiled)), walkers_(std::make_unique<Walkers>()) {}
+Matcher::Matcher(const Matcher& other) : Matcher(other.compiled_) {}
+Matcher::Matcher(Matcher&&) noexcept = default;
+Matcher::~Matcher() = default;
+
+std::optional<Span> Matcher::next_lines(std::string_view text, std::size_t from) {
+  const auto end_of_line = [&](std::size_t at) {
+    const std::size_t feed = text.find('\n', at);
+    return feed == text.npos ? text.size() : feed + 1;
+  };
+  if (from >= text.size()) return std::nullopt;
+  if (compiled_->across_lines) {
+    const auto match = next_match(text, from);
+    if (!match || (match->start == text.size() && text.back() == '\n')) return std::nullopt;
+    const std::size_t feed = match->start == 0 ? text.npos : text.rfind('\n', match->start - 1);
+    const std::size_t last = std::max(match->start, match->end - (match->end > match->start));
+    return Span{feed == text.npos ? 0 : feed + 1, end_of_line(last)};
+  }
+  auto& lines = walkers_->lines;
+  if (!lines) lines.emplace(compiled_->program, Automaton::Goal::any_end);
+  const auto start = lines->find_line(text, from, text.size());
+  if (!start) return std::nullopt;
+  return Span{*start, end_of_line(*start)};
+}
+
+std::optional<Span> Matcher::next_match(std::string_view text, std::size_t from, std::size_t to) {
+  to = std::min(to, text.size());
+  if (from > to) return std::nullopt;
+  auto& [lines, ends, starts, backwards] = *walkers_;
+  if (!ends) {
+    ends.emplace(compiled_->program, Automaton::Goal::end);
+    backwards = compile(compiled_->tree, true);
+    starts.emplace(*backwards, Automaton::Goal::start);
+  }
+  const auto end = ends->find(text, from, to);
+  if (!end) return std::nullopt;
+  return Span{*starts->find(text, from, *end), *end};
+}
+
+}  // namespace brask::search

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "search/text/lines.h"
+
 namespace brask::search {
 
 namespace {
@@ -229,16 +231,12 @@ std::size_t Automaton::run(std::string_view text, Lanes& lanes, std::size_t step
 
 std::optional<std::size_t> Automaton::find_line(std::string_view text, std::size_t from,
                                                 std::size_t to) {
-  const auto start_of_line = [&](std::size_t at) {
-    const std::size_t feed = at == 0 ? text.npos : text.rfind('\n', at - 1);
-    return feed == text.npos ? 0 : feed + 1;
-  };
   // The end of a lane is the start of the next line: a match there is none of ours.
   const auto line_in = [&](Place row, std::size_t at,
                            std::size_t end) -> std::optional<std::size_t> {
     const auto match = walk(text, row, at, end);
     if (!match || (*match == end && text[end - 1] == '\n')) return std::nullopt;
-    return start_of_line(*match);
+    return start_of_line(text, *match);
   };
 
   while (from < to) {
@@ -280,7 +278,7 @@ std::optional<std::size_t> Automaton::find_line(std::string_view text, std::size
       if (line) return line;
       if (restarts != restarts_) return line_in(start(kLineFeed), from, to);
     }
-    if (match) return start_of_line(*match);
+    if (match) return start_of_line(text, *match);
     from = bound;
   }
   return std::nullopt;

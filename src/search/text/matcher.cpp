@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "search/text/automaton.h"
+#include "search/text/landmarks.h"
+#include "search/text/lines.h"
 #include "search/text/program.h"
 #include "search/text/regex_parser.h"
 
@@ -55,6 +57,7 @@ struct Matcher::Compiled {
   bool across_lines;
   RegexTree tree;
   Program program = compile(tree);
+  std::optional<Landmarks> landmarks = Landmarks::of(tree);
 };
 
 // Each is made when it is first wanted.
@@ -72,23 +75,29 @@ Matcher::Matcher(Matcher&&) noexcept = default;
 Matcher::~Matcher() = default;
 
 std::optional<Span> Matcher::next_lines(std::string_view text, std::size_t from) {
-  const auto end_of_line = [&](std::size_t at) {
-    const std::size_t feed = text.find('\n', at);
-    return feed == text.npos ? text.size() : feed + 1;
-  };
   if (from >= text.size()) return std::nullopt;
   if (compiled_->across_lines) {
     const auto match = next_match(text, from);
     if (!match || (match->start == text.size() && text.back() == '\n')) return std::nullopt;
-    const std::size_t feed = match->start == 0 ? text.npos : text.rfind('\n', match->start - 1);
     const std::size_t last = std::max(match->start, match->end - (match->end > match->start));
-    return Span{feed == text.npos ? 0 : feed + 1, end_of_line(last)};
+    return Span{start_of_line(text, match->start), end_of_line(text, last)};
   }
   auto& lines = walkers_->lines;
   if (!lines) lines.emplace(compiled_->program, Automaton::Goal::any_end);
+  if (const auto& landmarks = compiled_->landmarks) {
+    // Where they lead nowhere too often, reading everything is faster.
+    const std::size_t first = from;
+    for (std::size_t misses = 0; misses < 16 || from - first > misses * 128; ++misses) {
+      const std::size_t landmark = landmarks->find(text, from);
+      if (landmark == text.npos) return std::nullopt;
+      const Span line{start_of_line(text, landmark), end_of_line(text, landmark)};
+      if (lines->find_line(text, line.start, line.end)) return line;
+      from = line.end;
+    }
+  }
   const auto start = lines->find_line(text, from, text.size());
   if (!start) return std::nullopt;
-  return Span{*start, end_of_line(*start)};
+  return Span{*start, end_of_line(text, *start)};
 }
 
 std::optional<Span> Matcher::next_match(std::string_view text, std::size_t from, std::size_t to) {
@@ -99,6 +108,9 @@ std::optional<Span> Matcher::next_match(std::string_view text, std::size_t from,
     ends.emplace(compiled_->program, Automaton::Goal::end);
     backwards = compile(compiled_->tree, true);
     starts.emplace(*backwards, Automaton::Goal::start);
+  }
+  if (compiled_->landmarks && compiled_->landmarks->find(text.substr(0, to), from) == text.npos) {
+    return std::nullopt;
   }
   const auto end = ends->find(text, from, to);
   if (!end) return std::nullopt;

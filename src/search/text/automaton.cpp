@@ -29,27 +29,34 @@ std::size_t Automaton::Hash::operator()(const Situation& situation) const {
 Automaton::Automaton(const Program& program, Goal goal)
     : program_(program),
       goal_(goal),
-      width_(static_cast<std::uint32_t>(program.alphabet.size() + 1)),
+      width_(static_cast<std::uint32_t>(program.alphabet.size() + 0x80)),
       met_(program.nodes.size()),
       opened_(program.nodes.size()) {
   const Alphabet& alphabet = program.alphabet;
-  for (std::size_t byte = 0; byte < column_.size(); ++byte) {
-    const bool enough = byte < 0x80 || (alphabet.of_bytes() && !(program.asked & kWord));
-    column_[byte] = enough ? alphabet.of_byte(static_cast<unsigned char>(byte))
-                           : static_cast<std::uint16_t>(width_ - 1);
+  for (unsigned byte = 0; byte < column_.size(); ++byte) {
+    const bool is_symbol = byte < 0x80 || (alphabet.of_bytes() && !(program.asked & kWord));
+    column_[byte] =
+        static_cast<std::uint16_t>(is_symbol ? alphabet.of_byte(static_cast<unsigned char>(byte))
+                                             : alphabet.size() + byte - 0x80);
   }
   starts_.fill(kUnknown);
 }
 
-Automaton::Place Automaton::row_of(Situation situation) {
-  const auto known = rows_.find(situation);
-  if (known != rows_.end()) return known->second;
-  held_ += width_ * sizeof(Place) + situation.nodes.size() * sizeof(std::uint32_t) + 100;
+Automaton::Place Automaton::add_row(const Situation* situation, Place before, std::uint8_t read) {
   const auto row = static_cast<Place>(table_.size());
   table_.resize(table_.size() + width_, kUnknown);
-  const auto added = rows_.emplace(std::move(situation), row).first;
-  situations_.push_back(&added->first);
+  about_.push_back({situation, before, read});
+  held_ += width_ * sizeof(Place) + sizeof(Row);
   return row;
+}
+
+Automaton::Place Automaton::row_of(Situation situation) {
+  const auto [known, is_new] = rows_.try_emplace(std::move(situation));
+  if (is_new) {
+    held_ += known->first.nodes.size() * sizeof(std::uint32_t) + 100;
+    known->second = add_row(&known->first, 0, 0);
+  }
+  return known->second;
 }
 
 Automaton::Place Automaton::start(std::uint8_t behind) {
@@ -132,23 +139,55 @@ Automaton::Place Automaton::next(Place row, Symbol symbol) {
   const Place known = table_[row + symbol];
   if (known != kUnknown) return known;
   if (held_ > kMaxBytes) {
-    const Situation now = *situations_[row / width_];
+    const Situation now = *about_[row / width_].situation;
     table_.clear();
     rows_.clear();
-    situations_.clear();
+    about_.clear();
     starts_.fill(kUnknown);
     held_ = 0;
     ++restarts_;
     return compute(now, symbol);
   }
-  const Place place = compute(*situations_[row / width_], symbol);
+  const Place place = compute(*about_[row / width_].situation, symbol);
   return table_[row + symbol] = place;
 }
 
+// So that the table leads from one place to the other over the bytes of a character.
+void Automaton::remember(Place row, std::string_view character, Place place) {
+  const Place before = row;
+  const auto column = [&](std::size_t at) {
+    return column_[static_cast<unsigned char>(character[at])];
+  };
+  std::uint8_t read = 0;
+  while (read + 1u < character.size()) {
+    Place half = table_[row + column(read)];
+    if (half == kUnknown) {
+      half = add_row(nullptr, before, read + 1);
+      table_[row + column(read)] = half;
+    }
+    row = half;
+    ++read;
+  }
+  table_[row + column(read)] = place;
+}
+
+// What the table doesn't know, or what is marked. Goes back to where the character starts.
 Automaton::Move Automaton::move(std::string_view text, Place row, std::size_t at) {
-  if (at == text.size()) return {next(row, Alphabet::kEdge), 0};
+  if (const Row& about = about_[row / width_]; about.read > 0) {
+    at -= about.read;
+    row = about.before;
+  }
+  if (at == text.size()) return {next(row, Alphabet::kEdge), at, at};
   const Alphabet::Step step = program_.alphabet.at(text, at);
-  return {next(row, step.symbol), step.length};
+  const std::size_t restarts = restarts_;
+  const Place place = next(row, step.symbol);
+  // Of the bytes that are no character, most might begin one elsewhere.
+  const bool always =
+      !program_.alphabet.of_bytes() && (step.length > 1 || (text[at] & 0xC0) == 0x80);
+  if (always && !(place & kMarked) && restarts == restarts_) {
+    remember(row, text.substr(at, step.length), place);
+  }
+  return {place, at, at + step.length};
 }
 
 std::optional<std::size_t> Automaton::walk(std::string_view text, Place row, std::size_t at,
@@ -163,13 +202,11 @@ std::optional<std::size_t> Automaton::walk(std::string_view text, Place row, std
       ++at;
     }
     const Move move = this->move(text, row, at);
-    if (move.place & kMarked) {
-      if (move.place & kMatched) end = at;
-      if (move.place & kOver) return end;
-    }
-    if (at >= to) return end;
+    if (move.start > to) return end;
+    if (move.place & kMatched) end = move.start;
+    if (move.place & kOver || move.start == to) return end;
     row = move.place & kRow;
-    at += move.length;
+    at = move.end;
   }
 }
 
@@ -265,11 +302,11 @@ std::optional<std::size_t> Automaton::find_line(std::string_view text, std::size
         const Move move = this->move(text, lanes.row[lane], lanes.at[lane]);
         if (restarts != restarts_) return line_in(start(kLineFeed), from, to);
         if (move.place & kMatched) {
-          match = lanes.at[lane];
+          match = move.start;
           open = lane;
         } else {
           lanes.row[lane] = move.place & kRow;
-          lanes.at[lane] += move.length;
+          lanes.at[lane] = move.end;
         }
       }
     }

@@ -69,9 +69,10 @@ class Automaton {
     std::uint64_t now_ = 0;
   };
 
+  // One character that was read.
   struct Move {
     Place place;
-    std::uint8_t length;  // of the character that was read
+    std::size_t start, end;
   };
 
   // Where find_line reads at once. One look-up has to wait for the one before, but the
@@ -91,6 +92,8 @@ class Automaton {
   Place compute(const Situation& now, Symbol symbol);
   void open(std::uint32_t node, std::vector<std::uint32_t>& nodes);
   Place row_of(Situation situation);
+  Place add_row(const Situation* situation, Place before, std::uint8_t read);
+  void remember(Place row, std::string_view character, Place place);
 
   const Program& program_;
   const Goal goal_;
@@ -99,7 +102,12 @@ class Automaton {
 
   std::vector<Place> table_;
   std::unordered_map<Situation, Place, Hash> rows_;
-  std::vector<const Situation*> situations_;
+  struct Row {
+    const Situation* situation;
+    Place before;       // where a half character began
+    std::uint8_t read;  // bytes of it
+  };
+  std::vector<Row> about_;        // each row
   std::array<Place, 32> starts_;  // by the side behind
   std::size_t held_ = 0;          // bytes, by all of these
   std::size_t restarts_ = 0;      // how often the table was emptied

@@ -246,22 +246,27 @@ std::optional<std::size_t> Automaton::find(std::string_view text, std::size_t fr
 // Up to `steps` bytes in every lane. Stops before something that has to be looked at.
 std::size_t Automaton::run(std::string_view text, Lanes& lanes, std::size_t steps) const {
   const Place* const table = table_.data();
-  const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(text[at]); };
-  const auto [a, b, c, d] = lanes.at;
-  auto [row_a, row_b, row_c, row_d] = lanes.row;
+  const std::uint16_t* const column = column_.data();
+  std::array<const unsigned char*, kLanes> bytes;
+  for (std::size_t lane = 0; lane < kLanes; ++lane) {
+    bytes[lane] = reinterpret_cast<const unsigned char*>(text.data()) + lanes.at[lane];
+  }
+  std::array<std::size_t, kLanes> row;  // wide, as addresses are
+  std::ranges::copy(lanes.row, row.begin());
   std::size_t i = 0;
   for (; i < steps; ++i) {
-    const Place next_a = table[row_a + column_[byte(a + i)]];
-    const Place next_b = table[row_b + column_[byte(b + i)]];
-    const Place next_c = table[row_c + column_[byte(c + i)]];
-    const Place next_d = table[row_d + column_[byte(d + i)]];
-    if ((next_a | next_b | next_c | next_d) & kMarked) break;
-    row_a = next_a;
-    row_b = next_b;
-    row_c = next_c;
-    row_d = next_d;
+    std::array<std::size_t, kLanes> next;
+    std::size_t all = 0;
+#pragma GCC unroll 16
+    for (std::size_t lane = 0; lane < kLanes; ++lane) {
+      next[lane] = table[row[lane] + column[bytes[lane][i]]];
+      all |= next[lane];
+    }
+    if (all & kMarked) break;
+#pragma GCC unroll 16
+    for (std::size_t lane = 0; lane < kLanes; ++lane) row[lane] = next[lane];
   }
-  lanes.row = {row_a, row_b, row_c, row_d};
+  for (std::size_t lane = 0; lane < kLanes; ++lane) lanes.row[lane] = static_cast<Place>(row[lane]);
   for (std::size_t& at : lanes.at) at += i;
   return i;
 }

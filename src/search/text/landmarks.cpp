@@ -39,12 +39,6 @@ void add(Bytes& bytes, unsigned first, unsigned last) {
   for (unsigned byte = first; byte <= last; ++byte) bytes.set(byte);
 }
 
-std::string encoded(char32_t character) {
-  std::string bytes;
-  append_utf8(bytes, character);
-  return bytes;
-}
-
 // Finds the rarest rows of one length.
 class Finder {
  public:
@@ -102,44 +96,53 @@ class Finder {
   }
 
   void add_set(const RegexTree& tree) {
-    // As many bytes as each character has, if all have the same number.
-    std::vector<Bytes> bytes;
+    const auto& ranges = tree.set.ranges();
+    std::size_t size = 0;
+    for (const auto& range : ranges) size += range.last - range.first + 1;
+    if (tree.of_bytes || ranges.back().last < 0x80) {
+      Bytes& bytes = run_.emplace_back();
+      for (const auto& range : ranges) search::add(bytes, range.first, range.last);
+      return;
+    }
+    // What a character may begin and end with.
     Bytes first, last;
-    std::size_t characters = 0;
-    bool alike = true;
-    for (const auto& range : tree.set.ranges()) {
-      if (tree.of_bytes || range.last < 0x80) {
-        search::add(first, range.first, range.last);
-        search::add(last, range.first, range.last);
-        alike = alike && bytes.size() <= 1;
-        bytes.resize(std::max<std::size_t>(bytes.size(), 1));
-        search::add(bytes[0], range.first, range.last);
-        continue;
+    if (size > 64) {
+      const auto lead = [](char32_t code) {
+        return code < 0x80      ? code
+               : code < 0x800   ? 0xC0 | code >> 6
+               : code < 0x10000 ? 0xE0 | code >> 12
+                                : 0xF0 | code >> 18;
+      };
+      for (const auto& range : ranges) {
+        search::add(first, lead(range.first), lead(range.last));
+        if (range.first < 0x80)
+          search::add(last, range.first, std::min<char32_t>(range.last, 0x7F));
       }
-      const auto lead = [](char32_t code) { return static_cast<unsigned char>(encoded(code)[0]); };
-      search::add(first, lead(range.first), lead(range.last));
-      if (range.last - range.first >= 64 || characters > 64) {
-        search::add(last, range.first < 0x80 ? range.first : 0x80, 0xBF);
-        alike = false;
-        continue;
-      }
-      for (char32_t code = range.first; code <= range.last; ++code, ++characters) {
-        const std::string text = encoded(code);
-        last.set(static_cast<unsigned char>(text.back()));
-        alike = alike && (bytes.empty() || bytes.size() == text.size());
-        bytes.resize(std::max(bytes.size(), text.size()));
-        for (std::size_t i = 0; i < text.size(); ++i) {
-          bytes[i].set(static_cast<unsigned char>(text[i]));
+      search::add(last, 0x80, 0xBF);
+    } else {
+      // All their bytes, if every character has the same number.
+      std::vector<Bytes> bytes;
+      bool alike = true;
+      for (const auto& range : ranges) {
+        for (char32_t code = range.first; code <= range.last; ++code) {
+          std::string text;
+          append_utf8(text, code);
+          alike = alike && (bytes.empty() || bytes.size() == text.size());
+          bytes.resize(std::max(bytes.size(), text.size()));
+          const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(text[at]); };
+          for (std::size_t at = 0; at < text.size(); ++at) bytes[at].set(byte(at));
+          first.set(byte(0));
+          last.set(byte(text.size() - 1));
         }
       }
+      if (alike) {
+        run_.insert(run_.end(), bytes.begin(), bytes.end());
+        return;
+      }
     }
-    if (alike) {
-      run_.insert(run_.end(), bytes.begin(), bytes.end());
-    } else {
-      run_.push_back(first);
-      cut();
-      run_.push_back(last);
-    }
+    run_.push_back(first);
+    cut();
+    run_.push_back(last);
   }
 
   // What follows doesn't stand right behind what is before.
@@ -163,14 +166,19 @@ class Finder {
 std::optional<Landmarks> Landmarks::of(const RegexTree& tree) {
   // More than this, and reading everything is faster.
   constexpr double kTooOften = 0.01;
-  std::optional<Landmarks> best;
+  std::optional<Finder::Found> best;
+  std::size_t best_length = 0;
   for (std::size_t length = 1; length <= kMaxLength; ++length) {
     auto found = Finder(length).in(tree);
-    if (!found) continue;
-    const Landmarks landmarks(std::move(found->rows), length);
-    if (landmarks.frequency_ < (best ? best->frequency_ : kTooOften)) best = landmarks;
+    if (!found || (best && best->frequency <= found->frequency)) continue;
+    best = std::move(found);
+    best_length = length;
   }
-  return best;
+  if (!best || best->frequency > kTooOften) return std::nullopt;
+  Landmarks landmarks(std::move(best->rows), best_length);
+  // Where there are many rows, some had to be thrown together.
+  if (landmarks.frequency_ > kTooOften) return std::nullopt;
+  return landmarks;
 }
 
 Landmarks::Landmarks(std::vector<Row> rows, std::size_t length) : length_(length) {

@@ -24,7 +24,18 @@ void keep_to_lines(RegexTree& tree) {
   for (RegexTree& part : tree.parts) keep_to_lines(part);
 }
 
-RegexTree tree_of(const std::vector<std::string>& patterns, const MatchOptions& options) {
+bool asks_for_text_edge(const RegexTree& tree) {
+  return (tree.kind == RegexTree::Kind::look &&
+          (tree.look == Look::text_start || tree.look == Look::text_end)) ||
+         std::ranges::any_of(tree.parts, asks_for_text_edge);
+}
+
+struct Pattern {
+  RegexTree tree;
+  bool across_lines;
+};
+
+Pattern pattern_of(const std::vector<std::string>& patterns, const MatchOptions& options) {
   const RegexFlags flags{.ignore_case = options.ignore_case,
                          .lines = true,
                          .dot_matches_line_end = options.dot_matches_line_feed};
@@ -35,7 +46,9 @@ RegexTree tree_of(const std::vector<std::string>& patterns, const MatchOptions& 
   }
   RegexTree tree = RegexTree::of_choice(std::move(all));
   if (must_match(tree, '\0')) throw BadPattern("the pattern asks for a NUL byte");
-  if (!options.across_lines) keep_to_lines(tree);
+  const bool across_lines = (options.across_lines || options.dot_matches_line_feed) &&
+                            (can_match(tree, '\n') || asks_for_text_edge(tree));
+  if (!across_lines) keep_to_lines(tree);
   const auto between = [&](Look before, Look behind) {
     tree = RegexTree::of_sequence(
         {RegexTree::of_look(before), std::move(tree), RegexTree::of_look(behind)});
@@ -45,19 +58,17 @@ RegexTree tree_of(const std::vector<std::string>& patterns, const MatchOptions& 
   } else if (options.whole_words) {
     between(Look::no_word_before, Look::no_word_after);
   }
-  return tree;
+  return {std::move(tree), across_lines};
 }
 
 }  // namespace
 
 struct Matcher::Compiled {
-  Compiled(const std::vector<std::string>& patterns, const MatchOptions& options)
-      : across_lines(options.across_lines), tree(tree_of(patterns, options)) {}
+  explicit Compiled(Pattern pattern) : pattern(std::move(pattern)) {}
 
-  bool across_lines;
-  RegexTree tree;
-  Program program = compile(tree);
-  std::optional<Landmarks> landmarks = Landmarks::of(tree);
+  Pattern pattern;
+  Program program = compile(pattern.tree);
+  std::optional<Landmarks> landmarks = Landmarks::of(pattern.tree);
 };
 
 // Each is made when it is first wanted.
@@ -67,21 +78,17 @@ struct Matcher::Walkers {
 };
 
 Matcher::Matcher(const std::vector<std::string>& patterns, const MatchOptions& options)
-    : Matcher(std::make_shared<const Compiled>(patterns, options)) {}
+    : Matcher(std::make_shared<const Compiled>(pattern_of(patterns, options))) {}
 Matcher::Matcher(std::shared_ptr<const Compiled> compiled)
     : compiled_(std::move(compiled)), walkers_(std::make_unique<Walkers>()) {}
 Matcher::Matcher(const Matcher& other) : Matcher(other.compiled_) {}
 Matcher::Matcher(Matcher&&) noexcept = default;
 Matcher::~Matcher() = default;
 
-std::optional<Span> Matcher::next_lines(std::string_view text, std::size_t from) {
+bool Matcher::across_lines() const { return compiled_->pattern.across_lines; }
+
+std::optional<Span> Matcher::next_line(std::string_view text, std::size_t from) {
   if (from >= text.size()) return std::nullopt;
-  if (compiled_->across_lines) {
-    const auto match = next_match(text, from);
-    if (!match || (match->start == text.size() && text.back() == '\n')) return std::nullopt;
-    const std::size_t last = std::max(match->start, match->end - (match->end > match->start));
-    return Span{start_of_line(text, match->start), end_of_line(text, last)};
-  }
   auto& lines = walkers_->lines;
   if (!lines) lines.emplace(compiled_->program, Automaton::Goal::any_end);
   if (const auto& landmarks = compiled_->landmarks) {
@@ -106,7 +113,7 @@ std::optional<Span> Matcher::next_match(std::string_view text, std::size_t from,
   auto& [lines, ends, starts, backwards] = *walkers_;
   if (!ends) {
     ends.emplace(compiled_->program, Automaton::Goal::end);
-    backwards = compile(compiled_->tree, true);
+    backwards = compile(compiled_->pattern.tree, true);
     starts.emplace(*backwards, Automaton::Goal::start);
   }
   if (compiled_->landmarks && compiled_->landmarks->find(text.substr(0, to), from) == text.npos) {

@@ -17,10 +17,10 @@ struct MatchOptions {
   bool fixed_strings = false;  // no character is special
   bool whole_words = false;    // nothing of a word stands right before or behind a match
   bool whole_lines = false;    // a match is a whole line
-  // Matches may hold line feeds. Without this nothing ever matches one, and a pattern that
-  // would need to is refused.
+  // Matches may hold line feeds. Without this each line is a text of its own: nothing ever
+  // matches its line feed, and a pattern that would need to is refused.
   bool across_lines = false;
-  bool dot_matches_line_feed = false;
+  bool dot_matches_line_feed = false;  // which brings matches across lines with it
 };
 
 // Part of a text, in bytes.
@@ -41,9 +41,12 @@ class Matcher {
   Matcher(Matcher&&) noexcept;
   ~Matcher();
 
-  // The next line with a match, with its line feed: `from` is where a line starts. Across
-  // lines, all lines that the next match touches.
-  std::optional<Span> next_lines(std::string_view text, std::size_t from);
+  // Whether some match may concern several lines. Only asking for that isn't enough.
+  bool across_lines() const;
+
+  // The next line with a match, and with its line feed; `from` is where a line starts. Not
+  // for matches across lines.
+  std::optional<Span> next_line(std::string_view text, std::size_t from);
 
   // The next match that starts at `from` or later and ends by `to`. It is the one that a
   // backtracking engine finds: the leftmost, and of those the first to be tried.

@@ -74,9 +74,7 @@ MatchOptions options_of(const std::string& options) {
   return {.ignore_case = has("-i"),
           .fixed_strings = has("-F"),
           .whole_words = has("-w"),
-          .whole_lines = has("-x"),
-          .across_lines = has("-U"),
-          .dot_matches_line_feed = has("dotall")};
+          .whole_lines = has("-x")};
 }
 
 TEST(Matcher, FindsTheLinesThatRipgrepFinds) {
@@ -244,11 +242,6 @@ TEST(Matcher, FindsTheLinesThatRipgrepFinds) {
   }
   cases.push_back({"^a", "-e b$ -e Холмс"});
   cases.push_back({"a.b", "-F -e [a"});
-  for (const std::string pattern :
-       {R"(a\nab)", R"(o\s+f)", "^$", R"(\Afoo)", R"(z\s*\z)", "foo$"}) {
-    cases.push_back({pattern, "-U"});
-  }
-  cases.push_back({"r.{1,4}f", "-U --multiline-dotall"});
 
   const std::string text = awkward_text();
   const std::vector<std::string> expected = ripgrep("", cases, text);
@@ -263,7 +256,7 @@ TEST(Matcher, FindsTheLinesThatRipgrepFinds) {
     try {
       Matcher matcher(all, options_of(cases[i].options));
       std::size_t at = 0;
-      while (const auto line = matcher.next_lines(text, at)) {
+      while (const auto line = matcher.next_line(text, at)) {
         found += text.substr(line->start, line->end - line->start);
         at = line->end;
       }
@@ -326,7 +319,7 @@ TEST(Matcher, TakesLinearTimeWhenItCannotRememberEverySituation) {
     text += i % 1000 == 999 ? '\n' : random >> 31 ? 'a' : 'b';
   }
   for (std::size_t at = 0; at < text.size(); at += 1000) {
-    const auto lines = matcher.next_lines(text, at);
+    const auto lines = matcher.next_line(text, at);
     const std::size_t found = lines ? lines->start : text.size();
     for (; at < found; at += 1000) ASSERT_EQ(text[at + 999 - 19], 'b') << at;
     if (lines) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/utf8.h"
+
 namespace brask::search {
 
 RegexTree RegexTree::of_text(std::string text) {
@@ -50,6 +52,20 @@ RegexTree RegexTree::of_choice(std::vector<RegexTree> parts) {
   tree.kind = Kind::choice;
   tree.parts = std::move(parts);
   return tree;
+}
+
+std::optional<std::string> plain_text(const RegexTree& tree) {
+  if (tree.kind == RegexTree::Kind::literal && is_utf8(tree.text)) return tree.text;
+  if (tree.kind != RegexTree::Kind::group && tree.kind != RegexTree::Kind::sequence) {
+    return std::nullopt;
+  }
+  std::string whole;
+  for (const RegexTree& part : tree.parts) {
+    const auto text = plain_text(part);
+    if (!text) return std::nullopt;
+    whole += *text;
+  }
+  return whole;
 }
 
 bool can_match(const RegexTree& tree, char character) {

@@ -57,6 +57,9 @@ struct RegexTree {
   static RegexTree of_choice(std::vector<RegexTree> parts);
 };
 
+// The only text that a tree matches, if it is nothing but literals and groups of them.
+std::optional<std::string> plain_text(const RegexTree& tree);
+
 // Whether some match may hold this ASCII character, and whether every match does.
 bool can_match(const RegexTree& tree, char character);
 bool must_match(const RegexTree& tree, char character);

@@ -1,0 +1,199 @@
+#include "search/text/text_search.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/text/utf8.h"
+#include "search/text/lines.h"
+#include "search/text/regex_parser.h"
+
+namespace brask::search {
+
+namespace {
+
+constexpr std::size_t kBinaryCheck = 65'536;  // bytes at the start of a text
+
+// Whether every match is one of a few given words, whatever stands around it.
+bool are_plain_words(const std::vector<std::string>& patterns, const MatchOptions& options) {
+  if (options.whole_words || options.whole_lines) return false;
+  const auto is_plain = [&](const std::optional<std::string>& word) {
+    return word && !word->empty() && word->find_first_of("\r\n") == word->npos &&
+           !(options.ignore_case && std::ranges::any_of(*word, [](char c) { return c < 0; }));
+  };
+  return std::ranges::all_of(patterns, [&](const std::string& pattern) {
+    if (options.fixed_strings) return is_plain(pattern);
+    const RegexTree tree = parse_regex(pattern);
+    if (tree.kind != RegexTree::Kind::choice) return is_plain(plain_text(tree));
+    return std::ranges::all_of(tree.parts,
+                               [&](const auto& part) { return is_plain(plain_text(part)); });
+  });
+}
+
+// A text behind a byte order mark, in UTF-8; nothing if there is no mark.
+std::optional<std::string> without_mark(std::string_view text) {
+  if (text.starts_with("\xEF\xBB\xBF")) return std::string(text.substr(3));
+  const bool little = text.starts_with("\xFF\xFE");
+  if (!little && !text.starts_with("\xFE\xFF")) return std::nullopt;
+  const auto unit = [&](std::size_t at) -> char32_t {
+    const auto first = static_cast<unsigned char>(text[at]);
+    const auto second = static_cast<unsigned char>(text[at + 1]);
+    return little ? first | second << 8 : first << 8 | second;
+  };
+  std::string utf8;
+  std::size_t at = 2;
+  for (; at + 1 < text.size(); at += 2) {
+    char32_t code = unit(at);
+    if ((code & 0xFC00) == 0xD800 && at + 3 < text.size() && (unit(at + 2) & 0xFC00) == 0xDC00) {
+      at += 2;
+      code = 0x10000 + ((code & 0x3FF) << 10 | (unit(at) & 0x3FF));
+    }
+    append_utf8(utf8, (code & 0xFFFFF800) == 0xD800 ? 0xFFFD : code);
+  }
+  if (at < text.size()) append_utf8(utf8, 0xFFFD);
+  return utf8;
+}
+
+std::uint64_t count_line_feeds(std::string_view text) {
+  // Compilers turn steps of a fixed length into vector code.
+  constexpr std::size_t kStep = 128;
+  std::uint64_t count = 0;
+  for (; text.size() >= kStep; text.remove_prefix(kStep)) {
+    std::uint8_t in_step = 0;
+    for (std::size_t i = 0; i < kStep; ++i) in_step += text[i] == '\n';
+    count += in_step;
+  }
+  return count + static_cast<std::uint64_t>(std::ranges::count(text, '\n'));
+}
+
+// Numbers lines in ascending order.
+class LineNumbers {
+ public:
+  explicit LineNumbers(std::string_view text) : text_(text) {}
+  std::uint64_t of(std::size_t start) {
+    number_ += count_line_feeds(text_.substr(counted_, start - counted_));
+    counted_ = start;
+    return number_;
+  }
+
+ private:
+  std::string_view text_;
+  std::size_t counted_ = 0;
+  std::uint64_t number_ = 1;
+};
+
+}  // namespace
+
+TextSearch::TextSearch(const std::vector<std::string>& patterns, const MatchOptions& options,
+                       Wanted wanted)
+    : matcher_(patterns, options),
+      wanted_(wanted),
+      plain_words_(are_plain_words(patterns, options)) {}
+
+SearchedText TextSearch::search(std::string_view text, std::uint64_t limit) {
+  SearchedText found;
+  if (limit == 0) return found;
+  const bool plain = plain_words_ && (wanted_ == Wanted::line_numbers || limit == kNoLimit);
+  std::optional<std::string> decoded;
+  if (!plain) {
+    if ((decoded = without_mark(text))) {
+      text = std::string_view(*decoded).substr(0, decoded->find('\0'));
+    } else if (text.substr(0, kBinaryCheck).find('\0') != text.npos) {
+      return found;
+    }
+  }
+  found.bytes_searched = text.size();
+  if (matcher_.across_lines()) {
+    search_across(text, limit, found);
+  } else {
+    search_lines(text, limit, plain, found);
+  }
+  return found;
+}
+
+void TextSearch::search_lines(std::string_view text, std::uint64_t limit, bool plain,
+                              SearchedText& found) {
+  LineNumbers numbers(text);
+  for (std::size_t at = 0; const auto line = matcher_.next_line(text, at);) {
+    at = line->end;
+    if (!plain) {
+      const std::size_t binary = text.substr(0, line->end).find('\0', line->start);
+      if (binary != text.npos) {
+        found.bytes_searched = binary;
+        return;
+      }
+    }
+    const bool is_last = --limit == 0;
+    std::uint64_t matches = 1;
+    if (plain ? !is_last : wanted_ == Wanted::match_count) matches = count_matches(text, *line);
+    if (matches > 0) ++found.matched_lines;
+    if (plain || wanted_ != Wanted::line_count) found.matched_occurrences += matches;
+    if (wanted_ == Wanted::line_numbers) found.line_numbers.push_back(numbers.of(line->start));
+    if (is_last) {
+      if (!plain) found.bytes_searched = line->end;
+      return;
+    }
+  }
+}
+
+std::uint64_t TextSearch::count_matches(std::string_view text, Span line) {
+  const std::size_t end = line.end - (text[line.end - 1] == '\n');
+  std::uint64_t count = 0;
+  std::size_t last = text.npos;
+  for (std::size_t at = line.start; const auto match = matcher_.next_match(text, at, end);) {
+    if (match->start == line.end) break;
+    const bool is_empty = match->start == match->end;
+    // An empty match right behind another one is none.
+    if (!is_empty || match->end != last) ++count;
+    last = match->end;
+    at = last + is_empty;
+  }
+  return count;
+}
+
+void TextSearch::search_across(std::string_view text, std::uint64_t limit, SearchedText& found) {
+  LineNumbers numbers(text);
+  std::optional<Span> group;  // lines that matches touch, without a line between them
+  std::uint64_t matches = 0;
+  // Returns whether the search goes on.
+  const auto report = [&] {
+    const std::size_t binary = text.substr(0, group->end).find('\0', group->start);
+    if (binary != text.npos) {
+      found.bytes_searched = binary;
+      return false;
+    }
+    const std::uint64_t first = numbers.of(group->start);
+    const std::uint64_t lines = numbers.of(group->end - 1) - first + 1;
+    found.matched_lines += lines;
+    if (wanted_ == Wanted::line_numbers) found.line_numbers.push_back(first);
+    if (wanted_ != Wanted::line_count) {
+      found.matched_occurrences += wanted_ == Wanted::match_count ? matches : lines;
+    }
+    if (--limit > 0) return true;
+    found.bytes_searched = group->end;
+    return false;
+  };
+
+  std::size_t last = text.npos;
+  for (std::size_t at = 0; const auto match = matcher_.next_match(text, at);) {
+    if (match->start == text.size()) break;
+    const bool is_empty = match->start == match->end;
+    at = match->end + is_empty;
+    // An empty match right behind another one is none.
+    const bool is_none = is_empty && match->end == last;
+    last = match->end;
+    if (is_none) continue;
+    const Span lines{start_of_line(text, match->start),
+                     end_of_line(text, is_empty ? match->end : match->end - 1)};
+    if (group && lines.start <= group->end) {
+      group->end = std::max(group->end, lines.end);
+      ++matches;
+      continue;
+    }
+    if (group && !report()) return;
+    group = lines;
+    matches = 1;
+  }
+  if (group) report();
+}
+
+}  // namespace brask::search

@@ -1,6 +1,7 @@
 #include "search/index/terms.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstddef>
 #include <utility>
@@ -106,6 +107,13 @@ void each_trigram(std::string_view text, Found found) {
   }
 }
 
+constexpr std::size_t kRecent = 4096;
+
+// Where a term belongs in a table of `size` places, a power of two.
+std::size_t place_of(Term term, std::size_t size) {
+  return std::uint64_t(term * 0x9E3779B1u) * size >> 32;
+}
+
 struct Ngram {
   std::size_t start;
   std::size_t end;
@@ -132,41 +140,48 @@ std::vector<Ngram> covering(const std::vector<Ngram>& ngrams, std::size_t charac
 
 const std::vector<Term>& DocumentTerms::of(std::string_view bytes) {
   fold_case(bytes, folded_);
-  clear(folded_.size() / 4);
-  const auto take = [&](Term term) { add(term); };
-  if (options_.mode == TokenizerMode::trigram) {
-    each_trigram(folded_, take);
-    return terms_;
-  }
+  terms_.clear();
+  has_zero_ = false;
+  make_slots(std::bit_ceil(std::max<std::size_t>(folded_.size() / 2, 256)));
+
+  // Most terms come again soon. Those are dropped here, without a branch.
+  recent_.assign(kRecent, 0);
+  recent_[0] = 1;  // whose place is another one, so that no term seems to be known
+  std::array<Term, 1024> fresh;
+  std::size_t count = 0;
+  const auto take = [&, recent = recent_.data()](Term term) {
+    Term& known = recent[place_of(term, kRecent)];
+    fresh[count] = term;
+    count += known != term;
+    known = term;
+    if (count == fresh.size()) add({fresh.data(), std::exchange(count, 0)});
+  };
+
   const auto collect = [&](const auto& text) {
     if (text.size() < options_.min_sparse_len) return;
     each_sparse_ngram(text, options_, weights_,
-                      [&](std::size_t, std::size_t, Term term) { add(term); });
+                      [&](std::size_t, std::size_t, Term term) { take(term); });
     each_identifier_trigram(folded_, options_, weights_, take);
   };
-  if (is_ascii(folded_)) {
+  if (options_.mode == TokenizerMode::trigram) {
+    each_trigram(folded_, take);
+  } else if (is_ascii(folded_)) {
     collect(AsciiText{folded_});
   } else {
     collect(Utf8Text(folded_));
   }
+  add({fresh.data(), count});
   return terms_;
-}
-
-void DocumentTerms::clear(std::size_t expected) {
-  terms_.clear();
-  has_zero_ = false;
-  make_slots(std::bit_ceil(std::max<std::size_t>(expected * 2, 256)));
 }
 
 void DocumentTerms::make_slots(std::size_t count) {
   slots_.assign(count, 0);
-  shift_ = 32 - std::countr_zero(count);
-  for (const Term term : terms_) place(term);
+  for (const Term term : terms_) is_new(term);
 }
 
-bool DocumentTerms::place(Term term) {
+bool DocumentTerms::is_new(Term term) {
   if (term == 0) return !std::exchange(has_zero_, true);
-  std::size_t slot = term * 0x9E3779B1u >> shift_;
+  std::size_t slot = place_of(term, slots_.size());
   for (; slots_[slot] != 0; slot = (slot + 1) & (slots_.size() - 1)) {
     if (slots_[slot] == term) return false;
   }
@@ -174,10 +189,12 @@ bool DocumentTerms::place(Term term) {
   return true;
 }
 
-void DocumentTerms::add(Term term) {
-  if (!place(term)) return;
-  terms_.push_back(term);
-  if (terms_.size() * 2 > slots_.size()) make_slots(slots_.size() * 4);
+void DocumentTerms::add(std::span<const Term> terms) {
+  const std::size_t most = terms_.size() + terms.size();
+  if (most * 2 > slots_.size()) make_slots(std::bit_ceil(most * 4));
+  for (const Term term : terms) {
+    if (is_new(term)) terms_.push_back(term);
+  }
 }
 
 std::vector<Term> collect_query_posting_terms(std::string_view literal, TokenizerOptions options) {

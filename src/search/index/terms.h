@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,17 +40,16 @@ class DocumentTerms {
   const std::vector<Term>& of(std::string_view bytes);
 
  private:
-  void clear(std::size_t expected);
   void make_slots(std::size_t count);
-  bool place(Term term);
-  void add(Term term);
+  bool is_new(Term term);
+  void add(std::span<const Term> terms);
 
   const TokenizerOptions options_;
   std::string folded_;
   std::vector<std::uint32_t> weights_;
+  std::vector<Term> recent_;
   std::vector<Term> terms_;
-  std::vector<Term> slots_;  // a hash table; 0 is a free slot
-  int shift_ = 0;
+  std::vector<Term> slots_;  // a hash table of terms_; 0 is a free slot
   bool has_zero_ = false;
 };
 

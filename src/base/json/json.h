@@ -184,12 +184,14 @@ class JsonObject {
 // with " at line {} column {}" where the text is known.
 class JsonError : public Failure {
  public:
-  explicit JsonError(const std::string& text) : Failure(text) {}
-  JsonError(const std::string& text, std::size_t line, std::size_t column)
-      : Failure(text + " at line " + std::to_string(line) + " column " + std::to_string(column)),
+  explicit JsonError(const std::string& fault) : Failure(fault), fault(fault) {}
+  JsonError(const std::string& fault, std::size_t line, std::size_t column)
+      : Failure(fault + " at line " + std::to_string(line) + " column " + std::to_string(column)),
+        fault(fault),
         line(line),
         column(column) {}
 
+  std::string fault;     // without the position
   std::size_t line = 0;  // both from 1; 0 when there was no text
   std::size_t column = 0;
 };

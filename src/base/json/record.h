@@ -26,6 +26,7 @@
 //   std::string, bool, numbers      7.0 is no whole number, but 7 is a real one
 //   std::optional<T>                null reads as nothing, and nothing isn't written
 //   std::vector<T>, std::map<std::string, T>
+//   std::filesystem::path           writing one that is no UTF-8 throws
 //   Json                            anything, null included
 //   a record, an enum, a choice     see below
 //
@@ -40,6 +41,7 @@
 //   f("profiles", it.profiles, null_is_default);         // null reads as T()
 //   f("custom", it.custom, null_is_value);               // std::optional<Json> keeps null
 //   f("font", it.font, required_in_array);               // see object_only below
+//   f("size", it.size, usize);                           // what messages call the number
 //   Limits::fields(f, it.limits);                        // its members stand among ours
 //   f.others(it.others);                                 // a JsonObject, for all other members
 //
@@ -47,6 +49,7 @@
 //
 //   static constexpr bool closed = true;       // refuses members that it doesn't name
 //   static constexpr bool object_only = true;  // else ["7", "Buy milk"] is a Note too
+//   static constexpr bool array_only = true;   // read and written as ["7", "Buy milk"]
 //   static constexpr std::string_view record_name = "NoteDto";  // in messages
 //
 // An enum counts from 0 and has its words beside it, in order:
@@ -105,6 +108,8 @@ inline constexpr struct Required {
 } required;
 inline constexpr struct RequiredInArray {
 } required_in_array;
+inline constexpr struct Usize {
+} usize;
 inline constexpr struct NullWhenAbsent {
 } null_when_absent;
 inline constexpr struct NullIsDefault {

@@ -47,8 +47,9 @@ std::string elements(std::size_t count) {
 }  // namespace
 
 void fail_too_short(JsonInput& in, std::size_t length, std::string_view type, std::size_t members) {
-  in.fail("invalid length " + std::to_string(length) + ", expected struct " + std::string(type) +
-          " with " + elements(members));
+  in.fail("invalid length " + std::to_string(length) + ", expected " +
+          (type.empty() ? "a tuple of size " + std::to_string(members)
+                        : "struct " + std::string(type) + " with " + elements(members)));
 }
 
 void fail_too_long(JsonInput& in, std::size_t members) {

@@ -6,6 +6,7 @@
 #include <bitset>
 #include <concepts>
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <type_traits>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "base/json/input.h"
 #include "base/json/output.h"
 #include "base/json/record.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -31,7 +33,8 @@ std::string describe(const JsonInput::Head& found);
                              std::string_view expected);
 [[noreturn]] void fail_missing(JsonInput& in, std::string_view name);
 [[noreturn]] void fail_duplicate(JsonInput& in, std::string_view name);
-// For an array of `length` items where a record of so many members was expected.
+// For an array of `length` items where a record of so many members was expected; a
+// record that is always an array has no type here.
 [[noreturn]] void fail_too_short(JsonInput& in, std::size_t length, std::string_view type,
                                  std::size_t members);
 // For an array of which `members` items and the beginning of another were read.
@@ -65,10 +68,32 @@ concept UntaggedChoice = requires {
 template <class Mark, class... Marks>
 constexpr bool has = (std::same_as<Mark, Marks> || ...);
 
+// Whole numbers are strict: 14.0 is none, and neither is what doesn't fit. `type` is
+// what messages call T.
+template <std::integral T>
+T read_whole(JsonInput& in, std::string_view type) {
+  const auto found = in.next();
+  const auto low = found.scalar.integer();
+  const auto high = found.scalar.natural();
+  if (!low && !high) fail_type(in, found, type);
+  if (low ? !std::in_range<T>(*low) : !std::in_range<T>(*high)) fail_value(in, found, type);
+  return low ? static_cast<T>(*low) : static_cast<T>(*high);
+}
+
+void read_size(JsonInput& in, std::integral auto& size) {
+  size = read_whole<std::remove_cvref_t<decltype(size)>>(in, "usize");
+}
+template <class T>
+void read_size(JsonInput& in, std::optional<T>& size) {
+  in.take_null() ? size.reset() : read_size(in, size.emplace());
+}
+
 template <class T, class... Marks>
 void read_member(JsonInput& in, T& member, Marks...) {
   if constexpr (has<NullIsValue, Marks...>) {
     member = in.value();
+  } else if constexpr (has<Usize, Marks...>) {
+    read_size(in, member);
   } else if (has<NullIsDefault, Marks...> && in.take_null()) {
     member = T();
   } else {
@@ -135,11 +160,16 @@ std::vector<std::string_view> names_of(T& record) {
   return list.names;
 }
 
+template <class T>
+concept Tuple = requires {
+  T::array_only;
+};
+
 // Reads the members in order from the items of an array.
+template <class Record>
 struct ItemReader {
   JsonInput& in;
-  std::string_view type;
-  std::size_t members;
+  Record& record;
   std::size_t place = 0;
   bool ended = false;
 
@@ -149,7 +179,7 @@ struct ItemReader {
     if (!ended) {
       read_member(in, member, marks...);
     } else if (has<Required, Marks...> || has<RequiredInArray, Marks...>) {
-      fail_too_short(in, place, type, members);
+      fail_too_short(in, place, Tuple<Record> ? "" : type_name<Record>(), names_of(record).size());
     }
     ++place;
   }
@@ -159,7 +189,7 @@ struct ItemReader {
 // Whether there are more items than members.
 template <class T>
 bool read_items(JsonInput& in, T& record) {
-  ItemReader reader{in, type_name<T>(), names_of(record).size()};
+  ItemReader<T> reader{in, record};
   T::fields(reader, record);
   return !reader.ended && in.next_item();
 }
@@ -191,6 +221,15 @@ void read_members(JsonInput& in, T& record, std::string_view tag = {}) {
   MembersEnd end{in, seen, unknown};
   T::fields(end, record);
 }
+
+struct ItemWriter {
+  JsonOutput& out;
+
+  template <class T>
+  void operator()(std::string_view, const T& member, auto...) {
+    JsonForm<T>::write(out, member);
+  }
+};
 
 struct MemberWriter {
   JsonOutput& out;
@@ -291,19 +330,9 @@ struct JsonForm<std::string> {
   static void write(JsonOutput& out, const std::string& value) { out.text(value); }
 };
 
-// Whole numbers are strict: 14.0 is none, and neither is what doesn't fit.
 template <std::integral T>
 struct JsonForm<T> {
-  static T read(JsonInput& in) {
-    const auto found = in.next();
-    const auto low = found.scalar.integer();
-    const auto high = found.scalar.natural();
-    if (!low && !high) fail_type(in, found, record::number_name<T>());
-    if (low ? !std::in_range<T>(*low) : !std::in_range<T>(*high)) {
-      fail_value(in, found, record::number_name<T>());
-    }
-    return static_cast<T>(low ? static_cast<T>(*low) : static_cast<T>(*high));
-  }
+  static T read(JsonInput& in) { return record::read_whole<T>(in, record::number_name<T>()); }
   static void write(JsonOutput& out, T value) { out.value(value); }
 };
 
@@ -316,6 +345,19 @@ struct JsonForm<T> {
     return static_cast<T>(*number);
   }
   static void write(JsonOutput& out, T value) { out.value(static_cast<double>(value)); }
+};
+
+template <>
+struct JsonForm<std::filesystem::path> {
+  static std::filesystem::path read(JsonInput& in) {
+    const auto found = in.next();
+    if (found.kind != Json::Kind::text) fail_type(in, found, "path string");
+    return found.text;
+  }
+  static void write(JsonOutput& out, const std::filesystem::path& value) {
+    if (!is_utf8(value.native())) throw JsonError("path contains invalid UTF-8 characters");
+    out.text(value.native());
+  }
 };
 
 template <class T>
@@ -372,7 +414,7 @@ struct JsonForm<std::map<std::string, T, Less>> {
   }
 };
 
-// Reads the word, or an object whose one member is the word, with null.
+// Reads the word, or an object whose one member is the word, with null or {}.
 template <class T>
 requires std::is_enum_v<T>
 struct JsonForm<T> {
@@ -382,9 +424,11 @@ struct JsonForm<T> {
     if (found.kind != Json::Kind::object) fail_type(in, found, "string or map");
     const auto name = in.next_member();
     if (!name) fail_value(in, found, "map with a single key");
-    const T value = of(in, *name);
-    if (const auto unit = in.next(); unit.kind != Json::Kind::null) fail_type(in, unit, "unit");
+    const std::string word(*name);
+    const Json unit = in.value();
     if (in.next_member()) fail_value(in, found, "map with a single key");
+    const T value = of(in, word);
+    if (unit != Json() && unit != JsonObject()) fail_type(in, ValueInput(unit).next(), "unit");
     return value;
   }
   static void write(JsonOutput& out, T value) { out.value(to_word(value)); }
@@ -411,18 +455,21 @@ struct JsonForm<T> {
     }
     T record{};
     const auto found = in.next();
-    if (found.kind == Json::Kind::object) {
-      record::read_members(in, record);
-    } else if (found.kind == Json::Kind::array && !requires { T::object_only; }) {
+    if (found.kind == Json::Kind::array && !requires { T::object_only; }) {
       if (record::read_items(in, record)) throw in.too_long();
+    } else if (record::Tuple<T>) {
+      fail_type(in, found, "a tuple of size " + std::to_string(record::names_of(record).size()));
+    } else if (found.kind == Json::Kind::object) {
+      record::read_members(in, record);
     } else {
       fail_type(in, found, "struct " + std::string(type_name<T>()));
     }
     return record;
   }
   static void write(JsonOutput& out, const T& record) {
-    out.begin(Json::Kind::object);
-    record::MemberWriter writer{out};
+    using Writer = std::conditional_t<record::Tuple<T>, record::ItemWriter, record::MemberWriter>;
+    out.begin(record::Tuple<T> ? Json::Kind::array : Json::Kind::object);
+    Writer writer{out};
     T::fields(writer, record);
     out.end();
   }

@@ -134,6 +134,25 @@ struct Span {
   static Span from(ReadAs old) { return {0, old.length, old.state}; }
 };
 
+struct Place {
+  static constexpr bool array_only = true;
+  std::filesystem::path file;
+  std::uint64_t line = 0;
+  static void fields(auto& f, auto& it) {
+    f("file", it.file, required);
+    f("line", it.line, required, usize);
+  }
+};
+
+struct Found {
+  std::vector<Place> places;
+  std::optional<std::uint64_t> limit;
+  static void fields(auto& f, auto& it) {
+    f("places", it.places);
+    f("limit", it.limit, usize);
+  }
+};
+
 // What reading as T and writing again makes of a text, or the fault: once straight
 // from the text, once from the value.
 template <class T>
@@ -172,7 +191,7 @@ TEST(Record, ReadsEveryKindOfMember) {
   const std::string given =
       R"({"session_id":"s","id":"é","timeout":null,"color":"red","raw":null,"kept":null,)"
       R"("limits":{"large":7,"ratio":2},"more":[[1]],"flags":{"a":null,"b":false},)"
-      R"("policy":{"safe_only":null},"timing":"whenever","choice":["static","m"],)"
+      R"("policy":{"safe_only":{}},"timing":"whenever","choice":["static","m"],)"
       R"("hooks":["make",{"model":"m"},[1,2]],"settings":{"x":[1]}})";
   const auto [from_text, from_value] = again<Everything>(given);
   EXPECT_EQ(parse_json(from_text), parse_json(text));
@@ -199,6 +218,7 @@ TEST(Record, NamesWhatIsWrong) {
        "unknown variant `Serial`, expected one of `safe_only`, `force_parallel`, `serial`"},
       {R"({"policy":{}})", "invalid value: map, expected map with a single key"},
       {R"({"policy":{"serial":1}})", "invalid type: integer `1`, expected unit"},
+      {R"({"policy":{"a":1,"b":2}})", "invalid value: map, expected map with a single key"},
       {R"({"choice":{"model":"m"}})", "missing field `kind`"},
       {R"({"choice":{"kind":"fixed"}})", "missing field `model`"},
       {R"({"choice":{"kind":"x"}})",
@@ -226,6 +246,27 @@ TEST(Record, NamesWhatIsWrong) {
             "duplicate field `kind` at line 1 column 43");
   EXPECT_EQ(again<Limits>(R"({"small":1,"small":2})").first,
             "duplicate field `small` at line 1 column 20");
+}
+
+TEST(Record, ReadsSizesPathsAndRecordsThatAreArrays) {
+  struct Case {
+    std::string text;
+    std::string result;
+  };
+  const std::vector<Case> cases = {
+      {R"({"places":[["a/b",7],["",0]],"limit":9})", R"({"places":[["a/b",7],["",0]],"limit":9})"},
+      {R"({"places":[{"file":"a","line":7}]})", "invalid type: map, expected a tuple of size 2"},
+      {R"({"places":[["a"]]})", "invalid length 1, expected a tuple of size 2"},
+      {R"({"places":[[1,7]]})", "invalid type: integer `1`, expected path string"},
+      {R"({"places":[["a",-7]]})", "invalid value: integer `-7`, expected usize"},
+      {R"({"limit":true})", "invalid type: boolean `true`, expected usize"},
+  };
+  for (const auto& [text, result] : cases) {
+    const std::string from_text = again<Found>(text).first;
+    EXPECT_EQ(from_text.substr(0, from_text.find(" at line 1 column ")), result) << text;
+  }
+  EXPECT_EQ(again<Found>(R"({"places":[["a",7,7]]})").first.substr(0, 19), "trailing characters");
+  EXPECT_THROW(write_record(Found{{{"\xFF", 1}}}), JsonError);
 }
 
 TEST(Record, KeepsOrRefusesUnknownMembers) {

@@ -1,0 +1,95 @@
+#include "search/protocol/responses.h"
+
+#include "search/protocol/call_code.h"
+
+namespace brask {
+template struct RecordCode<search::protocol::Response>;
+template struct RecordCode<search::protocol::ResponseEnvelope>;
+template struct RecordCode<search::protocol::AnyNotification>;
+}  // namespace brask
+
+namespace brask::search::protocol {
+
+namespace {
+
+[[noreturn]] void fail_decoding(std::string_view what, const JsonError& error) {
+  throw Failure("protocol error: failed to decode " + std::string(what) + ": " + error.what());
+}
+
+// A response if it can be read as one, or else a notification. Of what is neither we only
+// say so, unless it is no JSON at all.
+template <class Notice>
+std::variant<ResponseEnvelope, Notice> read_either(std::string_view text,
+                                                   Notice (*read_notice)(std::string_view)) {
+  try {
+    return parse_record<ResponseEnvelope>(text);
+  } catch (const JsonError&) {
+  }
+  try {
+    return read_notice(text);
+  } catch (const JsonError&) {
+  }
+  parse_json(text);
+  throw JsonError("data did not match any variant of untagged enum ServerMessage");
+}
+
+}  // namespace
+
+std::string write_server_message(const ServerMessage& message) {
+  if (const auto* response = std::get_if<ResponseEnvelope>(&message)) {
+    return write_record(*response);
+  }
+  return write_envelope(std::get<NotificationEnvelope>(message),
+                        &NotificationEnvelope::notification);
+}
+
+ResponseEnvelope read_response(std::string_view text) try {
+  return parse_record<ResponseEnvelope>(text);
+} catch (const JsonError& error) {
+  fail_decoding("response", error);
+}
+
+ServerMessage read_server_message(std::string_view text) try {
+  return read_either<NotificationEnvelope>(text, [](std::string_view notice) {
+    return read_envelope(notice, &NotificationEnvelope::notification);
+  });
+} catch (const JsonError& error) {
+  fail_decoding("managed daemon response", error);
+}
+
+std::variant<ResponseEnvelope, AnyNotification> read_daemon_message(std::string_view text) try {
+  return read_either<AnyNotification>(text, parse_record<AnyNotification>);
+} catch (const JsonError& error) {
+  fail_decoding("daemon message", error);
+}
+
+Response result_of(ResponseEnvelope response, std::uint64_t request_id) {
+  const auto fail = [](const std::string& text) { throw Failure("protocol error: " + text); };
+  if (response.id != request_id) {
+    fail("daemon response id mismatch: expected " + std::to_string(request_id) + ", got " +
+         (response.id ? "Some(" + std::to_string(*response.id) + ")" : "None"));
+  }
+  if (response.jsonrpc != "2.0") fail("unsupported daemon jsonrpc version: " + response.jsonrpc);
+  if (response.error) fail(response.error->message);
+  if (!response.result) fail("daemon response missing result");
+  return *std::move(response.result);
+}
+
+std::string readable_name(std::string_view word) {
+  std::string name;
+  bool capital = true;
+  for (const char c : word) {
+    if (c != '_') name += capital ? static_cast<char>(c - 'a' + 'A') : c;
+    capital = c == '_';
+  }
+  return name;
+}
+
+std::string describe(const Response& response) {
+  Json members = to_json(response);
+  const std::string name = readable_name(*members["kind"].text());
+  members.object()->erase("kind");
+  return name + " " + write_json(members);
+}
+
+}  // namespace brask::search::protocol

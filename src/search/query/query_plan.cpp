@@ -119,6 +119,11 @@ bool includes(const RequiredLiterals& all, const RequiredLiterals& some) {
   });
 }
 
+void keep_each_once(std::vector<Term>& terms) {
+  std::ranges::sort(terms);
+  terms.erase(std::ranges::unique(terms).begin(), terms.end());
+}
+
 }  // namespace
 
 RegexTree tree_of(const QueryConfig& query) {
@@ -149,14 +154,20 @@ std::vector<RequiredLiterals> plan_literals(const RegexTree& tree) {
 
 QueryPlan QueryPlan::build(const RegexTree& tree, TokenizerOptions options) {
   QueryPlan plan;
+  DocumentTerms all_terms(options);
+  // With longer n-grams, some terms depend on what stands around a text.
+  const bool has_more = options.mode == TokenizerMode::trigram || options.min_sparse_len <= 3;
   for (RequiredLiterals& literals : plan_literals(tree)) {
-    std::vector<Term> terms;
+    std::vector<Term> terms, all;
     for (const std::string& literal : literals) {
       std::ranges::copy(collect_query_posting_terms(literal, options), std::back_inserter(terms));
+      if (has_more) std::ranges::copy(all_terms.of(literal), std::back_inserter(all));
     }
-    std::ranges::sort(terms);
-    terms.erase(std::ranges::unique(terms).begin(), terms.end());
-    plan.branches.push_back({std::move(literals), std::move(terms)});
+    keep_each_once(terms);
+    keep_each_once(all);
+    std::vector<Term> more;
+    std::ranges::set_difference(all, terms, std::back_inserter(more));
+    plan.branches.push_back({std::move(literals), std::move(terms), std::move(more)});
   }
   return plan;
 }

@@ -25,6 +25,9 @@ struct QueryPlan {
   struct Branch {
     RequiredLiterals literals;
     std::vector<Term> terms;  // ascending; none if the literals are too short to be in an index
+    // What else a document has that holds the literals: it saves looking into many texts, but
+    // doesn't count for the number of candidates that people are told.
+    std::vector<Term> more_terms;
   };
 
   // A document can only match if it has all of one of these. If there are none, each can.

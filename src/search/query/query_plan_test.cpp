@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <random>
 
-#include "search/query/verifier.h"
+#include "search/query/random_texts.h"
+#include "search/text/matcher.h"
 
 namespace brask::search {
 namespace {
@@ -44,69 +44,23 @@ TEST(QueryPlan, KnowsWhenAnyDocumentMayMatch) {
   }
 }
 
-// Makes patterns and texts of few pieces, so that many match.
-class Random {
- public:
-  std::string pattern(int depth = 3) {
-    std::string pattern;
-    for (int parts = 1 + pick(3); parts > 0; --parts) {
-      std::string part;
-      switch (depth > 0 ? pick(8) : 0) {
-        case 1:
-          part = one_of({".", R"(\w)", "[a-c]", R"(\b)", "[^x]", "(?-u:[\\x80-\\xFF])", R"(\s?)"});
-          break;
-        case 2:
-          part = "(" + this->pattern(depth - 1) + "|" + this->pattern(depth - 1) + ")";
-          break;
-        case 3:
-          part = "(?i:" + this->pattern(depth - 1) + ")";
-          break;
-        case 4:
-          part = "(?:" + this->pattern(depth - 1) + ")" + one_of({"?", "*", "+", "{2}", "{0,2}"});
-          break;
-        default:
-          part = text(1);
-      }
-      pattern += part;
-    }
-    return pattern;
-  }
-
-  std::string text(int words) {
-    std::string text;
-    for (; words > 0; --words) {
-      text += one_of({"foo", "Foo", "bar", "a", "b", "abc", "_", " ", "1", "K", "\u212a", "ſ", "é",
-                      "É", "σς", "ΣΑ", "日本", "İ", "ß"});
-    }
-    return text;
-  }
-
-  int pick(int count) { return std::uniform_int_distribution(0, count - 1)(engine_); }
-  std::string one_of(const std::vector<std::string>& choices) {
-    return choices[static_cast<std::size_t>(pick(static_cast<int>(choices.size())))];
-  }
-
- private:
-  std::mt19937 engine_{1};
-};
-
 TEST(QueryPlan, NeverMissesADocumentThatMatches) {
-  Random random;
+  RandomTexts random;
   int matches = 0, selective = 0;
   for (int round = 0; round < 400; ++round) {
-    QueryConfig query{.pattern = random.pattern(), .case_insensitive = random.pick(3) == 0};
-    if (random.pick(5) == 0) query.patterns = {random.pattern(2), random.pattern(2)};
-    if (random.pick(8) == 0) query.fixed_strings = true;
-    const RegexTree tree = tree_of(query);
-    const TokenizerOptions options{.min_sparse_len = random.pick(2) ? 3u : 4u,
-                                   .mode = TokenizerMode(random.pick(4) != 0)};
-    const QueryPlan plan = QueryPlan::build(tree, options);
-    Verifier verifier(query, tree);
+    QueryConfig query{.pattern = random.pattern(), .case_insensitive = random.one_in(3)};
+    if (random.one_in(5)) query.patterns = {random.pattern(2), random.pattern(2)};
+    if (random.one_in(8)) query.fixed_strings = true;
+    const TokenizerOptions options{.min_sparse_len = random.one_in(2) ? 3u : 4u,
+                                   .mode = TokenizerMode(!random.one_in(4))};
+    const QueryPlan plan = QueryPlan::build(tree_of(query), options);
+    Matcher matcher(query.patterns.empty() ? std::vector{query.pattern} : query.patterns,
+                    {.ignore_case = query.case_insensitive, .fixed_strings = query.fixed_strings});
     DocumentTerms document(options);
     for (int texts = 0; texts < 20; ++texts) {
       std::string text = random.text(12);
-      if (random.pick(4) == 0) text.insert(text.size() / 2, "\xE2\x82");
-      if (verifier.verify(text).matched_lines == 0) continue;
+      if (random.one_in(4)) text.insert(text.size() / 2, "\xE2\x82");
+      if (!matcher.next_line(text, 0)) continue;
       ++matches;
       selective += !plan.branches.empty();
       auto terms = document.of(text);
@@ -115,7 +69,8 @@ TEST(QueryPlan, NeverMissesADocumentThatMatches) {
       EXPECT_TRUE(plan.branches.empty() ||
                   std::ranges::any_of(plan.branches,
                                       [&](const QueryPlan::Branch& branch) {
-                                        return std::ranges::includes(terms, branch.terms);
+                                        return std::ranges::includes(terms, branch.terms) &&
+                                               std::ranges::includes(terms, branch.more_terms);
                                       }))
           << query.pattern << "\n"
           << text;

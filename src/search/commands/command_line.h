@@ -1,0 +1,130 @@
+// Commands that a program knows, with their options, and the reading of its arguments.
+//
+//   struct SearchArgs {
+//     std::string pattern;
+//     bool ignore_case = false;
+//     void list(OptionList& options) {
+//       options.argument("PATTERN", pattern);
+//       options.optional("ignore-case", ignore_case, 'i');
+//     }
+//   };
+//   const Command root{"grep", "Searches files", {command("search", search)}};
+#pragma once
+
+#include <algorithm>
+#include <concepts>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/text/numbers.h"
+
+namespace brask::search {
+
+class OptionList {
+ public:
+  // Takes a text; false if it makes no sense.
+  using Take = std::function<bool(std::string_view)>;
+
+  struct Option {
+    std::string name;  // none for an argument that stands alone
+    char letter = 0;
+    std::string value_name;  // none for a switch
+    bool is_required = false;
+    std::string shown_default;
+    std::vector<std::string> choices;
+    Take take;
+    bool is_given = false;
+  };
+
+  // The members that are listed get their values when the arguments are read.
+  void argument(std::string value_name, auto& value) {
+    all_.push_back({.value_name = std::move(value_name), .is_required = true, .take = into(value)});
+  }
+  void required(std::string name, auto& value) {
+    add(std::move(name), 0, value).is_required = true;
+  }
+  void optional(std::string name, auto& value, char letter = 0) {
+    add(std::move(name), letter, value);
+  }
+
+  std::vector<Option>& all() { return all_; }
+
+ private:
+  template <class T>
+  Option& add(std::string name, char letter, T& value) {
+    Option option{.name = std::move(name), .letter = letter, .take = into(value)};
+    if constexpr (!std::same_as<T, bool>) option.value_name = value_name(option.name);
+    if constexpr (std::integral<T> && !std::same_as<T, bool>) {
+      option.shown_default = std::to_string(value);
+    }
+    // An enum has words(), as in records.
+    if constexpr (std::is_enum_v<T>) {
+      for (const auto word : words(T())) option.choices.emplace_back(word);
+      option.shown_default = option.choices[static_cast<std::size_t>(value)];
+    }
+    all_.push_back(std::move(option));
+    return all_.back();
+  }
+
+  template <class T>
+  static Take into(std::optional<T>& value) {
+    return [&value](std::string_view text) { return into(value.emplace())(text); };
+  }
+  template <class T>
+  static Take into(T& value) {
+    return [&value](std::string_view text) {
+      if constexpr (std::same_as<T, bool>) {
+        value = true;
+      } else if constexpr (std::integral<T>) {
+        const auto number = parse_number<T>(text);
+        value = number.value_or(value);
+        return number.has_value();
+      } else if constexpr (std::is_enum_v<T>) {
+        const auto all = words(T());
+        const auto found = std::ranges::find(all, text);
+        if (found == all.end()) return false;
+        value = static_cast<T>(found - all.begin());
+      } else {
+        value = T(text);
+      }
+      return true;
+    };
+  }
+
+  static std::string value_name(std::string_view name);
+
+  std::vector<Option> all_;
+};
+
+// Either has commands of its own, or does something.
+struct Command {
+  std::string name;
+  std::string about;
+  std::vector<Command> commands;
+  // Lists the options, and gives what to do once they are read.
+  std::function<std::function<void()>(OptionList&)> prepare;
+};
+
+template <class Args>
+Command command(std::string name, void (*run)(const Args&)) {
+  return {.name = std::move(name), .prepare = [run](OptionList& options) {
+            const auto args = std::make_shared<Args>();
+            args->list(options);
+            return [run, args] { run(*args); };
+          }};
+}
+
+// Runs the command that `arguments` name, or tells how to use them. The result is the exit
+// status of the program: 0, or 2 for arguments that make no sense. What the command throws
+// comes out.
+int run_command(const Command& root, std::string_view version,
+                std::span<const std::string_view> arguments);
+
+}  // namespace brask::search

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "base/text/fill_in.h"
 #include "base/text/in_quotes.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -75,6 +76,13 @@ TEST(Numbers, TakeTheWholeTextOrNothing) {
   for (const char* text : {"", "+", "-", "+-1", "-1", "4294967296", " 1", "1 ", "0x1", "1.0"}) {
     EXPECT_EQ(parse_number<std::uint32_t>(text), std::nullopt) << text;
   }
+}
+
+TEST(FillIn, PutsValuesIntoTexts) {
+  const std::uint8_t small = 7;
+  EXPECT_EQ(fill_in("{}: {} of {}.", std::string("a{}"), small, UINT64_MAX),
+            "a{}: 7 of 18446744073709551615.");
+  EXPECT_EQ(padded(7, 4) + padded(0xABCDE, 4, 16) + padded(0, 2), "0007abcde00");
 }
 
 }  // namespace

@@ -1,0 +1,58 @@
+#include "search/workspace/base_metadata.h"
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+#include "search/index/app_error.h"
+
+template struct brask::RecordCode<brask::search::WorkspaceBaseSnapshotMetadata>;
+
+namespace brask::search {
+
+namespace {
+
+constexpr std::string_view kMetadataFile = "BASE_SNAPSHOT_META.json";
+constexpr std::string_view kKeyFile = "BASE_SNAPSHOT_KEY";
+
+}  // namespace
+
+void write_base_metadata(const std::filesystem::path& snapshot,
+                         const WorkspaceBaseSnapshotMetadata& metadata) {
+  with_io_errors([&] {
+    replace_file(snapshot / kMetadataFile, write_record_pretty(metadata));
+    replace_file(snapshot / kKeyFile, metadata.snapshot_key + "\n");
+  });
+}
+
+std::optional<WorkspaceBaseSnapshotMetadata> read_base_metadata(
+    const std::filesystem::path& snapshot, const std::filesystem::path& repo_path) {
+  const auto text = with_io_errors([&] { return read_file(snapshot / kMetadataFile); });
+  if (!text) return std::nullopt;
+  try {
+    auto metadata = parse_record<WorkspaceBaseSnapshotMetadata>(*text);
+    if (!metadata.revision) metadata.revision = parse_snapshot_revision(metadata.snapshot_key);
+    return metadata;
+  } catch (const JsonError& error) {
+    throw bad_index("failed to decode base snapshot metadata for " + repo_path.string() + ": " +
+                    error.what());
+  }
+}
+
+std::optional<std::string> read_base_key(const std::filesystem::path& snapshot) {
+  const auto text = with_io_errors([&] { return read_file(snapshot / kKeyFile); });
+  const std::string_view key = trim(text.value_or(""));
+  if (key.empty()) return std::nullopt;
+  return std::string(key);
+}
+
+std::optional<std::string> parse_snapshot_revision(std::string_view snapshot_key) {
+  constexpr std::string_view kOfGit = "base-git-";
+  if (!snapshot_key.starts_with(kOfGit)) return std::nullopt;
+  snapshot_key.remove_prefix(kOfGit.size());
+  const std::size_t end = snapshot_key.rfind('-');
+  if (end == snapshot_key.npos || end == 0) return std::nullopt;
+  return std::string(snapshot_key.substr(0, end));
+}
+
+}  // namespace brask::search

@@ -1,0 +1,70 @@
+// AppError: everything that goes wrong in quarrix, in the words that its users see.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+#include "base/failure.h"
+
+namespace brask {
+
+class AppError : public Failure {
+ public:
+  enum class Kind {
+    io,
+    walk,
+    ignore,
+    regex,
+    invalid_pattern,
+    protocol,
+    unsupported_index_format,  // also a damaged index
+    value_out_of_range
+  };
+
+  AppError(Kind kind, std::string_view message)
+      : Failure(std::string(kPrefixes[static_cast<std::size_t>(kind)]) + ": " +
+                std::string(message)),
+        kind(kind) {}
+
+  const Kind kind;
+
+ private:
+  static constexpr std::array<std::string_view, 8> kPrefixes = {"io error",
+                                                                "walk error",
+                                                                "ignore error",
+                                                                "regex error",
+                                                                "invalid regex pattern",
+                                                                "protocol error",
+                                                                "unsupported index format",
+                                                                "value out of range"};
+};
+
+// What the system refused, and where.
+inline AppError io_error(const std::filesystem::path& path, int error) {
+  return {AppError::Kind::io, path.string() + ": " + std::generic_category().message(error)};
+}
+
+// A file ends where it has to go on.
+inline AppError cut_off() { return {AppError::Kind::io, "failed to fill whole buffer"}; }
+
+inline AppError bad_index(const std::string& message) {
+  return {AppError::Kind::unsupported_index_format, message};
+}
+
+inline AppError out_of_range(const std::string& message) {
+  return {AppError::Kind::value_out_of_range, message};
+}
+
+// Runs `action`; what the system refuses it becomes an AppError.
+auto with_io_errors(const auto& action) {
+  try {
+    return action();
+  } catch (const std::system_error& error) {
+    throw AppError(AppError::Kind::io, error.what());
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,46 @@
+// The files of a segment, which is a directory that is written once and never changed.
+//
+//   path_map.bin       the keys of the documents
+//   path_offsets.bin   where each key stands
+//   docs.bin           a record for every document, and the texts that are kept inline
+//   term_dict.bin      the terms; postings.bin the documents of each
+//   SEGMENT_META.json  what the segment says of itself
+//   checksums.bin      the sums of all blocks of the others
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <optional>
+#include <string_view>
+
+#include "search/index/summed_file.h"
+
+namespace brask {
+
+enum class SegmentFile { meta, path_map, path_offsets, docs, terms, postings };
+inline constexpr std::array<std::string_view, 6> kSegmentFiles = {
+    "SEGMENT_META.json", "path_map.bin",  "path_offsets.bin",
+    "docs.bin",          "term_dict.bin", "postings.bin"};
+constexpr std::string_view name_of(SegmentFile file) {
+  return kSegmentFiles[static_cast<std::size_t>(file)];
+}
+
+// For every file its sums.
+struct SegmentSums {
+  std::array<BlockSums, kSegmentFiles.size()> files;
+
+  BlockSums& operator[](SegmentFile file) { return files[static_cast<std::size_t>(file)]; }
+};
+
+void write_segment_sums(const std::filesystem::path& segment, const SegmentSums& sums);
+
+// Nothing for a segment without the file: older ones have none, and are taken as they are.
+std::optional<SegmentSums> read_segment_sums(const std::filesystem::path& segment);
+
+// A record of "docs.bin".
+inline constexpr std::size_t kDocRecordSize = 72;
+// Before the bytes of an inline text: how it is encoded, its length and that of what
+// is stored.
+inline constexpr std::size_t kSourceHeaderSize = 9;
+
+}  // namespace brask

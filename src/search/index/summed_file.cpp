@@ -1,0 +1,154 @@
+#include "search/index/summed_file.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cassert>
+#include <cerrno>
+#include <cstring>
+
+#include "search/index/app_error.h"
+
+namespace brask {
+
+namespace {
+
+// Every step can be undone when the input is known, so a change of one word always
+// changes the sum. Four lanes, since a multiplication takes a while.
+std::uint64_t sum_of(std::string_view block) {
+  constexpr std::uint64_t kOdd = 0x9E3779B97F4A7C15;
+  const auto step = [](std::uint64_t sum, std::uint64_t word) {
+    sum = (sum ^ word) * kOdd;
+    return sum ^ sum >> 32;
+  };
+  std::array<std::uint64_t, 4> lanes = {1, 2, 3, 4};
+  std::array<std::uint64_t, 4> words;
+  const std::size_t size = block.size();
+  for (; block.size() >= sizeof words; block.remove_prefix(sizeof words)) {
+    std::memcpy(words.data(), block.data(), sizeof words);
+    for (std::size_t lane = 0; lane < lanes.size(); ++lane) {
+      lanes[lane] = step(lanes[lane], words[lane]);
+    }
+  }
+  words = {};
+  std::memcpy(words.data(), block.data(), block.size());
+  std::uint64_t sum = size;
+  for (std::size_t lane = 0; lane < lanes.size(); ++lane) {
+    sum = step(sum, step(lanes[lane], words[lane]));
+  }
+  return sum;
+}
+
+void append_sums(std::vector<std::uint64_t>& sums, std::string_view bytes) {
+  for (; !bytes.empty(); bytes.remove_prefix(std::min(kBlockSize, bytes.size()))) {
+    sums.push_back(sum_of(bytes.substr(0, kBlockSize)));
+  }
+}
+
+}  // namespace
+
+BlockSums sums_of(std::string_view bytes) {
+  BlockSums sums{bytes.size(), {}};
+  append_sums(sums.sums, bytes);
+  return sums;
+}
+
+FileWriter::FileWriter(const std::filesystem::path& path)
+    : path_(path), file_(::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666)) {
+  if (!file_) throw io_error(path, errno);
+}
+
+void FileWriter::flush() {
+  // Whole blocks, but for the last time.
+  const std::string_view whole =
+      std::string_view(buffer_).substr(0, buffer_.size() / kBlockSize * kBlockSize);
+  const std::string_view bytes = whole.empty() ? std::string_view(buffer_) : whole;
+  if (written_ == 0) first_block_ = bytes.substr(0, kBlockSize);
+  append_sums(sums_, bytes);
+  with_io_errors([&] { write_all(file_.get(), bytes); });
+  written_ += bytes.size();
+  buffer_.erase(0, bytes.size());
+}
+
+void FileWriter::replace(std::size_t offset, std::string_view bytes) {
+  std::string& holder = written_ == 0 ? buffer_ : first_block_;
+  assert(offset + bytes.size() <= std::min(holder.size(), kBlockSize));
+  holder.replace(offset, bytes.size(), bytes);
+}
+
+BlockSums FileWriter::finish() {
+  while (!buffer_.empty()) flush();
+  if (!first_block_.empty() && sums_[0] != sum_of(first_block_)) {
+    sums_[0] = sum_of(first_block_);
+    const auto size = static_cast<ssize_t>(first_block_.size());
+    if (::pwrite(file_.get(), first_block_.data(), first_block_.size(), 0) != size) {
+      throw io_error(path_, errno);
+    }
+  }
+  while (::fdatasync(file_.get()) != 0) {
+    if (errno != EINTR) throw io_error(path_, errno);
+  }
+  file_.close();
+  return {written_, std::move(sums_)};
+}
+
+MappedFile::MappedFile(const std::filesystem::path& path) {
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw io_error(path, errno);
+  map(file.get());
+}
+
+MappedFile::MappedFile(int descriptor) { map(descriptor); }
+
+void MappedFile::map(int descriptor) {
+  struct stat status;
+  if (::fstat(descriptor, &status) != 0) throw io_error("index file", errno);
+  const auto size = static_cast<std::size_t>(status.st_size);
+  if (size == 0) return;
+  void* const start = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor, 0);
+  if (start == MAP_FAILED) throw io_error("index file", errno);
+  bytes_ = {static_cast<const char*>(start), size};
+}
+
+MappedFile::~MappedFile() {
+  if (!bytes_.empty()) ::munmap(const_cast<char*>(bytes_.data()), bytes_.size());
+}
+
+void ScratchFile::flush() {
+  if (!file_) {
+    const std::filesystem::path path = directory_ / "scratch.tmp";
+    file_ = Descriptor(::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+    if (!file_ || ::unlink(path.c_str()) != 0) throw io_error(path, errno);
+  }
+  with_io_errors([&] { write_all(file_.get(), buffer_); });
+  written_ += buffer_.size();
+  buffer_.clear();
+}
+
+std::string_view ScratchFile::bytes() {
+  if (!file_) return buffer_;
+  flush();
+  if (!mapped_) mapped_.emplace(file_.get());
+  return mapped_->bytes();
+}
+
+SummedFile::SummedFile(const std::filesystem::path& path, std::optional<BlockSums> sums)
+    : name_(path.filename()), file_(path), sums_(std::move(sums).value_or(BlockSums())) {
+  if (!sums_.sums.empty()) {
+    checked_ = std::make_unique<std::atomic<std::uint64_t>[]>(size() / kBlockSize / 64 + 1);
+  }
+}
+
+void SummedFile::look_at(std::uint64_t block) const {
+  if (size() != sums_.size ||
+      sum_of(file_.bytes().substr(block * kBlockSize, kBlockSize)) != sums_.sums[block]) {
+    throw bad_index(name_ + " is damaged");
+  }
+  checked_[block / 64].fetch_or(std::uint64_t(1) << block % 64, std::memory_order_relaxed);
+}
+
+}  // namespace brask

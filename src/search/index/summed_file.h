@@ -1,0 +1,143 @@
+// Files that are written once, then mapped and read at random. A sum of every block
+// is kept beside them, and looked at when a block is read for the first time: what
+// was damaged since is an error, never a wrong answer.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <concepts>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/async/descriptor.h"
+
+namespace brask {
+
+struct BlockSums {
+  std::uint64_t size = 0;  // of the file, in bytes
+  std::vector<std::uint64_t> sums;
+
+  bool operator==(const BlockSums&) const = default;
+};
+
+inline constexpr std::size_t kBlockSize = 4096;
+BlockSums sums_of(std::string_view bytes);
+
+// Makes a new file, or empties the one that is there. Throws AppError.
+class FileWriter {
+ public:
+  explicit FileWriter(const std::filesystem::path& path);
+
+  // What was written and isn't in the file yet; only ever append to it, and call
+  // flush_if_full() now and then.
+  std::string& buffer() { return buffer_; }
+  void flush_if_full() {
+    if (buffer_.size() >= kFull) flush();
+  }
+  void write(std::string_view bytes) {
+    for (; !bytes.empty(); bytes.remove_prefix(std::min(kFull, bytes.size()))) {
+      buffer_ += bytes.substr(0, kFull);
+      flush_if_full();
+    }
+  }
+  std::uint64_t size() const { return written_ + buffer_.size(); }
+
+  // Replaces what stands there, within the first block.
+  void replace(std::size_t offset, std::string_view bytes);
+
+  // Waits until everything is safe on the disk.
+  BlockSums finish();
+
+ private:
+  static constexpr std::size_t kFull = 64 * kBlockSize;
+
+  void flush();
+
+  std::filesystem::path path_;
+  Descriptor file_;
+  std::string buffer_;
+  std::uint64_t written_ = 0;
+  std::string first_block_;
+  std::vector<std::uint64_t> sums_;
+};
+
+// A whole file in memory, for any number of threads. It must not change.
+class MappedFile {
+ public:
+  explicit MappedFile(const std::filesystem::path& path);
+  explicit MappedFile(int descriptor);
+  MappedFile(MappedFile&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
+  MappedFile& operator=(MappedFile&&) = delete;
+  ~MappedFile();
+
+  std::string_view bytes() const { return bytes_; }
+
+ private:
+  void map(int descriptor);
+  std::string_view bytes_;
+};
+
+// Bytes that are needed for a while: in memory as long as they are few, else in a file
+// without a name, which goes with its last user, whatever happens.
+class ScratchFile {
+ public:
+  explicit ScratchFile(const std::filesystem::path& directory) : directory_(directory) {}
+
+  // As for FileWriter.
+  std::string& buffer() { return buffer_; }
+  void flush_if_full() {
+    if (buffer_.size() >= kFull) flush();
+  }
+  std::uint64_t size() const { return written_ + buffer_.size(); }
+
+  // Everything; nothing may be added any more.
+  std::string_view bytes();
+
+ private:
+  static constexpr std::size_t kFull = 1 << 20;
+
+  void flush();
+
+  const std::filesystem::path directory_;
+  std::string buffer_;
+  Descriptor file_;
+  std::uint64_t written_ = 0;
+  std::optional<MappedFile> mapped_;
+};
+
+class SummedFile {
+ public:
+  // Without sums the file is taken as it is.
+  SummedFile(const std::filesystem::path& path, std::optional<BlockSums> sums);
+
+  // The bytes as they are, for a first look at a header.
+  std::string_view unchecked() const { return file_.bytes(); }
+  std::uint64_t size() const { return file_.bytes().size(); }
+
+  // The bytes as they were written; the range lies within the file. Throws AppError.
+  std::string_view read(std::uint64_t offset, std::uint64_t length) const {
+    if (checked_ && length > 0) check(offset / kBlockSize, (offset + length - 1) / kBlockSize);
+    return {file_.bytes().data() + offset, length};
+  }
+
+ private:
+  void check(std::uint64_t first, std::uint64_t last) const {
+    for (; first <= last; ++first) {
+      if (!(checked_[first / 64].load(std::memory_order_relaxed) >> first % 64 & 1)) look_at(first);
+    }
+  }
+  void look_at(std::uint64_t block) const;
+
+  std::string name_;
+  MappedFile file_;
+  BlockSums sums_;
+  std::unique_ptr<std::atomic<std::uint64_t>[]> checked_;  // a bit for every block
+};
+
+}  // namespace brask

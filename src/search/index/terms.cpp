@@ -197,7 +197,9 @@ void DocumentTerms::add(std::span<const Term> terms) {
   }
 }
 
-std::vector<Term> collect_query_posting_terms(std::string_view literal, TokenizerOptions options) {
+namespace {
+
+std::vector<Term> query_terms(std::string_view literal, const TokenizerOptions& options, bool all) {
   std::string folded;
   fold_case(literal, folded);
   std::vector<Term> terms;
@@ -209,11 +211,22 @@ std::vector<Term> collect_query_posting_terms(std::string_view literal, Tokenize
     each_sparse_ngram(text, options, weights, [&](std::size_t start, std::size_t end, Term term) {
       ngrams.push_back({start, end, term});
     });
-    for (const Ngram& ngram : covering(ngrams, text.size())) terms.push_back(ngram.term);
+    if (!all) ngrams = covering(ngrams, text.size());
+    for (const Ngram& ngram : ngrams) terms.push_back(ngram.term);
   }
   std::ranges::sort(terms);
   terms.erase(std::ranges::unique(terms).begin(), terms.end());
   return terms;
+}
+
+}  // namespace
+
+std::vector<Term> collect_query_posting_terms(std::string_view literal, TokenizerOptions options) {
+  return query_terms(literal, options, false);
+}
+
+std::vector<Term> all_query_posting_terms(std::string_view literal, TokenizerOptions options) {
+  return query_terms(literal, options, true);
 }
 
 }  // namespace brask

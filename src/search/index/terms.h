@@ -57,4 +57,8 @@ class DocumentTerms {
 // None when the literal is too short to ask the index for.
 std::vector<Term> collect_query_posting_terms(std::string_view literal, TokenizerOptions options);
 
+// All terms that such a document must have, ascending, each once: far fewer documents
+// have them all, and a look into a list costs less than one into a document.
+std::vector<Term> all_query_posting_terms(std::string_view literal, TokenizerOptions options);
+
 }  // namespace brask

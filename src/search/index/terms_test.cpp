@@ -75,8 +75,10 @@ TEST(Terms, of_a_literal_are_terms_of_every_document_that_has_it) {
     const std::string document =
         random_text(random, random() % 20) + "\xFF" + literal + random_text(random, random() % 20);
     EXPECT_THAT(document_terms(document, options),
-                testing::IsSupersetOf(collect_query_posting_terms(literal, options)))
+                testing::IsSupersetOf(all_query_posting_terms(literal, options)))
         << literal << " in " << document;
+    EXPECT_THAT(all_query_posting_terms(literal, options),
+                testing::IsSupersetOf(collect_query_posting_terms(literal, options)));
   }
 }
 

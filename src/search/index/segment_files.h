@@ -9,33 +9,19 @@
 #pragma once
 
 #include <array>
-#include <filesystem>
-#include <optional>
+#include <cstddef>
 #include <string_view>
-
-#include "search/index/summed_file.h"
 
 namespace brask {
 
-enum class SegmentFile { meta, path_map, path_offsets, docs, terms, postings };
+// In this order they stand in "checksums.bin".
+struct SegmentFile {
+  enum Name : std::size_t { meta, path_map, path_offsets, docs, terms, postings };
+};
 inline constexpr std::array<std::string_view, 6> kSegmentFiles = {
     "SEGMENT_META.json", "path_map.bin",  "path_offsets.bin",
     "docs.bin",          "term_dict.bin", "postings.bin"};
-constexpr std::string_view name_of(SegmentFile file) {
-  return kSegmentFiles[static_cast<std::size_t>(file)];
-}
-
-// For every file its sums.
-struct SegmentSums {
-  std::array<BlockSums, kSegmentFiles.size()> files;
-
-  BlockSums& operator[](SegmentFile file) { return files[static_cast<std::size_t>(file)]; }
-};
-
-void write_segment_sums(const std::filesystem::path& segment, const SegmentSums& sums);
-
-// Nothing for a segment without the file: older ones have none, and are taken as they are.
-std::optional<SegmentSums> read_segment_sums(const std::filesystem::path& segment);
+constexpr std::string_view name_of(SegmentFile::Name file) { return kSegmentFiles[file]; }
 
 // A record of "docs.bin".
 inline constexpr std::size_t kDocRecordSize = 72;

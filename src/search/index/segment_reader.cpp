@@ -8,14 +8,17 @@
 #include "base/files/replace_file.h"
 #include "base/text/utf8.h"
 #include "search/index/bytes.h"
+#include "search/index/segment_files.h"
 
 namespace brask {
 
 namespace {
 
-std::optional<BlockSums> of(const std::optional<SegmentSums>& sums, SegmentFile file) {
+using Sums = std::optional<std::vector<BlockSums>>;
+
+std::optional<BlockSums> of(const Sums& sums, SegmentFile::Name file) {
   if (!sums) return std::nullopt;
-  return sums->files[static_cast<std::size_t>(file)];
+  return (*sums)[file];
 }
 
 SegmentMeta read_meta(const std::filesystem::path& path, const std::optional<BlockSums>& sums) {
@@ -44,9 +47,9 @@ std::uint32_t count_of(const SummedFile& file, const FileKind& kind, const char*
 }  // namespace
 
 SegmentReader::SegmentReader(const std::filesystem::path& segment)
-    : SegmentReader(segment, read_segment_sums(segment)) {}
+    : SegmentReader(segment, read_sums(segment, kSegmentFiles.size())) {}
 
-SegmentReader::SegmentReader(const std::filesystem::path& segment, std::optional<SegmentSums> sums)
+SegmentReader::SegmentReader(const std::filesystem::path& segment, Sums sums)
     : meta_(read_meta(segment / name_of(SegmentFile::meta), of(sums, SegmentFile::meta))),
       path_map_(segment / name_of(SegmentFile::path_map), of(sums, SegmentFile::path_map)),
       docs_(segment / name_of(SegmentFile::docs), of(sums, SegmentFile::docs)),

@@ -3,13 +3,14 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "search/index/index_document.h"
 #include "search/index/posting_lists.h"
-#include "search/index/segment_files.h"
+#include "search/index/summed_file.h"
 
 namespace brask {
 
@@ -39,7 +40,7 @@ class SegmentReader {
   const PostingLists& postings() const { return postings_; }
 
  private:
-  SegmentReader(const std::filesystem::path& segment, std::optional<SegmentSums> sums);
+  SegmentReader(const std::filesystem::path& segment, std::optional<std::vector<BlockSums>> sums);
   void load_path_offsets(const std::filesystem::path& segment, std::uint32_t count,
                          const std::optional<BlockSums>& sums);
   void scan_path_offsets(std::uint32_t count);

@@ -17,12 +17,6 @@ const std::filesystem::path& made_anew(const std::filesystem::path& segment) {
   return segment;
 }
 
-BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes) {
-  FileWriter file(path);
-  file.write(bytes);
-  return file.finish();
-}
-
 }  // namespace
 
 SegmentWriter::SegmentWriter(const std::filesystem::path& segment, std::size_t posting_memory)
@@ -78,7 +72,7 @@ std::optional<SegmentMeta> SegmentWriter::finish(SegmentMeta meta) {
     with_io_errors([&] { std::filesystem::remove_all(segment_); });
     return std::nullopt;
   }
-  SegmentSums sums;
+  std::array<BlockSums, kSegmentFiles.size()> sums;
   std::string number;
   append_number(number, count);
   path_map_.replace(kCountOffset, number);
@@ -112,7 +106,7 @@ std::optional<SegmentMeta> SegmentWriter::finish(SegmentMeta meta) {
   meta.live_doc_count = count;
   sums[SegmentFile::meta] =
       write_whole(segment_ / name_of(SegmentFile::meta), write_record_pretty(meta));
-  write_segment_sums(segment_, sums);
+  write_sums(segment_, sums);
   return meta;
 }
 

@@ -11,11 +11,15 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/files/read_file.h"
 #include "search/index/app_error.h"
+#include "search/index/bytes.h"
 
 namespace brask {
 
 namespace {
+
+constexpr const char* kSumsName = "checksums.bin";
 
 // Every step can be undone when the input is known, so a change of one word always
 // changes the sum. Four lanes, since a multiplication takes a while.
@@ -57,6 +61,41 @@ BlockSums sums_of(std::string_view bytes) {
   return sums;
 }
 
+void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> files) {
+  std::string bytes;
+  append_header(bytes, kBlockSums, static_cast<std::uint32_t>(files.size()));
+  for (const BlockSums& file : files) {
+    append_number(bytes, file.size);
+    for (const std::uint64_t sum : file.sums) append_number(bytes, sum);
+  }
+  for (const std::uint64_t sum : sums_of(bytes).sums) append_number(bytes, sum);
+  write_whole(directory / kSumsName, bytes);
+}
+
+std::optional<std::vector<BlockSums>> read_sums(const std::filesystem::path& directory,
+                                                std::size_t files) {
+  const std::filesystem::path path = directory / kSumsName;
+  const auto bytes = with_io_errors([&] { return read_file(path); });
+  if (!bytes) return std::nullopt;
+  const AppError damaged = bad_index(path.string() + " is damaged");
+  ByteReader in{*bytes};
+  if (take_header(in, kBlockSums) != files) throw damaged;
+  std::vector<BlockSums> sums(files);
+  for (BlockSums& file : sums) {
+    file.size = in.number<std::uint64_t>();
+    const std::uint64_t blocks = file.size / kBlockSize + (file.size % kBlockSize != 0);
+    ByteReader list{in.bytes(blocks * sizeof(std::uint64_t))};
+    while (!list.left.empty()) file.sums.push_back(list.number<std::uint64_t>());
+  }
+  const std::size_t size = bytes->size() - in.left.size();
+  std::string own;
+  for (const std::uint64_t sum : sums_of(std::string_view(*bytes).substr(0, size)).sums) {
+    append_number(own, sum);
+  }
+  if (in.left != own) throw damaged;
+  return sums;
+}
+
 FileWriter::FileWriter(const std::filesystem::path& path)
     : path_(path), file_(::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666)) {
   if (!file_) throw io_error(path, errno);
@@ -94,6 +133,12 @@ BlockSums FileWriter::finish() {
   }
   file_.close();
   return {written_, std::move(sums_)};
+}
+
+BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes) {
+  FileWriter file(path);
+  file.write(bytes);
+  return file.finish();
 }
 
 MappedFile::MappedFile(const std::filesystem::path& path) {

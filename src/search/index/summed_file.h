@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -28,6 +29,12 @@ struct BlockSums {
 
 inline constexpr std::size_t kBlockSize = 4096;
 BlockSums sums_of(std::string_view bytes);
+
+// The sums of the files of a directory, kept in its "checksums.bin".
+void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> files);
+// Nothing when there are none: older directories are taken as they are. Throws AppError.
+std::optional<std::vector<BlockSums>> read_sums(const std::filesystem::path& directory,
+                                                std::size_t files);
 
 // Makes a new file, or empties the one that is there. Throws AppError.
 class FileWriter {
@@ -66,6 +73,9 @@ class FileWriter {
   std::string first_block_;
   std::vector<std::uint64_t> sums_;
 };
+
+// The same for a file whose bytes are all there.
+BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes);
 
 // A whole file in memory, for any number of threads. It must not change.
 class MappedFile {

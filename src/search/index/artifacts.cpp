@@ -1,0 +1,22 @@
+#include "search/index/artifacts.h"
+
+#include "base/text/in_quotes.h"
+#include "search/index/app_error.h"
+
+namespace brask {
+
+std::string sixteen_digits(std::uint64_t number) {
+  const std::string digits = std::to_string(number);
+  return std::string(digits.size() < 16 ? 16 - digits.size() : 0, '0') + digits;
+}
+
+std::filesystem::path artifact_path(const std::filesystem::path& directory, const std::string& id,
+                                    const char* extension) {
+  if (id.empty() || id == "." || id == ".." || id.find('/') != std::string::npos ||
+      id.find('\0') != std::string::npos) {
+    throw bad_index("invalid artifact id " + in_quotes(id));
+  }
+  return directory / (id + extension);
+}
+
+}  // namespace brask

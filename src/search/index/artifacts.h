@@ -1,0 +1,18 @@
+// The names of what an index keeps in its directories.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+namespace brask {
+
+// At least that many; a larger number has more.
+std::string sixteen_digits(std::uint64_t number);
+
+// The place of a segment, delete segment or manifest in its directory. Throws AppError
+// when the id is no name: read from a damaged file, it must not lead elsewhere.
+std::filesystem::path artifact_path(const std::filesystem::path& directory, const std::string& id,
+                                    const char* extension = "");
+
+}  // namespace brask

@@ -1,0 +1,55 @@
+// ManifestStore: the manifests of an index, and which of them is current. A crash at any
+// moment leaves the old state current or the new one, whole.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "search/index/manifest.h"
+
+namespace brask {
+
+struct ManifestMeta {
+  ManifestId manifest_id;
+  std::uint64_t generation = 0;
+};
+
+// For any number of tasks. Everything throws AppError. Stores on one directory, and other
+// processes, aren't kept apart: whoever writes through several needs a lock of his own.
+class ManifestStore {
+ public:
+  // Makes the directory when it is missing.
+  explicit ManifestStore(const std::filesystem::path& index);
+
+  // An empty manifest when none was ever published.
+  Manifest load_current() const;
+  Manifest load_manifest(const ManifestId& id) const;
+
+  // Writes the manifest and makes it current. An id can't be used again for another one.
+  void publish(const Manifest& manifest);
+  // The same if `expected` is current; false, and nothing is published, if it isn't.
+  bool publish_if_current(const ManifestId& expected, const Manifest& manifest);
+
+  // The two steps alone.
+  void write_candidate(const Manifest& manifest);
+  bool activate_candidate_if_current(const ManifestId& expected, const ManifestId& candidate);
+
+  // By generation. One that can't be read has the name of its file and generation 0.
+  std::vector<ManifestMeta> list_manifests() const;
+
+  // Refuses the current one. One that isn't there is no error.
+  void remove_manifest(const ManifestId& id);
+
+ private:
+  std::filesystem::path path_of(const ManifestId& id) const;
+  void write(const Manifest& manifest);
+  void activate(const ManifestId& id);
+
+  const std::filesystem::path current_;
+  const std::filesystem::path manifests_;
+  FairMutex writing_;
+};
+
+}  // namespace brask

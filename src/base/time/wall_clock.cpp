@@ -19,6 +19,7 @@ std::int64_t since_1970() {
 
 std::int64_t unix_seconds() { return since_1970<std::chrono::seconds>(); }
 std::int64_t unix_milliseconds() { return since_1970<std::chrono::milliseconds>(); }
+std::int64_t unix_nanoseconds() { return since_1970<std::chrono::nanoseconds>(); }
 
 std::string utc_now(const char* format) {
   const std::time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());

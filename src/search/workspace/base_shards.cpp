@@ -12,6 +12,7 @@
 #include "search/index/crc32.h"
 #include "search/index/segment_writer.h"
 #include "search/workspace/build_tuning.h"
+#include "search/workspace/stopwatch.h"
 
 namespace brask::search {
 
@@ -30,17 +31,6 @@ std::string fingerprint_half(const std::vector<CommitFile>& files, std::string t
     append_number(text, file.size);
   }
   return padded(crc32(text), 8, 16);
-}
-
-// Measures what is done between its calls.
-struct Stopwatch {
-  Deadline last = Clock::now();
-
-  Duration lap() { return Clock::now() - std::exchange(last, Clock::now()); }
-};
-
-auto milliseconds(Duration duration) {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(duration).count();
 }
 
 std::optional<ShardMetadata> build_shard(const std::filesystem::path& directory,

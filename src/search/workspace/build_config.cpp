@@ -20,11 +20,14 @@ TokenizerOptions BuildConfig::tokenizer_options() const {
                                                               : TokenizerMode::sparse_ngram};
 }
 
+std::string BuildConfig::tokenizer_name() const {
+  return tokenizer == protocol::TokenizerModeConfig::trigram ? "trigram" : "sparse-ngram";
+}
+
 std::string base_snapshot_config_fingerprint(const BuildConfig& config) {
-  const bool trigram = config.tokenizer == protocol::TokenizerModeConfig::trigram;
   const bool no_ignore = config.corpus_mode == protocol::CorpusModeConfig::no_ignore;
   std::string settings = "index-engine-postings-v2";
-  settings += trigram ? "trigram" : "sparse-ngram";
+  settings += config.tokenizer_name();
   settings += no_ignore ? "no-ignore" : "ignore";
   settings += config.include_hidden ? '\1' : '\0';
   append_number(settings, config.max_file_size);

@@ -17,6 +17,7 @@ struct BuildConfig : protocol::RepoConfig {
   BuildConfig normalized() const;
 
   TokenizerOptions tokenizer_options() const;
+  std::string tokenizer_name() const;  // "trigram" or "sparse-ngram"
 };
 
 // Names everything in a configuration that decides what stands in a base snapshot. One with

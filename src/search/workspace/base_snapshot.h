@@ -1,0 +1,120 @@
+// WorkspaceBaseSnapshotIndex: the index of a repository as a commit has it.
+//
+// It lies in "base-snapshot" below the storage root. A build indexes the commit at HEAD; when
+// HEAD moves, only the difference is added. Whoever writes, in whatever process, holds the
+// build lock and switches to a new manifest as the last step, so that readers, who need no
+// lock, and who come after a crash find the old state or the new one.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/files/file_lock.h"
+#include "search/index/manifest.h"
+#include "search/query/index_snapshot.h"
+#include "search/workspace/base_metadata.h"
+#include "search/workspace/base_shards.h"
+#include "search/workspace/build_config.h"
+
+namespace brask::search {
+
+struct BaseSnapshotBuildOptions {
+  ProgressCallback on_progress = [](const IndexProgress&) {};
+  bool force_rebuild = false;  // also of what seems to be right
+};
+
+struct BaseSnapshotBuildResult {
+  WorkspaceBaseSnapshotMetadata metadata;
+  std::uint64_t document_count = 0;
+  bool reused = false;  // it was there already
+};
+
+// What it took to get from one commit to another.
+struct BaseAdvanceResult {
+  std::string from_head;
+  std::string to_head;
+  std::string parent_manifest_id;
+  std::string candidate_manifest_id;  // that is current now
+  std::uint64_t paths = 0;            // that differ: added, modified and deleted ones
+  std::uint64_t added = 0;
+  std::uint64_t modified = 0;
+  std::uint64_t deleted = 0;
+  std::uint64_t git_blobs = 0;  // that were read
+  std::uint64_t tokenized = 0;  // the texts among them
+  std::uint64_t filtered = 0;   // the others
+  std::uint64_t deleted_docs = 0;
+  std::uint64_t live_segments_added = 0;
+  std::uint64_t delete_segments_added = 0;
+  std::uint64_t delta_bytes = 0;
+  bool cache_hit = false;  // the commit was at HEAD before, and nothing had to be read
+};
+
+// How much may lie over the segments that a build has made; see RefreshPolicyConfig.
+struct BaseDeltaLimits {
+  std::uint64_t max_segments = 8;
+  std::uint64_t max_delete_segments = 8;
+  double max_bytes_ratio = 0.1;
+};
+
+// The commit that a manifest stands for; nothing when it stands for none.
+inline const GitBase* git_base_of(const Manifest& manifest) {
+  return manifest.source ? manifest.source->as<GitBase>() : nullptr;
+}
+
+// Everything throws AppError, or what git_queries.h throws. All waits and all long work can
+// be cancelled, which leaves what is there as it was.
+class WorkspaceBaseSnapshotIndex {
+ public:
+  // `repo_id` stands in the keys of the documents.
+  WorkspaceBaseSnapshotIndex(const BuildConfig& config, std::string repo_id);
+
+  const std::filesystem::path& index_root() const { return root_; }
+
+  // Makes sure that the snapshot is that of HEAD. What hasn't changed isn't built again.
+  BaseSnapshotBuildResult build(const BaseSnapshotBuildOptions& options = {}) const;
+
+  // The same by the difference to the commit that the snapshot has, which must exist.
+  // `cached_heads` is the number of commits that can be gone back to for nothing.
+  BaseAdvanceResult advance_to_head(const std::string& commit, std::size_t cached_heads) const;
+
+  // Folds differences together where they have become too many. Gives how many times.
+  std::uint64_t compact_base_deltas(const BaseDeltaLimits& limits, std::size_t cached_heads) const;
+
+  // Removes what neither the snapshot nor the remembered heads need. Gives how much.
+  std::size_t vacuum_base_artifacts() const;
+
+  // Remembers the commit of the snapshot as one that was at HEAD.
+  void record_active_head_in_cache(std::size_t cached_heads) const;
+
+  // What the snapshot was made from; nothing when there is none.
+  std::optional<WorkspaceBaseSnapshotMetadata> read_snapshot_metadata() const;
+
+  // Of older versions, that a manifest doesn't tell what it was made from: puts it right.
+  void ensure_manifest_source_identity() const;
+
+  // The snapshot as it is now. An empty one when there is none.
+  std::shared_ptr<const IndexSnapshot> open_committed() const;
+
+ private:
+  FileLock lock() const;
+  std::string snapshot_key(const std::string& commit) const;
+  std::shared_ptr<const IndexSnapshot> open(const Manifest& manifest) const;
+  bool can_open(const std::string& segment_id) const;
+  WorkspaceBaseSnapshotMetadata rebuild(
+      const std::string& commit, const std::vector<WorkspaceBaseSnapshotShardMetadata>& known,
+      const BaseSnapshotBuildOptions& options) const;
+  void remember(const Manifest& manifest, std::size_t cached_heads) const;
+  std::optional<Manifest> remembered_manifest(const std::string& commit,
+                                              std::size_t cached_heads) const;
+
+  const BuildConfig config_;
+  const std::string repo_id_;
+  const std::string repo_root_;    // as text, the same by whatever path
+  const std::string fingerprint_;  // of the configuration
+  const std::filesystem::path root_;
+};
+
+}  // namespace brask::search

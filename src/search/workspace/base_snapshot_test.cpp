@@ -1,0 +1,122 @@
+#include "search/workspace/base_snapshot.h"
+
+#include <gmock/gmock.h>
+
+#include "base/failure_of.h"
+#include "base/files/other_process.h"
+#include "base/files/read_file.h"
+#include "search/workspace/git_head.h"
+#include "search/workspace/scanned_repository.h"
+
+namespace brask::search {
+namespace {
+
+using std::chrono::milliseconds;
+using testing::HasSubstr;
+
+WorkspaceBaseSnapshotIndex index_of(const std::filesystem::path& repository) {
+  BuildConfig config;
+  config.repo_path = repository;
+  config.storage_root = repository / ".git/index of words";
+  return WorkspaceBaseSnapshotIndex(config, "repo");
+}
+
+LineCounts search(const IndexSnapshot& snapshot, const std::string& word) {
+  QueryRequest request;
+  request.pattern = word;
+  request.search_mode = SearchMode::count_only;
+  return line_counts(snapshot.search(request));
+}
+
+TEST(BaseSnapshot, FollowsHeadAcrossBranches) {
+  ScannedRepository repository;
+  const WorkspaceBaseSnapshotIndex index = index_of(repository.path());
+  repository.change_files();
+  std::vector<std::string> commits = {repository.commit()};
+  index.build();
+  int from_cache = 0;
+  for (int round = 0; round < 40; ++round) {
+    if (repository.pick(2) == 0) {
+      const auto any = static_cast<std::size_t>(repository.pick(static_cast<int>(commits.size())));
+      repository.git({"checkout", "-q", "--detach", commits[any]});
+      commits.push_back(commits[any]);
+    } else {
+      repository.change_files();
+      commits.push_back(repository.commit());
+    }
+    if (repository.pick(8) == 0) {
+      EXPECT_EQ(index.build({.force_rebuild = repository.pick(2) == 0}).metadata.head_commit,
+                commits.back());
+    } else {
+      from_cache += index.advance_to_head(commits.back(), 3).cache_hit;
+    }
+    if (repository.pick(4) == 0) index.compact_base_deltas({2, 2, 0.1}, 3);
+    if (repository.pick(4) == 0) index.vacuum_base_artifacts();
+    const auto snapshot = index.open_committed();
+    for (const std::string word : ScannedRepository::kWords) {
+      ASSERT_EQ(search(*snapshot, word), repository.scan(word)) << word << " in round " << round;
+    }
+    std::uint64_t count = 0;
+    snapshot->each_document([&](auto, auto&) { ++count; });
+    EXPECT_EQ(index.read_snapshot_metadata()->doc_count, count);
+  }
+  EXPECT_GT(from_cache, 2);
+}
+
+// Writes the snapshot of one commit after the other, in every way there is.
+TEST(BaseSnapshot, DISABLED_IsWrittenWithoutEnd) {
+  const std::filesystem::path repository = OtherProcess::argument();
+  const WorkspaceBaseSnapshotIndex index = index_of(repository);
+  const std::string older = read_file(repository / ".git/older").value();
+  const std::string newer = resolve_git_head(repository).value();
+  OtherProcess::report("ready");
+  for (;;) {
+    index.build({.force_rebuild = true});
+    index.advance_to_head(older, 0);
+    index.advance_to_head(newer, 1);
+    index.compact_base_deltas({1, 1, 0}, 1);
+    index.advance_to_head(older, 1);
+    index.vacuum_base_artifacts();
+    index.advance_to_head(newer, 1);
+  }
+}
+
+TEST(BaseSnapshot, StaysWholeAmongOthersWhoDie) {
+  ScannedRepository repository;
+  const std::string word = "omega";
+  for (int changes = 0; changes < 10; ++changes) repository.change_files();
+  repository.write(".git/older", repository.commit());
+  const LineCounts older = repository.scan(word);
+  for (int changes = 0; changes < 10; ++changes) repository.change_files();
+  const std::string newest = repository.commit();
+  const LineCounts newer = repository.scan(word);
+  ASSERT_NE(older, newer);
+
+  const WorkspaceBaseSnapshotIndex index = index_of(repository.path());
+  bool built = false;
+  const auto look = [&] {
+    const LineCounts found = search(*index.open_committed(), word);
+    if (found.empty() && !built) return;
+    EXPECT_TRUE(found == older || found == newer);
+    built = true;
+  };
+  for (int round = 0; round < 12; ++round) {
+    const std::string test = "BaseSnapshot.DISABLED_IsWrittenWithoutEnd";
+    OtherProcess one(test, repository.path()), two(test, repository.path());
+    EXPECT_EQ(one.next_report() + two.next_report(), "readyready");
+    const Deadline end = after(milliseconds(repository.pick(200)));
+    do {
+      look();
+    } while (Clock::now() < end);
+    one.kill();
+    look();
+    two.kill();
+    look();
+    if (round % 3 > 0) continue;
+    EXPECT_EQ(index.build().metadata.head_commit, newest);
+    EXPECT_EQ(search(*index.open_committed(), word), newer);
+  }
+}
+
+}  // namespace
+}  // namespace brask::search

@@ -1,0 +1,83 @@
+#include "search/workspace/workspace_search.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace brask::search {
+
+namespace {
+
+constexpr std::uint64_t kMostLines = 10'000;
+
+// Calls back with each list of files that both results have.
+void each_list(auto& a, auto& b, const auto& found) {
+  found(a.matched_paths, b.matched_paths);
+  found(a.line_match_files, b.line_match_files);
+  found(a.file_counts, b.file_counts);
+  found(a.file_match_counts, b.file_match_counts);
+}
+
+const std::string& path_of(const std::string& path) { return path; }
+const std::string& path_of(const auto& file) { return file.path; }
+std::string& path_of(std::string& path) { return path; }
+std::string& path_of(auto& file) { return file.path; }
+
+// The limit for what is still to be found; nothing when it is reached. 0 is none.
+std::optional<std::uint64_t> remaining_limit(const QueryConfig& query, const SearchResults& found) {
+  const bool lines = query.search_mode == SearchMode::line_matches;
+  const std::uint64_t limit = query.global_max_results.value_or(lines ? kMostLines : 0);
+  if (limit == 0) return 0;
+  std::uint64_t used = lines ? 0 : found.searches_with_match;
+  for (const LineMatchFile& file : found.line_match_files) used += file.line_numbers.size();
+  if (used >= limit) return std::nullopt;
+  return limit - used;
+}
+
+std::vector<std::string> deleted_paths(const IndexSnapshot::Content& content) {
+  std::vector<std::string> paths;
+  for (const auto& [key, number] : content.deleted) paths.push_back(key.logical_path);
+  for (const DocKey& key : content.removed) paths.push_back(key.logical_path);
+  return paths;
+}
+
+// No file is in both.
+void add(SearchResults& results, SearchResults more) {
+  results.candidate_docs += more.candidate_docs;
+  results.searches_with_match += more.searches_with_match;
+  results.bytes_searched += more.bytes_searched;
+  results.matched_lines += more.matched_lines;
+  results.matched_occurrences += more.matched_occurrences;
+  each_list(results, more, [](auto& files, auto& others) {
+    std::ranges::move(others, std::back_inserter(files));
+  });
+}
+
+}  // namespace
+
+OverlaySnapshot::OverlaySnapshot(IndexSnapshot::Content content, TokenizerOptions tokenizer)
+    : deleted_(deleted_paths(content)),
+      documents_(std::move(content), tokenizer),
+      paths_(deleted_.begin(), deleted_.end()) {
+  documents_.each_document(
+      [&](DocKeyView key, const DocMetadata&) { paths_.insert(key.logical_path); });
+}
+
+SearchResults WorkspaceQuerySnapshot::search(QueryRequest request, bool prefer_worktree) const {
+  request.prefer_worktree_for_git_head_blob = prefer_worktree;
+  SearchResults results = base->search(request, overlay ? overlay->paths() : PathSet());
+  if (overlay) {
+    if (const auto limit = remaining_limit(request, results)) {
+      request.global_max_results = *limit;
+      add(results, overlay->documents().search(request));
+    }
+  }
+  const std::string before = repo_root.string() + "/";
+  each_list(results, results, [&](auto& files, auto&) {
+    for (auto& file : files) path_of(file).insert(0, before);
+    std::ranges::sort(
+        files, {}, [](const auto& file) -> const auto& { return path_of(file); });
+  });
+  return results;
+}
+
+}  // namespace brask::search

@@ -1,0 +1,146 @@
+#include "search/files/ignore_rules.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <system_error>
+#include <utility>
+
+#include "base/files/read_file.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "search/files/ignore_list.h"
+
+namespace brask::search {
+
+struct IgnoreFile {
+  IgnoreList rules;
+  std::size_t start;  // of the part of a path that the rules are about
+  std::shared_ptr<const IgnoreFile> next;
+};
+
+namespace {
+
+using std::filesystem::path;
+
+// Nothing when there is none, or none that can be read.
+std::optional<std::string> text_of(const path& file) {
+  try {
+    return read_file(file);
+  } catch (const std::system_error&) {
+    return std::nullopt;
+  }
+}
+
+// Calls `each` for every line, without its line feed.
+void for_lines(std::string_view text, const auto& each) {
+  if (text.starts_with("\uFEFF")) text.remove_prefix(3);
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find('\n'), text.size());
+    each(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+}
+
+// Where a repository keeps what its working trees share. In all but the first of them, and
+// in submodules, ".git" is a file that names a directory.
+path git_directory(const path& top) {
+  path directory = top / ".git";
+  constexpr std::string_view kNamed = "gitdir: ";
+  if (const auto link = text_of(directory); link && link->starts_with(kNamed)) {
+    directory = top / trim(std::string_view(*link).substr(kNamed.size()));
+  }
+  if (const auto common = text_of(directory / "commondir")) directory /= trim(*common);
+  return directory;
+}
+
+path in_home(std::string_view name) {
+  const char* home = std::getenv("HOME");
+  return path(home ? home : "/") / name;
+}
+
+// The ignore file that the user has for all repositories.
+path users_ignore_file() {
+  const char* configured = std::getenv("XDG_CONFIG_HOME");
+  const path settings = (configured && *configured ? path(configured) : in_home(".config")) / "git";
+  path file = settings / "ignore";
+  for (const path& config : {settings / "config", in_home(".gitconfig")}) {
+    bool in_core = false;
+    for_lines(text_of(config).value_or(""), [&](std::string_view line) {
+      line = trim(line);
+      if (line.starts_with('[')) in_core = equal_ignoring_case(line, "[core]");
+      const std::size_t equals = line.find('=');
+      if (!in_core || equals == line.npos) return;
+      if (!equal_ignoring_case(trim(line.substr(0, equals)), "excludesfile")) return;
+      std::string_view value = trim(line.substr(equals + 1));
+      if (value.size() > 1 && value.starts_with('"') && value.ends_with('"')) {
+        value = value.substr(1, value.size() - 2);
+      }
+      file = value.starts_with("~/") ? in_home(value.substr(2)) : path(value);
+    });
+  }
+  return file;
+}
+
+}  // namespace
+
+IgnoreRules IgnoreRules::around(const std::string& directory) {
+  IgnoreRules rules;
+  for (std::size_t end = 0; end < directory.size();
+       end = std::min(directory.find('/', end + 1), directory.size())) {
+    rules = rules.enter(directory.substr(0, end), {true, true, true});
+  }
+  return rules;
+}
+
+void IgnoreRules::add_last(const path& file, const std::string& directory) {
+  const auto text = read_file(file);
+  if (!text)
+    throw std::system_error(ENOENT, std::generic_category(), "Can't read " + file.string());
+  IgnoreList list;
+  for_lines(*text, [&](std::string_view line) { list.add(line); });
+  added_ = std::make_shared<const IgnoreFile>(
+      IgnoreFile{std::move(list), directory.size() + 1, std::move(added_)});
+}
+
+IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) const {
+  IgnoreRules rules = *this;
+  const auto add = [&](const path& file, Files& before) {
+    const auto text = text_of(file);
+    if (!text) return;
+    IgnoreList list;
+    for_lines(*text, [&](std::string_view line) {
+      try {
+        list.add(line);
+      } catch (const BadGlob&) {  // git passes over broken rules as well
+      }
+    });
+    if (list.size() == 0) return;
+    before = std::make_shared<const IgnoreFile>(
+        IgnoreFile{std::move(list), directory.size() + 1, std::move(before)});
+  };
+  const std::string here = directory + "/";
+  std::error_code error;
+  if (present.git && std::filesystem::exists(here + ".git", error)) {
+    // What holds in a repository around this one says nothing about its files.
+    rules.in_repository_ = true;
+    rules.git_ = nullptr;
+    add(users_ignore_file(), rules.git_);
+    add(git_directory(here) / "info/exclude", rules.git_);
+  }
+  if (present.gitignore && rules.in_repository_) add(here + ".gitignore", rules.git_);
+  if (present.ignore) add(here + ".ignore", rules.everywhere_);
+  return rules;
+}
+
+std::optional<bool> IgnoreRules::ignores(std::string_view path, bool is_directory) const {
+  for (const Files* nearest : {&everywhere_, &git_, &added_}) {
+    for (const IgnoreFile* file = nearest->get(); file; file = file->next.get()) {
+      const auto ignored = file->rules.ignores(path.substr(file->start), is_directory);
+      if (ignored) return ignored;
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask::search

@@ -1,0 +1,56 @@
+// The files of a repository that a search index holds, and which of them are text.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "search/files/path_filter.h"
+
+namespace brask::search {
+
+struct RepositoryFile {
+  std::string path;
+  std::uint64_t ordinal = 0;  // its place in the list that it is from
+  std::uint64_t size = 0;
+  std::uint64_t modified_ns = 0;  // since 1970, and 0 before
+};
+
+struct ScanOptions {
+  std::optional<std::size_t> max_depth;  // 1 for what lies in the roots themselves
+  std::vector<std::filesystem::path> ignore_files;
+  std::uint64_t max_file_size = 0;
+  bool respect_ignore = true;
+  bool include_hidden = false;
+  std::optional<std::filesystem::path> excluded;  // a directory that is left out
+};
+
+// The regular files at and below the roots, root by root, and by path within each. Links to
+// files count, those to directories aren't followed. Leaves out the directories where this
+// program keeps its own files. What can't be listed, and a root that isn't there, fail with
+// std::system_error or, for the `ignore_files`, as in ignore_rules.h.
+std::vector<RepositoryFile> scan_paths(std::span<const std::filesystem::path> roots,
+                                       const ScanOptions& options,
+                                       const PathFilter* filter = nullptr);
+
+// Nothing for what is no regular file, or larger. Throws std::system_error when nothing is there.
+std::optional<RepositoryFile> repository_file(const std::string& path, std::uint64_t ordinal,
+                                              std::uint64_t max_file_size);
+
+// Whether one of the names in a path is that of a directory of this program.
+bool is_workspace_internal_path(std::string_view path);
+
+// These look at no more than the beginning of a file: text has no zero byte there. The first
+// also asks for UTF-8; for the index other bytes will do. A file that can't be read is a
+// std::system_error.
+bool is_text_file(const std::filesystem::path& path);
+bool is_corpus_text_file(const std::filesystem::path& path);
+
+// Nothing unless all of it is UTF-8, and its beginning has no zero byte.
+std::optional<std::string> read_text_file(const std::filesystem::path& path);
+
+}  // namespace brask::search

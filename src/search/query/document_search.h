@@ -1,0 +1,38 @@
+// search_documents: looks for a query in the texts of a list of documents, on all processors.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "search/query/query_request.h"
+#include "search/query/search_results.h"
+
+namespace brask::search {
+
+// Several threads ask it at once.
+class DocumentList {
+ public:
+  virtual ~DocumentList() = default;
+
+  virtual std::size_t size() const = 0;
+  virtual std::string path(std::size_t document) const = 0;
+  // As far as it is known without reading the text.
+  virtual std::uint64_t bytes(std::size_t document) const = 0;
+  // `holder` may be used to hold it.
+  virtual std::string_view text(std::size_t document, std::string& holder) const = 0;
+};
+
+// For lists whose texts are files. One that is gone, or no file any more, has no text. Throws
+// AppError for those that can't be read.
+std::string text_of_file(const std::filesystem::path& path);
+
+// What is found comes in the order of the list, cut off where the query's limit is reached.
+//
+// Throws AppError: "invalid regex pattern: " and what is wrong with a pattern, or whatever
+// keeps a text from being read. Throws Cancelled soon after a cancel.
+SearchResults search_documents(const QueryConfig& query, const DocumentList& documents);
+
+}  // namespace brask::search

@@ -6,7 +6,6 @@
 
 #include "search/index/app_error.h"
 #include "search/query/document_search.h"
-#include "search/query/query_plan.h"
 
 namespace brask::search {
 
@@ -109,6 +108,11 @@ struct IndexSnapshot::Candidate {
   DocKeyView key() const { return segment ? segment->doc_key(document) : DocKeyView(added->key); }
 };
 
+struct IndexSnapshot::Collected {
+  std::vector<Candidate> candidates;   // whose text has to be looked into
+  std::uint64_t count = 0, bytes = 0;  // with those that the plan alone would leave
+};
+
 class IndexSnapshot::Candidates : public DocumentList {
  public:
   Candidates(const IndexSnapshot& snapshot, std::vector<Candidate> candidates, bool prefer_worktree)
@@ -168,16 +172,51 @@ const LiveDocs& IndexSnapshot::live_docs() const {
   return **known;
 }
 
-SearchResults IndexSnapshot::search(const QueryRequest& request, const PathSet& shadowed) const {
-  const QueryFilters& filters = request.filters;
-  const bool in_segments =
-      content_.added.empty() && content_.removed.empty() && filters.extensions.empty();
-  const bool one = content_.segments.size() == 1 && content_.deleted.empty();
-  const Order order = !in_segments                    ? Order::documents
-                      : one                           ? Order::found
-                      : content_.segments.size() >= 2 ? Order::by_path
-                                                      : Order::documents;
+IndexSnapshot::Collected IndexSnapshot::collect(const QueryPlan& plan, const QueryFilters& filters,
+                                                const PathSet& shadowed,
+                                                SearchProfile& profile) const {
+  const bool all_pass = !filters.repo_id && filters.path_prefixes.empty() &&
+                        filters.extensions.empty() && !filters.path_filter && shadowed.empty();
+  Collected collected;
+  const LiveDocs& live = live_docs();
+  for (std::size_t number = 0; number < content_.segments.size(); ++number) {
+    const SegmentReader& segment = *content_.segments[number];
+    const SegmentCandidates found = candidates_of(segment, plan);
+    profile.end_phase(SearchProfile::Phase::collect);
+    auto likely = found.likely.begin();
+    for (const DocumentId document : found.all) {
+      const bool is_likely = likely != found.likely.end() && *likely == document;
+      likely += is_likely;
+      if (!live.is_live(number, document) ||
+          !(all_pass || passes(segment.doc_key(document), filters, shadowed))) {
+        continue;
+      }
+      const DocRecord record = segment.record(document);
+      profile.add_candidate(record.kind, record.metadata.size);
+      ++collected.count;
+      collected.bytes += record.metadata.size;
+      if (is_likely) collected.candidates.push_back({&segment, document, nullptr});
+    }
+    profile.end_phase(SearchProfile::Phase::filter);
+  }
+  for (const auto& [key, document] : content_.added) {
+    if (!passes(key, filters, shadowed) || !plan.may_match(*document.content)) continue;
+    ++collected.count;
+    collected.bytes += document.metadata.size;
+    collected.candidates.push_back({nullptr, 0, &document});
+  }
+  return collected;
+}
 
+SearchResults IndexSnapshot::search(const QueryRequest& request, const PathSet& shadowed) const {
+  SearchProfile profile;
+  const std::size_t segments = content_.segments.size();
+  const bool unchanged = content_.added.empty() && content_.removed.empty();
+  const bool one = segments == 1 && content_.deleted.empty();
+  const Order order = !unchanged || !request.filters.extensions.empty() ? Order::documents
+                      : one                                             ? Order::found
+                      : segments >= 2                                   ? Order::by_path
+                                                                        : Order::documents;
   QueryPlan plan;
   try {
     plan = QueryPlan::build(tree_of(request), tokenizer_);
@@ -187,47 +226,24 @@ SearchResults IndexSnapshot::search(const QueryRequest& request, const PathSet& 
         error.what());
   }
 
-  const bool all_pass = !filters.repo_id && filters.path_prefixes.empty() &&
-                        filters.extensions.empty() && !filters.path_filter && shadowed.empty();
-  std::vector<Candidate> candidates;
-  std::uint64_t count = 0, bytes = 0;
-  const LiveDocs& live = live_docs();
-  for (std::size_t number = 0; number < content_.segments.size(); ++number) {
-    const SegmentReader& segment = *content_.segments[number];
-    const SegmentCandidates found = candidates_of(segment, plan);
-    auto likely = found.likely.begin();
-    for (const DocumentId document : found.all) {
-      const bool is_likely = likely != found.likely.end() && *likely == document;
-      likely += is_likely;
-      if (!live.is_live(number, document) ||
-          !(all_pass || passes(segment.doc_key(document), filters, shadowed))) {
-        continue;
-      }
-      ++count;
-      bytes += segment.record(document).metadata.size;
-      if (is_likely) candidates.push_back({&segment, document, nullptr});
-    }
-  }
-  for (const auto& [key, document] : content_.added) {
-    if (!passes(key, filters, shadowed) || !plan.may_match(*document.content)) continue;
-    ++count;
-    bytes += document.metadata.size;
-    candidates.push_back({nullptr, 0, &document});
-  }
-  if (order == Order::documents) std::ranges::sort(candidates, {}, &Candidate::key);
-
-  const Candidates documents(*this, std::move(candidates),
+  Collected collected = collect(plan, request.filters, shadowed, profile);
+  if (order == Order::documents) std::ranges::sort(collected.candidates, {}, &Candidate::key);
+  const Candidates documents(*this, std::move(collected.candidates),
                              request.prefer_worktree_for_git_head_blob);
   SearchResults results = search_documents(request, documents);
-  results.candidate_docs = count;
+  results.candidate_docs = collected.count;
   if (order == Order::by_path || request.search_mode != SearchMode::line_matches) {
-    results.bytes_searched = bytes;
+    results.bytes_searched = collected.bytes;
   }
   if (order == Order::by_path) {
     std::ranges::sort(results.matched_paths);
     std::ranges::sort(results.line_match_files, {}, &LineMatchFile::path);
     std::ranges::sort(results.file_counts, {}, &FileCount::path);
     std::ranges::sort(results.file_match_counts, {}, &FileMatchCount::path);
+  }
+  profile.end_phase(SearchProfile::Phase::verify);
+  if (order != Order::documents) {
+    profile.tell(one ? "single_segment_clean" : "multi_segment_clean", segments, request, results);
   }
   return results;
 }

@@ -16,7 +16,9 @@
 #include "search/index/segment_reader.h"
 #include "search/index/terms.h"
 #include "search/query/live_docs.h"
+#include "search/query/query_plan.h"
 #include "search/query/query_request.h"
+#include "search/query/search_profile.h"
 #include "search/query/search_results.h"
 
 namespace brask::search {
@@ -58,8 +60,11 @@ class IndexSnapshot {
 
  private:
   struct Candidate;
+  struct Collected;
   class Candidates;
 
+  Collected collect(const QueryPlan& plan, const QueryFilters& filters, const PathSet& shadowed,
+                    SearchProfile& profile) const;
   const LiveDocs& live_docs() const;
 
   Content content_;

@@ -171,6 +171,25 @@ TEST(IndexSnapshot, ReadsTextsThatAreKeptElsewhere) {
   EXPECT_THAT(snapshot.search(request).matched_paths, ElementsAre("there"));
 }
 
+TEST(IndexSnapshot, TellsWhereItsTimeGoes) {
+  Index index;
+  index.add_segment({{"a", "foo"}});
+  ::setenv("QUARRIX_PROFILE_SEARCH_PHASES", "", 1);
+  ::setenv("QUARRIX_PROFILE_CANDIDATE_SOURCES", "", 1);
+  testing::internal::CaptureStderr();
+  index.search(files_with("foo\"?"));
+  ::unsetenv("QUARRIX_PROFILE_SEARCH_PHASES");
+  ::unsetenv("QUARRIX_PROFILE_CANDIDATE_SOURCES");
+  EXPECT_THAT(
+      testing::internal::GetCapturedStderr(),
+      StartsWith("candidate_sources label=single_segment_clean pattern=\"foo\\\"?\" "
+                 "prefer_worktree_for_git_head_blob=false inline_docs=1 inline_bytes=3 "
+                 "worktree_docs=0 worktree_bytes=0 git_head_blob_docs=0 "
+                 "git_head_blob_bytes=0\n"
+                 "search_phases label=single_segment_clean pattern=\"foo\\\"?\" "
+                 "active_segments=1 candidate_docs=1 bytes_searched=3 prepare_s=0.000000 "));
+}
+
 TEST(IndexSnapshot, SaysWhatIsWrongWithAPattern) {
   Index index;
   EXPECT_THAT(failure_of([&] { index.search(files_with("(")); }), StartsWith("regex error: "));

@@ -21,8 +21,8 @@ inline void write(const std::filesystem::path& file, std::string_view text = "")
 
 // The sorted names that ripgrep lists in a directory.
 inline Names listed_by_ripgrep(const std::filesystem::path& directory, const std::string& options) {
-  const std::string command = "cd '" + directory.string() + "' && rg --no-config --files -j1 -0 " +
-                              options + " 2>/dev/null";
+  const std::string command =
+      "cd '" + directory.string() + "' && rg --no-config --files -0 " + options + " 2>/dev/null";
   std::FILE* const pipe = ::popen(command.c_str(), "r");
   Names names = {""};
   for (int c; (c = std::fgetc(pipe)) != EOF;) {
@@ -65,8 +65,7 @@ class RandomTree {
     }
     rule += one_of({"", "", "", "", "/", "/", "/**", "/*", " ", "  ", "\\ ", "\t"});
     const bool empty = rule.find_first_not_of("! \t") == rule.npos;
-    const bool differs = rule.find("***") != rule.npos || rule.find("\\{") != rule.npos;
-    return empty || differs ? "a" : rule;
+    return empty || rule.find("***") != rule.npos ? "a" : rule;
   }
 
   void make(const std::filesystem::path& directory, int depth = 3) {

@@ -1,0 +1,63 @@
+#include "search/query/scan_search.h"
+
+#include <atomic>
+#include <span>
+#include <system_error>
+
+#include "base/async/parallel.h"
+#include "base/text/utf8.h"
+#include "search/query/document_search.h"
+
+namespace brask::search {
+
+namespace {
+
+class ScannedFiles : public DocumentList {
+ public:
+  explicit ScannedFiles(std::vector<RepositoryFile> files) : files_(std::move(files)) {}
+
+  std::size_t size() const override { return files_.size(); }
+  std::string path(std::size_t file) const override { return to_utf8(files_[file].path); }
+  std::uint64_t bytes(std::size_t file) const override { return files_[file].size; }
+  std::string_view text(std::size_t file, std::string& holder) const override {
+    return holder = text_of_file(files_[file].path);
+  }
+
+ private:
+  const std::vector<RepositoryFile> files_;
+};
+
+bool is_text(const RepositoryFile& file) {
+  try {
+    return is_text_file(file.path);
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+std::vector<RepositoryFile> text_files(std::vector<RepositoryFile> files) {
+  std::vector<char> is_wanted(files.size());
+  std::atomic<std::size_t> next = 0;
+  in_parallel(processor_count(), [&] {
+    for (std::size_t file; (file = next++) < files.size();) is_wanted[file] = is_text(files[file]);
+  });
+  std::erase_if(files, [&](const RepositoryFile& file) { return !is_wanted[file.ordinal]; });
+  return files;
+}
+
+}  // namespace
+
+SearchResults scan_search(const QueryConfig& query, const std::filesystem::path& repo_root,
+                          const ScanOptions& options, const PathFilter* filter) {
+  const ScannedFiles files(text_files(scan_paths(std::span(&repo_root, 1), options, filter)));
+  SearchResults results = search_documents(query, files);
+  if (query.search_mode != SearchMode::line_matches) {
+    results.bytes_searched = 0;
+    for (std::size_t file = 0; file < files.size(); ++file) {
+      results.bytes_searched += files.bytes(file);
+    }
+  }
+  return results;
+}
+
+}  // namespace brask::search

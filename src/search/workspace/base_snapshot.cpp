@@ -13,6 +13,25 @@
 
 namespace brask::search {
 
+namespace {
+
+// A reader with all that it needs.
+struct OpenSnapshot {
+  OpenSnapshot(const std::filesystem::path& root, TokenizerOptions tokenizer, OutsideTexts texts,
+               const Manifest& manifest)
+      : segments(root, tokenizer),
+        deletes(root),
+        reader(IndexReaderFactory(segments, deletes, snapshots, tokenizer, std::move(texts))
+                   .open_with_manifest(manifest)) {}
+
+  SegmentStore segments;
+  DeleteStore deletes;
+  SharedSnapshotState snapshots;
+  IndexSnapshotReader reader;
+};
+
+}  // namespace
+
 WorkspaceBaseSnapshotIndex::WorkspaceBaseSnapshotIndex(const BuildConfig& config,
                                                        std::string repo_id)
     : config_(config.normalized()),
@@ -32,7 +51,7 @@ std::string WorkspaceBaseSnapshotIndex::snapshot_key(const std::string& commit) 
   return "base-git-" + commit + "-" + fingerprint_;
 }
 
-std::shared_ptr<const IndexSnapshot> WorkspaceBaseSnapshotIndex::open_committed() const {
+std::shared_ptr<const IndexSnapshotReader> WorkspaceBaseSnapshotIndex::open_committed() const {
   const ManifestStore manifests(root_);
   for (Manifest manifest = manifests.load_current();;) {
     try {
@@ -46,20 +65,8 @@ std::shared_ptr<const IndexSnapshot> WorkspaceBaseSnapshotIndex::open_committed(
   }
 }
 
-std::shared_ptr<const IndexSnapshot> WorkspaceBaseSnapshotIndex::open(
+std::shared_ptr<const IndexSnapshotReader> WorkspaceBaseSnapshotIndex::open(
     const Manifest& manifest) const {
-  IndexSnapshot::Content content;
-  for (const SegmentRef& segment : manifest.active_segments) {
-    content.segments.push_back(
-        std::make_shared<const SegmentReader>(root_ / "segments" / segment.id));
-  }
-  const DeleteStore deletes(root_);
-  for (const DeleteSegmentRef& segment : manifest.active_delete_segments) {
-    for (DeleteRecord& record : deletes.read_delete_segment(segment.id)) {
-      std::uint64_t& number = content.deleted[std::move(record.key)];
-      number = std::max(number, record.seq_no);
-    }
-  }
   OutsideTexts texts{.repo_root = config_.repo_path};
   if (const GitBase* source = git_base_of(manifest)) {
     texts.read_git_blob = [blobs = std::make_shared<GitBlobReaderPool>(config_.repo_path),
@@ -67,8 +74,9 @@ std::shared_ptr<const IndexSnapshot> WorkspaceBaseSnapshotIndex::open(
       return blobs->read_blob(commit, path);
     };
   }
-  return std::make_shared<const IndexSnapshot>(std::move(content), config_.tokenizer_options(),
-                                               std::move(texts));
+  const auto opened = std::make_shared<const OpenSnapshot>(root_, config_.tokenizer_options(),
+                                                           std::move(texts), manifest);
+  return {opened, &opened->reader};
 }
 
 std::optional<WorkspaceBaseSnapshotMetadata> WorkspaceBaseSnapshotIndex::read_snapshot_metadata()

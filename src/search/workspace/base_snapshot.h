@@ -14,7 +14,7 @@
 
 #include "base/files/file_lock.h"
 #include "search/index/manifest.h"
-#include "search/query/index_snapshot.h"
+#include "search/query/index_snapshot_reader.h"
 #include "search/workspace/base_metadata.h"
 #include "search/workspace/base_shards.h"
 #include "search/workspace/build_config.h"
@@ -96,12 +96,12 @@ class WorkspaceBaseSnapshotIndex {
   void ensure_manifest_source_identity() const;
 
   // The snapshot as it is now. An empty one when there is none.
-  std::shared_ptr<const IndexSnapshot> open_committed() const;
+  std::shared_ptr<const IndexSnapshotReader> open_committed() const;
 
  private:
   FileLock lock() const;
   std::string snapshot_key(const std::string& commit) const;
-  std::shared_ptr<const IndexSnapshot> open(const Manifest& manifest) const;
+  std::shared_ptr<const IndexSnapshotReader> open(const Manifest& manifest) const;
   bool can_open(const std::string& segment_id) const;
   WorkspaceBaseSnapshotMetadata rebuild(
       const std::string& commit, const std::vector<WorkspaceBaseSnapshotShardMetadata>& known,

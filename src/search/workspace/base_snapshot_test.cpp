@@ -15,13 +15,11 @@ using std::chrono::milliseconds;
 using testing::HasSubstr;
 
 WorkspaceBaseSnapshotIndex index_of(const std::filesystem::path& repository) {
-  BuildConfig config;
-  config.repo_path = repository;
-  config.storage_root = repository / ".git/index of words";
-  return WorkspaceBaseSnapshotIndex(config, "repo");
+  return WorkspaceBaseSnapshotIndex(
+      {.repo_path = repository, .storage_root = repository / ".git/index of words"}, "repo");
 }
 
-LineCounts search(const IndexSnapshot& snapshot, const std::string& word) {
+LineCounts search(const IndexSnapshotReader& snapshot, const std::string& word) {
   QueryRequest request;
   request.pattern = word;
   request.search_mode = SearchMode::count_only;

@@ -8,22 +8,12 @@
 
 #include "base/async/descriptor.h"
 #include "search/files/repository_files.h"
+#include "search/workspace/file_clock.h"
 #include "search/workspace/git_queries.h"
 
 namespace brask::search {
 
 namespace {
-
-// The clock that the system stamps files with.
-timespec file_time() {
-  timespec now{};
-  ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
-  return now;
-}
-
-bool is_before(const timespec& a, const timespec& b) {
-  return std::pair(a.tv_sec, a.tv_nsec) < std::pair(b.tv_sec, b.tv_nsec);
-}
 
 // False at an early end, or when the system refuses.
 bool read_whole(int file, std::span<char> into) {
@@ -51,7 +41,7 @@ bool is_binary(std::string_view bytes) {
 CommitFiles::CommitFiles(const BuildConfig& config, std::string commit)
     : root_(config.repo_path),
       commit_(std::move(commit)),
-      started_(file_time()),
+      started_(file_clock_now()),
       blobs_(config.repo_path) {
   const auto changed = dirty_tracked_paths(root_);
   for (GitHeadPathEntry& entry : head_tracked_entries(root_, commit_)) {
@@ -94,7 +84,7 @@ bool CommitFiles::read_from_worktree(const CommitFile& file, std::string& text) 
   } else if (!read_whole(opened.get(), std::span(text).subspan(beginning))) {
     return false;
   }
-  return ::fstat(opened.get(), &status) == 0 && is_before(status.st_ctim, started_);
+  return ::fstat(opened.get(), &status) == 0 && changed_at(status) < started_;
 }
 
 }  // namespace brask::search

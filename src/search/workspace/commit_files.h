@@ -1,10 +1,7 @@
 // CommitFiles: the texts of a commit, read from the working tree where it has the same.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
-#include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -47,7 +44,7 @@ class CommitFiles {
 
   const std::filesystem::path root_;
   const std::string commit_;
-  timespec started_;  // before git looked at the working tree
+  const std::uint64_t started_;  // by the clock of files, before git looked at the working tree
   std::vector<CommitFile> files_;
   GitBlobReaderPool blobs_;
 };

@@ -33,13 +33,6 @@ std::optional<std::uint64_t> remaining_limit(const QueryConfig& query, const Sea
   return limit - used;
 }
 
-std::vector<std::string> deleted_paths(const IndexSnapshot::Content& content) {
-  std::vector<std::string> paths;
-  for (const auto& [key, number] : content.deleted) paths.push_back(key.logical_path);
-  for (const DocKey& key : content.removed) paths.push_back(key.logical_path);
-  return paths;
-}
-
 // No file is in both.
 void add(SearchResults& results, SearchResults more) {
   results.candidate_docs += more.candidate_docs;
@@ -54,21 +47,13 @@ void add(SearchResults& results, SearchResults more) {
 
 }  // namespace
 
-OverlaySnapshot::OverlaySnapshot(IndexSnapshot::Content content, TokenizerOptions tokenizer)
-    : deleted_(deleted_paths(content)),
-      documents_(std::move(content), tokenizer),
-      paths_(deleted_.begin(), deleted_.end()) {
-  documents_.each_document(
-      [&](DocKeyView key, const DocMetadata&) { paths_.insert(key.logical_path); });
-}
-
 SearchResults WorkspaceQuerySnapshot::search(QueryRequest request, bool prefer_worktree) const {
   request.prefer_worktree_for_git_head_blob = prefer_worktree;
   SearchResults results = base->search(request, overlay ? overlay->paths() : PathSet());
   if (overlay) {
     if (const auto limit = remaining_limit(request, results)) {
       request.global_max_results = *limit;
-      add(results, overlay->documents().search(request));
+      add(results, overlay->reader().search(request));
     }
   }
   const std::string before = repo_root.string() + "/";

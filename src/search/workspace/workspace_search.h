@@ -3,34 +3,15 @@
 
 #include <filesystem>
 #include <memory>
-#include <optional>
-#include <string>
-#include <vector>
 
-#include "search/query/index_snapshot.h"
+#include "search/workspace/workspace_overlay.h"
 
 namespace brask::search {
-
-// What the working tree has over a commit, at some moment.
-class OverlaySnapshot {
- public:
-  OverlaySnapshot(IndexSnapshot::Content content, TokenizerOptions tokenizer);
-
-  const IndexSnapshot& documents() const { return documents_; }
-
-  // All that it knows of, also those of deleted files: what the commit has there doesn't count.
-  const PathSet& paths() const { return paths_; }
-
- private:
-  std::vector<std::string> deleted_;
-  const IndexSnapshot documents_;
-  PathSet paths_;
-};
 
 // For any number of threads. Stays as it is while others write.
 struct WorkspaceQuerySnapshot {
   std::filesystem::path repo_root;
-  std::shared_ptr<const IndexSnapshot> base;
+  std::shared_ptr<const IndexSnapshotReader> base;
   std::shared_ptr<const OverlaySnapshot> overlay;  // may be missing
 
   // Gives absolute paths, each list in their order. Where the limit of the query cuts them off,

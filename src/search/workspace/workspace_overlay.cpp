@@ -1,0 +1,250 @@
+#include "search/workspace/workspace_overlay.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <iostream>
+#include <unordered_map>
+#include <utility>
+
+#include "base/files/read_file.h"
+#include "base/text/fill_in.h"
+#include "search/files/repository_paths.h"
+#include "search/index/app_error.h"
+#include "search/index/crc32.h"
+#include "search/workspace/commit_files.h"
+#include "search/workspace/file_clock.h"
+#include "search/workspace/git_queries.h"
+
+namespace brask::search {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct FileStamp {
+  std::uint64_t size = 0;
+  std::uint64_t changed_at = 0;  // 0 if it could change again without a new stamp
+};
+
+// Nothing for what is no file, or lies behind a symbolic link.
+std::optional<FileStamp> stamp_of(const fs::path& root, const fs::path& path) {
+  struct stat status {};
+  fs::path at = root;
+  for (const fs::path& name : path) {
+    at /= name;
+    if (::lstat(at.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return std::nullopt;
+  }
+  if (!S_ISREG(status.st_mode)) return std::nullopt;
+  const std::uint64_t changed = changed_at(status);
+  return FileStamp{static_cast<std::uint64_t>(status.st_size),
+                   changed < file_clock_now() ? changed : 0};
+}
+
+}  // namespace
+
+// The stores of one life of the overlay. Readers keep them.
+struct WorkspaceOverlayIndex::Engine {
+  Engine(const fs::path& directory, TokenizerOptions tokenizer)
+      : index({.index_dir = directory, .tokenizer = tokenizer}, RestoreMode::documents),
+        readers(index.segments(), index.deletes(), index.snapshots(), tokenizer) {
+    // From the start: this is what makes merges keep the deletions.
+    if (!index.snapshots().committed()->manifest.source) {
+      index.writer().set_manifest_source(WorkspaceOverlay());
+    }
+  }
+
+  IndexEngine index;
+  IndexReaderFactory readers;
+};
+
+OverlaySnapshot::OverlaySnapshot(IndexSnapshotReader reader, std::shared_ptr<const void> stores)
+    : stores_(std::move(stores)), reader_(std::move(reader)), keys_(reader_.visible_keys()) {
+  for (const DocKey& key : keys_.live) paths_.insert(key.logical_path);
+  for (const DocKey& key : keys_.deleted) paths_.insert(key.logical_path);
+}
+
+WorkspaceOverlayIndex::WorkspaceOverlayIndex(const BuildConfig& config, std::string repo_id,
+                                             OverlayOptions options)
+    : config_(config.normalized()), repo_id_(std::move(repo_id)), options_(std::move(options)) {
+  with_io_errors([&] {
+    fs::create_directories(config_.storage_root);
+    for (int number = 1; !lock_; ++number) {
+      directory_ = config_.storage_root / "workspace-overlay";
+      if (number > 1) directory_ += "-" + std::to_string(number);
+      lock_ = FileLock::try_acquire(fs::path(directory_) += ".lock");
+    }
+  });
+  try {
+    *engine_.lock() = open_engine();
+  } catch (const AppError& error) {
+    // Nothing is lost: it is all in the working tree.
+    with_io_errors([&] { fs::remove_all(directory_); });
+    *engine_.lock() = open_engine();
+  }
+}
+
+std::shared_ptr<WorkspaceOverlayIndex::Engine> WorkspaceOverlayIndex::open_engine() const {
+  return std::make_shared<Engine>(directory_, config_.tokenizer_options());
+}
+
+std::shared_ptr<const OverlaySnapshot> WorkspaceOverlayIndex::open_snapshot() const {
+  const auto engine = this->engine();
+  return std::make_shared<const OverlaySnapshot>(engine->readers.open_snapshot(), engine);
+}
+
+void WorkspaceOverlayIndex::refresh(const Manifest& base,
+                                    std::optional<std::vector<std::string>> scope) {
+  const GitBase* const commit = base.source ? base.source->as<GitBase>() : nullptr;
+  if (!commit) throw bad_index("active manifest is not a Git base manifest");
+  const auto turn = refreshing_.lock();
+  auto known = snapshot();
+  if (source_.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
+  if (!known) known = open_snapshot();
+
+  const GitCommitDiff differing =
+      probe_worktree(config_.repo_path, commit->head_commit,
+                     config_.corpus_mode == protocol::CorpusModeConfig::no_ignore, scope)
+          .changes;
+  std::map<std::string, bool> paths;  // and whether there still may be a file
+  for (const std::string& path : differing.added) paths[path] = true;
+  for (const std::string& path : differing.modified) paths[path] = true;
+  for (const std::string& path : differing.deleted) paths[path] = false;
+  std::erase_if(paths, [&](const auto& path) { return !is_indexed_path(config_, path.first); });
+
+  if (!scope && known->paths().size() > 2 * paths.size() + options_.max_files_in_vain) {
+    start_anew();
+    known = open_snapshot();
+  }
+  // What differed before may have changed too, if only back to what the commit has.
+  for (const std::string_view path : known->paths()) {
+    const std::string whole = config_.repo_path / path;
+    if (!scope || std::ranges::any_of(*scope, [&](const std::string& part) {
+          return path_within(part, whole).has_value();
+        })) {
+      paths.emplace(path, true);
+    }
+  }
+  source_ = {base.manifest_id, commit->head_commit, source_.probe_epoch + 1};
+  engine()->index.writer().set_manifest_source(source_);
+  write(changes_among(paths, *known));
+}
+
+// Searches go on with the last snapshot meanwhile.
+void WorkspaceOverlayIndex::start_anew() {
+  const auto turn = merge_turn_.lock();
+  with_io_errors([&] { fs::remove_all(directory_); });
+  *engine_.lock() = open_engine();
+}
+
+WorkspaceOverlayIndex::Changes WorkspaceOverlayIndex::changes_among(
+    const std::map<std::string, bool>& paths, const OverlaySnapshot& known) const {
+  std::unordered_map<std::string_view, DocMetadata> stamps;
+  known.reader().each_document([&](DocKeyView key, const DocMetadata& metadata) {
+    stamps.emplace(key.logical_path, metadata);
+  });
+  Changes changes;
+  for (const auto& [path, may_exist] : paths) {
+    throw_if_cancelled();
+    const auto stamp = stamps.find(path);
+    std::optional<FileStamp> now;
+    if (may_exist) now = stamp_of(config_.repo_path, path);
+    DocKey key{repo_id_, path};
+    if (now && now->size <= config_.max_file_size) {
+      if (stamp != stamps.end() && now->changed_at != 0 && stamp->second.size == now->size &&
+          stamp->second.modified_ns == now->changed_at) {
+        continue;
+      }
+      auto text = with_io_errors([&] { return read_file(config_.repo_path / path); });
+      if (text && !is_binary(*text)) {
+        const DocMetadata metadata{
+            .size = text->size(), .modified_ns = now->changed_at, .crc32 = crc32(*text)};
+        changes.documents.push_back(
+            {std::move(key), std::make_shared<const std::string>(*std::move(text)), metadata});
+        continue;
+      }
+    }
+    if (!known.keys().deleted.contains(key)) changes.deleted.push_back(std::move(key));
+  }
+  return changes;
+}
+
+void WorkspaceOverlayIndex::write(Changes changes) {
+  if (snapshot() && changes.documents.empty() && changes.deleted.empty()) return;
+  const auto engine = this->engine();
+  IndexWriter& writer = engine->index.writer();
+  for (DocKey& key : changes.deleted) writer.delete_document(std::move(key));
+  for (IndexDocument& document : changes.documents) writer.add_document(std::move(document));
+  const bool commits =
+      writer.last_seq_no() - writer.committed_seq_no() >= options_.max_uncommitted_ops;
+  if (commits) {
+    writer.commit();
+  } else {
+    writer.refresh();
+  }
+  *snapshot_.lock() = open_snapshot();
+  if (commits) request_merge();
+}
+
+void WorkspaceOverlayIndex::checkpoint() {
+  const auto turn = refreshing_.lock();
+  engine()->index.writer().commit();
+  request_merge();
+}
+
+void WorkspaceOverlayIndex::request_merge() {
+  if (!std::exchange(merging_.lock()->requested, true)) options_.on_merge_wanted();
+}
+
+bool WorkspaceOverlayIndex::run_requested_merge() {
+  const auto turn = merge_turn_.lock();
+  {
+    const auto merging = merging_.lock();
+    if (!std::exchange(merging->requested, false)) return false;
+    merging->running = true;
+    ++merging->attempts;
+  }
+  IndexEngine& index = engine()->index;
+  std::uint64_t merges = 0;
+  try {
+    while (index.maybe_merge()) ++merges;
+    const std::size_t removed = index.vacuum();
+    const auto merging = merging_.lock();
+    merging->running = false;
+    merging->completed += merges;
+    merging->last_error = std::nullopt;
+    return merges > 0 || removed > 0;
+  } catch (const std::exception& error) {
+    std::clog << fill_in("quarrix[overlay][warn] workspace overlay background merge failed: {}\n",
+                         error.what());
+    const auto merging = merging_.lock();
+    merging->running = false;
+    ++merging->failed;
+    merging->last_error = error.what();
+    throw;
+  }
+}
+
+WorkspaceOverlayRuntimeStats WorkspaceOverlayIndex::runtime_stats() const {
+  const auto engine = this->engine();
+  const auto state = engine->index.snapshots().refreshed();
+  const Manifest& manifest = state->manifest;
+  const auto* source = manifest.source ? manifest.source->as<WorkspaceOverlay>() : nullptr;
+  const IndexWriter& writer = engine->index.writer();
+  const auto merging = merging_.lock();
+  return {.base_manifest_id = source ? std::optional(source->base_manifest_id) : std::nullopt,
+          .committed_seq_no = writer.committed_seq_no(),
+          .last_seq_no = writer.last_seq_no(),
+          .uncommitted_ops = writer.last_seq_no() - writer.committed_seq_no(),
+          .pending_docs = state->pending_documents.size(),
+          .active_segments = manifest.active_segments.size(),
+          .active_delete_segments = manifest.active_delete_segments.size(),
+          .merge_requested = merging->requested,
+          .merge_running = merging->running,
+          .merge_attempts = merging->attempts,
+          .merge_completed = merging->completed,
+          .merge_failed = merging->failed,
+          .last_merge_error = merging->last_error};
+}
+
+}  // namespace brask::search

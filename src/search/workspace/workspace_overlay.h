@@ -1,0 +1,138 @@
+// WorkspaceOverlayIndex: an index of what the working tree has over the base snapshot.
+//
+// It has the text of every file that differs, and knows which files are gone. A search takes
+// whatever it knows about from here, and everything else from the base snapshot.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "base/files/file_lock.h"
+#include "search/index/index_engine.h"
+#include "search/query/index_snapshot_reader.h"
+#include "search/workspace/build_config.h"
+
+namespace brask::search {
+
+// One state of the overlay, for searches.
+class OverlaySnapshot {
+ public:
+  explicit OverlaySnapshot(IndexSnapshotReader reader, std::shared_ptr<const void> stores);
+
+  const IndexSnapshotReader& reader() const { return reader_; }
+
+  const IndexSnapshotReader::Keys& keys() const { return keys_; }
+
+  // The paths of all of these: what a base has there doesn't count.
+  const PathSet& paths() const { return paths_; }
+
+ private:
+  const std::shared_ptr<const void> stores_;  // that the reader uses
+  const IndexSnapshotReader reader_;
+  const IndexSnapshotReader::Keys keys_;
+  PathSet paths_;
+};
+
+struct WorkspaceOverlayRuntimeStats {
+  std::optional<std::string> base_manifest_id;
+  std::uint64_t committed_seq_no = 0;
+  std::uint64_t last_seq_no = 0;
+  std::uint64_t uncommitted_ops = 0;
+  std::uint64_t pending_docs = 0;
+  std::uint64_t active_segments = 0;
+  std::uint64_t active_delete_segments = 0;
+  bool merge_requested = false;
+  bool merge_running = false;
+  std::uint64_t merge_attempts = 0;
+  std::uint64_t merge_completed = 0;
+  std::uint64_t merge_failed = 0;
+  std::optional<std::string> last_merge_error;
+};
+
+struct OverlayOptions {
+  // So many changes may be lost by a crash; they are found again by the next refresh().
+  std::uint64_t max_uncommitted_ops = 256;
+  // The overlay starts anew when it has more files than that, and most of them don't differ from
+  // the base any more.
+  std::size_t max_files_in_vain = 1000;
+  // Called when run_requested_merge() has something to do and hadn't before. It may be called
+  // on any thread, and must not wait.
+  std::function<void()> on_merge_wanted = [] {};
+};
+
+// For any number of tasks. Everything throws AppError, or what git_queries.h throws.
+//
+// Only one process writes an overlay. Others that have the same storage root at the time get
+// overlays of their own.
+class WorkspaceOverlayIndex {
+ public:
+  // Goes on with what is there, unless it is damaged.
+  WorkspaceOverlayIndex(const BuildConfig& config, std::string repo_id,
+                        OverlayOptions options = {});
+
+  // Looks at everything that differs from the commit of `base`, and takes up what has changed.
+  // What was found before and is still the same isn't read again. With a scope, absolute paths
+  // of files and folders, only what is there is looked at, if `base` is the same as last time.
+  void refresh(const Manifest& base, std::optional<std::vector<std::string>> scope = {});
+
+  // The state after the last refresh, and nothing before the first. It goes together with the
+  // snapshot of the same base only.
+  std::shared_ptr<const OverlaySnapshot> snapshot() const { return *snapshot_.lock(); }
+
+  // Writes everything to the disk.
+  void checkpoint();
+
+  // Merges what has become too many pieces; false when there was nothing to do. After a
+  // failure retry_failed_merge() asks for it again.
+  bool run_requested_merge();
+  void retry_failed_merge() { request_merge(); }
+
+  WorkspaceOverlayRuntimeStats runtime_stats() const;
+
+ private:
+  struct Engine;
+  struct Merging {
+    bool requested = false;
+    bool running = false;
+    std::uint64_t attempts = 0;
+    std::uint64_t completed = 0;
+    std::uint64_t failed = 0;
+    std::optional<std::string> last_error;
+  };
+
+  // Files as they are now: those that an index wants, and those that it has to forget.
+  struct Changes {
+    std::vector<IndexDocument> documents;
+    std::vector<DocKey> deleted;
+  };
+
+  std::shared_ptr<Engine> open_engine() const;
+  std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
+  std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
+  void start_anew();
+  Changes changes_among(const std::map<std::string, bool>& paths,
+                        const OverlaySnapshot& known) const;
+  void write(Changes changes);
+  void request_merge();
+
+  const BuildConfig config_;
+  const std::string repo_id_;
+  const OverlayOptions options_;
+  std::filesystem::path directory_;
+  std::optional<FileLock> lock_;
+  FairMutex refreshing_;
+  FairMutex merge_turn_;
+  WorkspaceOverlay source_;  // of the last refresh
+  Guarded<std::shared_ptr<Engine>> engine_;
+  Guarded<std::shared_ptr<const OverlaySnapshot>> snapshot_;
+  Guarded<Merging> merging_;
+};
+
+}  // namespace brask::search

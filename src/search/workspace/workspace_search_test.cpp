@@ -1,0 +1,189 @@
+#include "search/workspace/workspace_search.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files/other_process.h"
+#include "search/workspace/base_snapshot.h"
+#include "search/workspace/scanned_repository.h"
+
+namespace brask::search {
+namespace {
+
+QueryRequest lines_with(const std::string& word) {
+  QueryRequest request;
+  request.pattern = word;
+  request.search_mode = SearchMode::count_only;
+  return request;
+}
+
+// A repository with all that it takes to search it.
+struct SearchedRepository : ScannedRepository {
+  void open() {
+    overlay.reset();
+    overlay.emplace(config, "repo",
+                    OverlayOptions{.max_uncommitted_ops = 10, .max_files_in_vain = 10});
+  }
+
+  void refresh(std::optional<std::vector<std::string>> scope = {}) {
+    const auto reader = base.open_committed();
+    overlay->refresh(reader->manifest(), std::move(scope));
+    view = {path(), reader, overlay->snapshot()};
+  }
+
+  LineCounts search(const std::string& word, bool prefer_worktree = true) const {
+    LineCounts counts;
+    for (const auto& [file, count] : line_counts(view.search(lines_with(word), prefer_worktree))) {
+      counts[std::filesystem::path(file).lexically_relative(path())] = count;
+    }
+    return counts;
+  }
+
+  const BuildConfig config{.repo_path = path(), .storage_root = path() / ".git/index of words"};
+  const WorkspaceBaseSnapshotIndex base{config, "repo"};
+  std::optional<WorkspaceOverlayIndex> overlay;
+  WorkspaceQuerySnapshot view;
+};
+
+// Whatever people do to the files, and however far the index has come after it.
+TEST(WorkspaceSearch, FindsWhatAPlainScanFinds) {
+  SearchedRepository repository;
+  repository.change_files();
+  std::vector<std::string> commits = {repository.commit()};
+  repository.base.build();
+  repository.open();
+  for (int round = 0; round < 100; ++round) {
+    switch (repository.pick(10)) {
+      case 0:
+      case 1:
+        commits.push_back(repository.commit());
+        break;
+      case 2:
+      case 3: {
+        const auto any =
+            static_cast<std::size_t>(repository.pick(static_cast<int>(commits.size())));
+        repository.git({"checkout", "-q", "-f", "--detach", commits[any]});
+        break;
+      }
+      case 4:
+        repository.git({"reset", "-q", commits.back()});  // the files stay
+        break;
+      case 5:
+        repository.base.advance_to_head(repository.git({"rev-parse", "HEAD"}), 4);
+        break;
+      case 6:
+        repository.overlay->run_requested_merge();
+        break;
+      case 7:
+        if (repository.pick(2) == 0) repository.open();
+        break;
+      default:
+        repository.change_files();
+    }
+    repository.refresh();
+    const std::string word =
+        ScannedRepository::kWords[static_cast<std::size_t>(repository.pick(5))];
+    ASSERT_EQ(repository.search(word, repository.pick(4) > 0), repository.scan(word)) << round;
+  }
+}
+
+TEST(WorkspaceSearch, LooksOnlyAtTheFilesItIsToldOf) {
+  SearchedRepository repository;
+  for (const char* name : {"a", "b/c", "b/d", "e"}) repository.write(name, "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  // The first time it looks at everything.
+  repository.write("a", "beta");
+  repository.refresh({{repository / "e"}});
+  EXPECT_EQ(repository.search("beta"), (LineCounts{{"a", 1}}));
+
+  repository.write("b/c", "beta");
+  repository.write("b/new", "beta");
+  std::filesystem::remove(repository / "b/d");
+  repository.write("e", "beta");
+  repository.refresh({{repository / "b", repository / "a"}});
+  EXPECT_EQ(repository.search("beta"), (LineCounts{{"a", 1}, {"b/c", 1}, {"b/new", 1}}));
+  EXPECT_EQ(repository.search("alpha", false), (LineCounts{{"e", 1}}));
+
+  repository.refresh({{repository / "e"}});
+  EXPECT_EQ(repository.search("beta"), repository.scan("beta"));
+}
+
+TEST(WorkspaceSearch, HasOneLimitForAll) {
+  SearchedRepository repository;
+  repository.write("a", "alpha\nalpha\nalpha\n");
+  repository.write("c", "alpha\nalpha\n");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.write("b", "alpha\nalpha\nalpha\n");
+  repository.refresh();
+
+  const auto lines = [&](std::optional<std::uint64_t> limit) {
+    QueryRequest request;
+    request.pattern = "alpha";
+    request.global_max_results = limit;
+    const SearchResults results = repository.view.search(request);
+    std::string found;
+    for (const LineMatchFile& file : results.line_match_files) {
+      EXPECT_EQ(std::filesystem::path(file.path).parent_path(), repository.path());
+      found += file.path.back() + std::to_string(file.line_numbers.size());
+    }
+    EXPECT_EQ(results.searches_with_match, results.line_match_files.size());
+    return found;
+  };
+  EXPECT_EQ(lines(std::nullopt), "a3b3c2");
+  EXPECT_EQ(lines(0), "a3b3c2");
+  EXPECT_EQ(lines(7), "a3b2c2");
+  EXPECT_EQ(lines(5), "a3c2");
+
+  QueryRequest files;
+  files.pattern = "alpha";
+  files.search_mode = SearchMode::files_with_matches;
+  EXPECT_EQ(repository.view.search(files).matched_paths.size(), 3);
+  EXPECT_EQ(repository.view.search(files).matched_lines, 8);
+  files.global_max_results = 2;
+  EXPECT_EQ(repository.view.search(files).matched_paths.size(), 2);
+}
+
+// Commits the same change to many files again and again.
+TEST(WorkspaceOverlay, DISABLED_IsWrittenWithoutEnd) {
+  const std::filesystem::path path = OtherProcess::argument();
+  const BuildConfig config{.repo_path = path, .storage_root = path / ".git/index of words"};
+  WorkspaceOverlayIndex overlay(config, "repo", {.max_uncommitted_ops = 1});
+  const Manifest base = WorkspaceBaseSnapshotIndex(config, "repo").open_committed()->manifest();
+  for (int round = 0;; ++round) {
+    for (int file = 0; file < 20; ++file) {
+      std::ofstream(path / std::to_string(file)) << (round % 2 ? "alpha" : "beta");
+    }
+    overlay.refresh(base);
+    overlay.run_requested_merge();
+    OtherProcess::report("refreshed");
+  }
+}
+
+TEST(WorkspaceOverlay, IsRightAfterACrashAndNextToAnother) {
+  SearchedRepository repository;
+  for (int file = 0; file < 25; ++file) repository.write(std::to_string(file), "gamma");
+  repository.commit();
+  repository.base.build();
+  for (int round = 0; round < 12; ++round) {
+    {
+      OtherProcess other("WorkspaceOverlay.DISABLED_IsWrittenWithoutEnd", repository.path());
+      for (int reports = repository.pick(4); reports >= 0; --reports) {
+        ASSERT_EQ(other.next_report(), "refreshed");
+      }
+      if (round % 3 == 0) repository.open();  // has to write elsewhere
+      sleep_for(std::chrono::microseconds(repository.pick(20'000)));
+    }
+    if (round % 3 != 0) repository.open();  // goes on with what the other has left
+    repository.refresh();
+    for (const std::string word : {"alpha", "beta", "gamma"}) {
+      ASSERT_EQ(repository.search(word), repository.scan(word)) << word << " in round " << round;
+    }
+    repository.overlay.reset();
+  }
+}
+
+}  // namespace
+}  // namespace brask::search

@@ -1,74 +1,89 @@
 #include "search/files/glob.h"
 
 #include <algorithm>
-#include <cctype>
 #include <iterator>
 #include <utility>
 
 #include "base/text/ascii.h"
+#include "base/text/utf8.h"
 
 namespace brask::search {
 
 namespace {
 
-using Bytes = std::bitset<256>;
-
 constexpr unsigned char byte(char c) { return static_cast<unsigned char>(c); }
 
-const Bytes* named_set(std::string_view name) {
-  static const auto sets = [] {
-    std::vector<std::pair<std::string_view, int (*)(int)>> tests = {
-        {"alnum", std::isalnum}, {"alpha", std::isalpha}, {"blank", std::isblank},
-        {"cntrl", std::iscntrl}, {"digit", std::isdigit}, {"graph", std::isgraph},
-        {"lower", std::islower}, {"print", std::isprint}, {"punct", std::ispunct},
-        {"space", std::isspace}, {"upper", std::isupper}, {"xdigit", std::isxdigit}};
-    std::vector<std::pair<std::string_view, Bytes>> sets;
-    for (const auto& [name, test] : tests) {
-      Bytes& set = sets.emplace_back(name, Bytes()).second;
-      for (int c = 0; c < 128; ++c) set[static_cast<std::size_t>(c)] = test(c) != 0;
-    }
-    return sets;
-  }();
-  const auto found = std::ranges::find(sets, name, [](const auto& set) { return set.first; });
-  return found == sets.end() ? nullptr : &found->second;
+// Takes the first character from a text that isn't empty.
+char32_t take_character(std::string_view& text) {
+  const unsigned char first = byte(text[0]);
+  const std::size_t length = first < 0xC0 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
+  const std::string_view bytes = text.substr(0, length);
+  if (length == 1 || !is_utf8(bytes)) {
+    text.remove_prefix(1);
+    return first < 0x80 ? first : 0x11'0000 + first;  // behind all characters
+  }
+  text.remove_prefix(length);
+  char32_t character = first & (0x7F >> length);
+  for (const char next : bytes.substr(1)) character = character << 6 | (next & 0x3F);
+  return character;
 }
 
-// Reads the set whose `[` stands before `at`, and leaves `at` behind its `]`.
-Bytes read_set(std::string_view glob, std::size_t& at) {
+// Pairs of first and last characters.
+constexpr std::pair<std::string_view, std::string_view> kNamedSets[] = {
+    {"alnum", "09AZaz"},   {"alpha", "AZaz"},   {"blank", "\t\t  "}, {"cntrl", "\x01\x1F\x7F\x7F"},
+    {"digit", "09"},       {"graph", "!~"},     {"lower", "az"},     {"print", " ~"},
+    {"punct", "!/:@[`{~"}, {"space", "\t\r  "}, {"upper", "AZ"},     {"xdigit", "09AFaf"},
+};
+
+}  // namespace
+
+bool Glob::Set::has(char32_t c, bool ignore_case) const {
+  const bool is_letter = (c | 32) >= 'a' && (c | 32) <= 'z';
+  const char32_t other_case = ignore_case && is_letter ? c ^ 32 : c;
+  return negated != std::ranges::any_of(ranges, [&](const auto& range) {
+           const auto& [from, to] = range;
+           return (from <= c && c <= to) || (from <= other_case && other_case <= to);
+         });
+}
+
+// The `[` stands before `at`, which is left behind the `]`.
+Glob::Set Glob::read_set(std::string_view glob, std::size_t& at) {
+  std::string_view rest = glob.substr(at);
   const auto next = [&] {
-    if (at == glob.size()) throw BadGlob("a `[` is never closed");
-    return glob[at++];
+    if (!rest.empty() && rest[0] == '\\') rest.remove_prefix(1);
+    if (rest.empty()) throw BadGlob("a `[` is never closed");
+    return take_character(rest);
   };
-  Bytes set;
-  char c = next();
-  const bool negated = c == '!' || c == '^';
-  if (negated) c = next();
-  for (bool first = true; c != ']' || first; c = next(), first = false) {
-    if (c == '[' && glob.substr(at).starts_with(':')) {
-      const std::size_t end = glob.find(":]", at + 1);
-      const Bytes* named =
-          end == glob.npos ? nullptr : named_set(glob.substr(at + 1, end - at - 1));
-      if (named) {
-        set |= *named;
-        at = end + 2;
-        continue;
+  Set set;
+  set.negated = rest.starts_with('!') || rest.starts_with('^');
+  if (set.negated) rest.remove_prefix(1);
+  for (bool first = true; first || !rest.starts_with(']'); first = false) {
+    const auto named = std::ranges::find_if(kNamedSets, [&](const auto& named) {
+      return rest.starts_with("[:" + std::string(named.first) + ":]");
+    });
+    if (named != std::end(kNamedSets)) {
+      const auto& [name, pairs] = *named;
+      rest.remove_prefix(name.size() + 4);
+      for (std::size_t i = 0; i < pairs.size(); i += 2) {
+        set.ranges.emplace_back(pairs[i], pairs[i + 1]);
       }
+      continue;
     }
-    if (c == '\\') c = next();
-    char last = c;
-    if (glob.substr(at).starts_with('-') && !glob.substr(at + 1).starts_with(']')) {
-      ++at;
-      last = next();
-      if (last == '\\') last = next();
-      if (byte(last) < byte(c)) throw BadGlob("a range in `[]` goes backwards");
+    const char32_t from = next();
+    char32_t to = from;
+    if (rest.starts_with('-') && !rest.substr(1).starts_with(']')) {
+      rest.remove_prefix(1);
+      to = next();
+      if (to < from) throw BadGlob("a range in `[]` goes backwards");
     }
-    for (std::size_t each = byte(c); each <= byte(last); ++each) set.set(each);
+    set.ranges.emplace_back(from, to);
   }
-  return negated ? ~set : set;
+  at = glob.size() - rest.size() + 1;
+  return set;
 }
 
 // Writes out the alternatives in braces.
-class Braces {
+class Glob::Braces {
  public:
   explicit Braces(std::string_view glob) : glob_(glob) {}
 
@@ -119,8 +134,6 @@ class Braces {
   std::size_t at_ = 0;
 };
 
-}  // namespace
-
 Glob::Glob(std::string_view glob, GlobOptions options) : options_(options) {
   try {
     for (const std::string& alternative : Braces(glob).read()) {
@@ -156,15 +169,17 @@ Glob::Steps Glob::read(std::string_view glob) {
   return steps;
 }
 
-bool Glob::accepts(Step step, char c) const {
+// How many bytes of the path the step takes, and 0 when it doesn't fit.
+std::size_t Glob::accepted(Step step, std::string_view path) const {
+  if (path.empty()) return 0;
   if (step.kind == Step::character) {
-    return byte(options_.ignore_case ? to_lower(c) : c) == step.value;
+    return byte(options_.ignore_case ? to_lower(path[0]) : path[0]) == step.value;
   }
-  if (c == '/' && !options_.wildcards_match_slash) return false;
-  if (step.kind == Step::any) return true;
-  const Bytes& set = sets_[step.value];
-  const bool is_letter = to_lower(c) >= 'a' && to_lower(c) <= 'z';
-  return set[byte(c)] || (options_.ignore_case && is_letter && set[byte(c) ^ 32]);
+  if (path[0] == '/' && !options_.wildcards_match_slash) return 0;
+  std::string_view rest = path;
+  const char32_t c = take_character(rest);
+  const bool fits = step.kind == Step::any || sets_[step.value].has(c, options_.ignore_case);
+  return fits ? path.size() - rest.size() : 0;
 }
 
 bool Glob::matches(std::string_view path) const {
@@ -193,14 +208,15 @@ bool Glob::matches(const Steps& steps, std::string_view path) const {
       tree = {++step, at};
       star = {};
       continue;
-    } else if (at < path.size() && accepts(steps[step], path[at])) {
-      ++step, ++at;
+    } else if (const std::size_t size = accepted(steps[step], path.substr(at))) {
+      ++step;
+      at += size;
       continue;
     }
-    if (star.step != kNone && star.at < path.size() &&
-        (path[star.at] != '/' || options_.wildcards_match_slash)) {
+    const std::size_t more = star.step == kNone ? 0 : accepted({Step::any}, path.substr(star.at));
+    if (more > 0) {
       step = star.step;
-      at = ++star.at;
+      at = star.at += more;
     } else if (tree.step != kNone && (at = path.find('/', tree.at)) != path.npos) {
       step = tree.step;
       tree.at = ++at;

@@ -176,6 +176,7 @@ std::size_t Glob::accepted(Step step, std::string_view path) const {
     return byte(options_.ignore_case ? to_lower(path[0]) : path[0]) == step.value;
   }
   if (path[0] == '/' && !options_.wildcards_match_slash) return 0;
+  if (step.kind == Step::any && byte(path[0]) < 0x80) return 1;
   std::string_view rest = path;
   const char32_t c = take_character(rest);
   const bool fits = step.kind == Step::any || sets_[step.value].has(c, options_.ignore_case);
@@ -191,6 +192,11 @@ bool Glob::matches(std::string_view path) const {
 // takes one character more; when that can't help, the last `**/` takes one directory more.
 // Whatever came before these would only lead to the same places again.
 bool Glob::matches(const Steps& steps, std::string_view path) const {
+  // Most globs ask for an end, such as ".o", that most names don't have.
+  if (!steps.empty() && steps.back().kind == Step::character &&
+      !accepted(steps.back(), path.substr(path.size() - !path.empty()))) {
+    return false;
+  }
   constexpr std::size_t kNone = -1;
   struct Retry {
     std::size_t step = kNone, at = 0;

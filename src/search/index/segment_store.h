@@ -1,0 +1,45 @@
+// SegmentStore: the segments of an index, each a directory that is written once.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "search/index/index_document.h"
+#include "search/index/manifest.h"
+#include "search/index/segment_reader.h"
+#include "search/index/segment_writer.h"
+#include "search/index/terms.h"
+
+namespace brask {
+
+// For any number of tasks, as long as each writes other ids. Everything throws AppError.
+class SegmentStore {
+ public:
+  SegmentStore(const std::filesystem::path& index, TokenizerOptions tokenizer)
+      : segments_(index / "segments"), tokenizer_(tokenizer) {}
+
+  // For whoever has his documents come one by one.
+  SegmentWriter create_segment(const SegmentId& id) const;
+
+  // Writes at least one document; they are numbered as they stand. Returns when they are
+  // safe on the disk.
+  SegmentRef write_segment(const SegmentId& id, std::uint64_t min_seq_no, std::uint64_t max_seq_no,
+                           const std::vector<IndexDocument>& documents) const;
+
+  // Opened once, and shared from then on.
+  std::shared_ptr<const SegmentReader> open_segment(const SegmentId& id);
+
+  // Whoever has it open can go on reading. One that isn't there is no error.
+  void remove_segment(const SegmentId& id);
+
+ private:
+  const std::filesystem::path segments_;
+  const TokenizerOptions tokenizer_;
+  Guarded<std::map<SegmentId, std::shared_ptr<const SegmentReader>>> readers_;
+};
+
+}  // namespace brask

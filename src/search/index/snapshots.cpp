@@ -1,0 +1,43 @@
+#include "search/index/snapshots.h"
+
+#include <utility>
+
+namespace brask {
+
+std::shared_ptr<const Snapshot> SharedSnapshotState::hold(Snapshot snapshot) {
+  auto held = std::make_shared<const Snapshot>(std::move(snapshot));
+  const auto state = state_.lock();
+  std::erase_if(state->held, [](const auto& other) { return other.expired(); });
+  state->held.push_back(held);
+  return held;
+}
+
+// The replaced snapshot may be large, so it goes after the lock.
+void SharedSnapshotState::publish_committed(Snapshot snapshot) {
+  auto published = hold(std::move(snapshot));
+  std::swap(state_.lock()->committed, published);
+}
+
+void SharedSnapshotState::publish_refreshed(Snapshot snapshot) {
+  auto published = hold(std::move(snapshot));
+  std::swap(state_.lock()->refreshed, published);
+}
+
+Pins SharedSnapshotState::pins() const {
+  std::vector<std::shared_ptr<const Snapshot>> held;
+  for (const auto& snapshot : state_.lock()->held) {
+    if (auto alive = snapshot.lock()) held.push_back(std::move(alive));
+  }
+  Pins pins;
+  for (const auto& snapshot : held) {
+    const Manifest& manifest = snapshot->manifest;
+    pins.manifests.insert(manifest.manifest_id);
+    for (const SegmentRef& segment : manifest.active_segments) pins.segments.insert(segment.id);
+    for (const DeleteSegmentRef& segment : manifest.active_delete_segments) {
+      pins.delete_segments.insert(segment.id);
+    }
+  }
+  return pins;
+}
+
+}  // namespace brask

@@ -1,4 +1,4 @@
-#include "search/query/index_snapshot.h"
+#include "search/query/index_snapshot_reader.h"
 
 #include <algorithm>
 #include <numeric>
@@ -17,14 +17,6 @@ enum class Order {
   by_path,    // several: the newest segment is searched first
   documents,  // by key, from the start
 };
-
-HiddenKeys hidden_keys(const IndexSnapshot::Content& content) {
-  HiddenKeys hidden;
-  for (const auto& [key, number] : content.deleted) hidden.emplace(key, number);
-  for (const auto& [key, document] : content.added) hidden[key] = UINT64_MAX;
-  for (const DocKey& key : content.removed) hidden[key] = UINT64_MAX;
-  return hidden;
-}
 
 bool lies_in(std::string_view path, std::string_view prefix) {
   return path.starts_with(prefix) && (path.size() == prefix.size() || path[prefix.size()] == '/');
@@ -100,7 +92,7 @@ SegmentCandidates candidates_of(const SegmentReader& segment, const QueryPlan& p
 
 }  // namespace
 
-struct IndexSnapshot::Candidate {
+struct IndexSnapshotReader::Candidate {
   const SegmentReader* segment;  // null for one that is in none
   DocumentId document;
   const IndexDocument* added;
@@ -108,17 +100,16 @@ struct IndexSnapshot::Candidate {
   DocKeyView key() const { return segment ? segment->doc_key(document) : DocKeyView(added->key); }
 };
 
-struct IndexSnapshot::Collected {
+struct IndexSnapshotReader::Collected {
   std::vector<Candidate> candidates;   // whose text has to be looked into
   std::uint64_t count = 0, bytes = 0;  // with those that the plan alone would leave
 };
 
-class IndexSnapshot::Candidates : public DocumentList {
+class IndexSnapshotReader::Candidates : public DocumentList {
  public:
-  Candidates(const IndexSnapshot& snapshot, std::vector<Candidate> candidates, bool prefer_worktree)
-      : snapshot_(snapshot),
-        candidates_(std::move(candidates)),
-        prefer_worktree_(prefer_worktree) {}
+  Candidates(const IndexSnapshotReader& reader, std::vector<Candidate> candidates,
+             bool prefer_worktree)
+      : reader_(reader), candidates_(std::move(candidates)), prefer_worktree_(prefer_worktree) {}
 
   std::size_t size() const override { return candidates_.size(); }
   std::string path(std::size_t at) const override {
@@ -134,7 +125,7 @@ class IndexSnapshot::Candidates : public DocumentList {
     if (!it.segment) return *it.added->content;
     const DocSourceKind kind = it.segment->record(it.document).kind;
     if (kind == DocSourceKind::inline_source) return it.segment->source(it.document, holder);
-    const OutsideTexts& texts = snapshot_.texts_;
+    const OutsideTexts& texts = reader_.texts_;
     const std::string_view path = it.key().logical_path;
     if (kind == DocSourceKind::git_blob && !prefer_worktree_) {
       if (!texts.read_git_blob) {
@@ -151,45 +142,48 @@ class IndexSnapshot::Candidates : public DocumentList {
   }
 
  private:
-  const IndexSnapshot& snapshot_;
+  const IndexSnapshotReader& reader_;
   const std::vector<Candidate> candidates_;
   const bool prefer_worktree_;
 };
 
-IndexSnapshot::IndexSnapshot(Content content, TokenizerOptions tokenizer, OutsideTexts texts)
-    : content_(std::move(content)), tokenizer_(tokenizer), texts_(std::move(texts)) {
-  std::ranges::stable_sort(content_.segments, std::greater(), [](const auto& segment) {
-    return std::pair(segment->meta().max_seq_no, segment->meta().min_seq_no);
-  });
+IndexSnapshotReader::IndexSnapshotReader(std::shared_ptr<const Snapshot> snapshot,
+                                         std::shared_ptr<const Segments> segments,
+                                         const DeleteStore& deletes, TokenizerOptions tokenizer,
+                                         OutsideTexts texts)
+    : snapshot_(std::move(snapshot)),
+      segments_(std::move(segments)),
+      deletes_(&deletes),
+      tokenizer_(tokenizer),
+      texts_(std::move(texts)) {}
+
+bool IndexSnapshotReader::is_pending(const DocKeyView& key) const {
+  const auto& [manifest, documents, deletes] = *snapshot_;
+  if (documents.empty() && deletes.empty()) return false;
+  const DocKey wanted(key);
+  return documents.contains(wanted) || deletes.contains(wanted);
 }
 
-const LiveDocs& IndexSnapshot::live_docs() const {
-  if (const auto known = live_docs_.lock(); *known) return **known;
-  // Two threads may both do this. The first one wins.
-  auto live = std::make_unique<const LiveDocs>(content_.segments, hidden_keys(content_));
-  const auto known = live_docs_.lock();
-  if (!*known) *known = std::move(live);
-  return **known;
-}
-
-IndexSnapshot::Collected IndexSnapshot::collect(const QueryPlan& plan, const QueryFilters& filters,
-                                                const PathSet& shadowed,
-                                                SearchProfile& profile) const {
+IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& plan,
+                                                            const QueryFilters& filters,
+                                                            const PathSet& shadowed,
+                                                            SearchProfile& profile) const {
   const bool all_pass = !filters.repo_id && filters.path_prefixes.empty() &&
-                        filters.extensions.empty() && !filters.path_filter && shadowed.empty();
+                        filters.extensions.empty() && !filters.path_filter && shadowed.empty() &&
+                        snapshot_->pending_documents.empty() && snapshot_->pending_deletes.empty();
   Collected collected;
-  const LiveDocs& live = live_docs();
-  for (std::size_t number = 0; number < content_.segments.size(); ++number) {
-    const SegmentReader& segment = *content_.segments[number];
+  for (const auto& [ref, reader, live] : *segments_) {
+    const SegmentReader& segment = *reader;
     const SegmentCandidates found = candidates_of(segment, plan);
     profile.end_phase(SearchProfile::Phase::collect);
     auto likely = found.likely.begin();
     for (const DocumentId document : found.all) {
       const bool is_likely = likely != found.likely.end() && *likely == document;
       likely += is_likely;
-      if (!live.is_live(number, document) ||
-          !(all_pass || passes(segment.doc_key(document), filters, shadowed))) {
-        continue;
+      if (!live[document]) continue;
+      if (!all_pass) {
+        const DocKeyView key = segment.doc_key(document);
+        if (is_pending(key) || !passes(key, filters, shadowed)) continue;
       }
       const DocRecord record = segment.record(document);
       profile.add_candidate(record.kind, record.metadata.size);
@@ -199,7 +193,7 @@ IndexSnapshot::Collected IndexSnapshot::collect(const QueryPlan& plan, const Que
     }
     profile.end_phase(SearchProfile::Phase::filter);
   }
-  for (const auto& [key, document] : content_.added) {
+  for (const auto& [key, document] : snapshot_->pending_documents) {
     if (!passes(key, filters, shadowed) || !plan.may_match(*document.content)) continue;
     ++collected.count;
     collected.bytes += document.metadata.size;
@@ -208,11 +202,12 @@ IndexSnapshot::Collected IndexSnapshot::collect(const QueryPlan& plan, const Que
   return collected;
 }
 
-SearchResults IndexSnapshot::search(const QueryRequest& request, const PathSet& shadowed) const {
+SearchResults IndexSnapshotReader::search(const QueryRequest& request,
+                                          const PathSet& shadowed) const {
   SearchProfile profile;
-  const std::size_t segments = content_.segments.size();
-  const bool unchanged = content_.added.empty() && content_.removed.empty();
-  const bool one = segments == 1 && content_.deleted.empty();
+  const std::size_t segments = segments_->size();
+  const bool unchanged = snapshot_->pending_documents.empty() && snapshot_->pending_deletes.empty();
+  const bool one = segments == 1 && manifest().active_delete_segments.empty();
   const Order order = !unchanged || !request.filters.extensions.empty() ? Order::documents
                       : one                                             ? Order::found
                       : segments >= 2                                   ? Order::by_path
@@ -248,27 +243,45 @@ SearchResults IndexSnapshot::search(const QueryRequest& request, const PathSet& 
   return results;
 }
 
-void IndexSnapshot::each_document(
+void IndexSnapshotReader::each_document(
     const std::function<void(DocKeyView, const DocMetadata&)>& found) const {
-  const LiveDocs& live = live_docs();
-  for (std::size_t number = 0; number < content_.segments.size(); ++number) {
-    const SegmentReader& segment = *content_.segments[number];
-    for (DocumentId document = 0; document < segment.doc_count(); ++document) {
-      if (live.is_live(number, document)) {
-        found(segment.doc_key(document), segment.record(document).metadata);
-      }
+  for (const auto& [ref, segment, live] : *segments_) {
+    for (DocumentId document = 0; document < segment->doc_count(); ++document) {
+      if (!live[document]) continue;
+      const DocKeyView key = segment->doc_key(document);
+      if (!is_pending(key)) found(key, segment->record(document).metadata);
     }
   }
-  for (const auto& [key, document] : content_.added) found(key, document.metadata);
+  for (const auto& [key, document] : snapshot_->pending_documents) found(key, document.metadata);
 }
 
-IndexSnapshot::Keys IndexSnapshot::visible_keys() const {
-  Keys keys{.deleted = content_.removed};
+IndexSnapshotReader::Keys IndexSnapshotReader::visible_keys() const {
+  Keys keys{.deleted = snapshot_->pending_deletes};
   each_document([&](DocKeyView key, const DocMetadata&) { keys.live.insert(DocKey(key)); });
-  for (const auto& [key, number] : content_.deleted) {
-    if (!keys.live.contains(key)) keys.deleted.insert(key);
+  for (const DeleteSegmentRef& segment : manifest().active_delete_segments) {
+    for (DeleteRecord& record : deletes_->read_delete_segment(segment.id)) {
+      if (!keys.live.contains(record.key)) keys.deleted.insert(std::move(record.key));
+    }
   }
   return keys;
+}
+
+IndexSnapshotReader IndexReaderFactory::open(std::shared_ptr<const Snapshot> snapshot) {
+  const auto reader = [&](std::shared_ptr<const IndexSnapshotReader::Segments> segments) {
+    return IndexSnapshotReader(snapshot, std::move(segments), deletes_, tokenizer_, texts_);
+  };
+  {
+    const auto known = known_.lock();
+    std::erase_if(*known, [](const Known& it) { return it.snapshot.expired(); });
+    for (const Known& it : *known) {
+      if (it.snapshot.lock() == snapshot) return reader(it.segments);
+    }
+  }
+  // Two threads may both do this.
+  auto segments = std::make_shared<const IndexSnapshotReader::Segments>(
+      live_documents(snapshot->manifest, segments_, deletes_));
+  known_.lock()->push_back({snapshot, segments});
+  return reader(std::move(segments));
 }
 
 }  // namespace brask::search

@@ -49,7 +49,9 @@ BaseAdvanceResult WorkspaceBaseSnapshotIndex::advance_to_head(const std::string&
                            .parent_manifest_id = manifest.manifest_id,
                            .candidate_manifest_id = manifest.manifest_id};
   if (source.head_commit == commit) return result;
-  if (const auto remembered = remembered_manifest(commit, cached_heads)) {
+  const auto remembered = remembered_manifest(commit, cached_heads);
+  remember(manifest, cached_heads);
+  if (remembered) {
     manifests.publish(*remembered);
     remember(*remembered, cached_heads);
     result.candidate_manifest_id = remembered->manifest_id;

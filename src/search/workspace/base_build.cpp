@@ -161,7 +161,7 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
 
 bool WorkspaceBaseSnapshotIndex::can_open(const std::string& segment_id) const {
   try {
-    SegmentReader(root_ / "segments" / segment_id);
+    SegmentStore(root_, config_.tokenizer_options()).open_segment(segment_id);
     return true;
   } catch (const AppError&) {
     return false;

@@ -139,11 +139,6 @@ void WorkspaceBaseSnapshotIndex::ensure_manifest_source_identity() const {
   manifests.publish(manifest);
 }
 
-void WorkspaceBaseSnapshotIndex::record_active_head_in_cache(std::size_t cached_heads) const {
-  const FileLock lock = this->lock();
-  remember(ManifestStore(root_).load_current(), cached_heads);
-}
-
 void WorkspaceBaseSnapshotIndex::remember(const Manifest& manifest,
                                           std::size_t cached_heads) const {
   const GitBase* source = git_base_of(manifest);

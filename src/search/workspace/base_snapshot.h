@@ -86,9 +86,6 @@ class WorkspaceBaseSnapshotIndex {
   // Removes what neither the snapshot nor the remembered heads need. Gives how much.
   std::size_t vacuum_base_artifacts() const;
 
-  // Remembers the commit of the snapshot as one that was at HEAD.
-  void record_active_head_in_cache(std::size_t cached_heads) const;
-
   // What the snapshot was made from; nothing when there is none.
   std::optional<WorkspaceBaseSnapshotMetadata> read_snapshot_metadata() const;
 

@@ -58,7 +58,7 @@ TEST(BaseSnapshot, FollowsHeadAcrossBranches) {
     snapshot->each_document([&](auto, auto&) { ++count; });
     EXPECT_EQ(index.read_snapshot_metadata()->doc_count, count);
   }
-  EXPECT_GT(from_cache, 2);
+  EXPECT_GT(from_cache, 4);
 }
 
 // Writes the snapshot of one commit after the other, in every way there is.

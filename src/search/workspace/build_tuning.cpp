@@ -67,7 +67,7 @@ BuildTuning BuildTuning::from_environment() {
   const bool low_memory = switch_of("QUARRIX_BASE_SNAPSHOT_LOW_MEMORY")
                               .value_or(available && *available <= std::uint64_t{2} << 30);
   BuildTuning tuning;
-  if (!low_memory) tuning = {processor_count(), 64 << 20};
+  if (!low_memory) tuning = {processor_count(), 32 << 20};
   tuning.shard_workers =
       size_of("QUARRIX_BASE_SNAPSHOT_SHARD_WORKERS").value_or(tuning.shard_workers);
   tuning.posting_memory = size_of("QUARRIX_BASE_SNAPSHOT_IN_MEMORY_POSTING_THRESHOLD_BYTES")

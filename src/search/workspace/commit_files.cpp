@@ -8,7 +8,9 @@
 
 #include "base/async/descriptor.h"
 #include "search/files/repository_files.h"
+#include "search/files/repository_paths.h"
 #include "search/workspace/file_clock.h"
+#include "search/workspace/git_head.h"
 #include "search/workspace/git_queries.h"
 
 namespace brask::search {
@@ -31,7 +33,9 @@ constexpr std::size_t kBeginning = 8192;
 
 bool is_indexed_path(const BuildConfig& config, std::string_view path) {
   const bool hidden = path.starts_with('.') || path.find("/.") != path.npos;
-  return (config.include_hidden || !hidden) && !is_workspace_internal_path(path);
+  if ((hidden && !config.include_hidden) || is_workspace_internal_path(path)) return false;
+  const auto storage = path_within(config.repo_path.native(), config.storage_root.native());
+  return !storage || storage->empty() || !path_within(*storage, path);
 }
 
 bool is_binary(std::string_view bytes) {
@@ -44,12 +48,13 @@ CommitFiles::CommitFiles(const BuildConfig& config, std::string commit)
       started_(file_clock_now()),
       blobs_(config.repo_path) {
   const auto changed = dirty_tracked_paths(root_);
+  const bool is_head = resolve_git_head(root_) == commit_;  // else git has compared with another
   for (GitHeadPathEntry& entry : head_tracked_entries(root_, commit_)) {
     if (entry.mode == "120000" || entry.size > config.max_file_size ||
         !is_indexed_path(config, entry.path)) {
       continue;
     }
-    const bool is_changed = changed.contains(entry.path);
+    const bool is_changed = !is_head || changed.contains(entry.path);
     files_.push_back({std::move(entry.path), std::move(entry.object_id), entry.size, is_changed});
   }
 }

@@ -20,7 +20,7 @@ struct CommitFile {
 };
 
 // Whether the index wants a file of this name: hidden ones only if the configuration says so,
-// and never what this program itself keeps in a repository.
+// and never what this program keeps in the repository.
 bool is_indexed_path(const BuildConfig& config, std::string_view path);
 
 // Whether a file that begins like this is no text.

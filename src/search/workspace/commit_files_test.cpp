@@ -15,6 +15,7 @@ using testing::Pair;
 BuildConfig config_of(const TestRepository& repository) {
   BuildConfig config;
   config.repo_path = repository.path();
+  config.storage_root = repository / "index";
   config.max_file_size = 20;
   return config;
 }
@@ -33,6 +34,7 @@ TEST(CommitFiles, AreTheTextsThatAnIndexWants) {
   repository.write("src/.hidden/b.txt", "b");
   repository.write(".c", "c");
   repository.write(".quarrix-index/d", "d");
+  repository.write("index/e", "e");
   repository.write("full", std::string(20, 'x'));
   repository.write("larger", std::string(21, 'x'));
   repository.write("binary", std::string_view("x\0x", 3));
@@ -79,6 +81,10 @@ TEST(CommitFiles, HaveTheTextOfTheCommit) {
   repository.write("changed later", "later changed\n");
   std::filesystem::remove(repository / "gone later");
   EXPECT_EQ(texts_of(files), committed);
+
+  repository.commit();
+  CommitFiles older(config_of(repository), commit);
+  EXPECT_EQ(texts_of(older), committed);
 }
 
 }  // namespace

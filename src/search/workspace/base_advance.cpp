@@ -78,16 +78,16 @@ BaseAdvanceResult WorkspaceBaseSnapshotIndex::advance_to_head(const std::string&
   const std::string segment_id = "seg-delta-" + id;
   SegmentWriter writer(root_ / "segments" / segment_id);
   DocumentTerms terms(config_.tokenizer_options());
-  GitBlobReader blobs(config_.repo_path);
+  CommitTexts texts(config_, commit);
   SegmentRef live{.id = segment_id, .min_seq_no = live_number, .max_seq_no = live_number};
   for (const std::string& path : united(diff.added, diff.modified)) {
     throw_if_cancelled();
     if (!is_indexed_path(config_, path)) continue;
-    const std::string text = blobs.read_blob(commit, path, config_.max_file_size + 1);
-    if (text.size() > config_.max_file_size || is_binary(text)) continue;
-    writer.add_document({repo_id_, path}, {.size = text.size(), .crc32 = crc32(text)},
-                        DocSourceKind::inline_source, text, terms.of(text));
-    live.size_bytes += text.size();
+    const auto text = texts.read(path);
+    if (!text) continue;
+    writer.add_document({repo_id_, path}, {.size = text->size(), .crc32 = crc32(*text)},
+                        DocSourceKind::inline_source, *text, terms.of(*text));
+    live.size_bytes += text->size();
   }
   const Duration read_time = watch.lap();
 

@@ -102,8 +102,8 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
     fs::create_directories(root_ / "segments");
   });
 
-  CommitFiles files(config_, commit);
-  std::vector<BaseShard> shards = split_into_shards(files.list());
+  CommitTexts texts(config_, commit);
+  std::vector<BaseShard> shards = split_into_shards(commit_files(config_, commit));
   std::vector<ShardMetadata> built;
   std::erase_if(shards, [&](const BaseShard& shard) {
     const auto same = std::ranges::find(known, shard.segment_id(), &ShardMetadata::segment_id);
@@ -112,7 +112,7 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
     return true;
   });
   for (ShardMetadata& shard :
-       build_shards(staging, config_, repo_id_, shards, files, options.on_progress)) {
+       build_shards(staging, config_, repo_id_, shards, texts, options.on_progress)) {
     move_segment(staging / shard.segment_id, root_ / "segments" / shard.segment_id);
     built.push_back(std::move(shard));
   }

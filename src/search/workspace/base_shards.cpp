@@ -35,7 +35,7 @@ std::string fingerprint_half(const std::vector<CommitFile>& files, std::string t
 
 std::optional<ShardMetadata> build_shard(const std::filesystem::path& directory,
                                          const BuildConfig& config, const std::string& repo_id,
-                                         const BaseShard& shard, CommitFiles& texts,
+                                         const BaseShard& shard, CommitTexts& texts,
                                          std::size_t posting_memory,
                                          const std::function<void()>& on_file) {
   const Deadline start = Clock::now();
@@ -47,7 +47,7 @@ std::optional<ShardMetadata> build_shard(const std::filesystem::path& directory,
   for (const CommitFile& file : shard.files) {
     throw_if_cancelled();
     Stopwatch watch;
-    if (const auto text = texts.read_text(file)) {
+    if (const auto text = texts.read(file.path)) {
       const std::vector<Term>& terms = document_terms.of(*text);
       preparing += watch.lap();
       writer.add_document({repo_id, file.path}, {.size = text->size(), .crc32 = crc32(*text)},
@@ -96,7 +96,7 @@ std::vector<BaseShard> split_into_shards(const std::vector<CommitFile>& files) {
 
 std::vector<ShardMetadata> build_shards(const std::filesystem::path& directory,
                                         const BuildConfig& config, const std::string& repo_id,
-                                        const std::vector<BaseShard>& shards, CommitFiles& texts,
+                                        const std::vector<BaseShard>& shards, CommitTexts& texts,
                                         const ProgressCallback& on_progress) {
   const BuildTuning tuning = BuildTuning::from_environment();
   const std::size_t worker_count = std::min(tuning.shard_workers, shards.size());

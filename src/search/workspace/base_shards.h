@@ -41,6 +41,6 @@ std::vector<BaseShard> split_into_shards(const std::vector<CommitFile>& files);
 // The documents have no text in the segments: it is read from the commit, or the working tree.
 std::vector<WorkspaceBaseSnapshotShardMetadata> build_shards(
     const std::filesystem::path& directory, const BuildConfig& config, const std::string& repo_id,
-    const std::vector<BaseShard>& shards, CommitFiles& texts, const ProgressCallback& on_progress);
+    const std::vector<BaseShard>& shards, CommitTexts& texts, const ProgressCallback& on_progress);
 
 }  // namespace brask::search

@@ -42,54 +42,52 @@ bool is_binary(std::string_view bytes) {
   return bytes.substr(0, kBeginning).find('\0') != bytes.npos;
 }
 
-CommitFiles::CommitFiles(const BuildConfig& config, std::string commit)
-    : root_(config.repo_path),
-      commit_(std::move(commit)),
-      started_(file_clock_now()),
-      blobs_(config.repo_path) {
-  const auto changed = dirty_tracked_paths(root_);
-  const bool is_head = resolve_git_head(root_) == commit_;  // else git has compared with another
-  for (GitHeadPathEntry& entry : head_tracked_entries(root_, commit_)) {
-    if (entry.mode == "120000" || entry.size > config.max_file_size ||
-        !is_indexed_path(config, entry.path)) {
-      continue;
+std::vector<CommitFile> commit_files(const BuildConfig& config, const std::string& commit) {
+  std::vector<CommitFile> files;
+  for (GitHeadPathEntry& entry : head_tracked_entries(config.repo_path, commit)) {
+    if (entry.mode != "120000" && entry.size <= config.max_file_size &&
+        is_indexed_path(config, entry.path)) {
+      files.push_back({std::move(entry.path), std::move(entry.object_id), entry.size});
     }
-    const bool is_changed = !is_head || changed.contains(entry.path);
-    files_.push_back({std::move(entry.path), std::move(entry.object_id), entry.size, is_changed});
   }
+  return files;
 }
 
-std::optional<std::string> CommitFiles::read_text(const CommitFile& file) {
-  std::string text;
-  if (file.changed || !read_from_worktree(file, text)) {
-    text = blobs_.read_blob(commit_, file.path);
-    // Of a path that isn't UTF-8 nobody knows the real name any more.
-    if (text.size() != file.size) return std::nullopt;
-  }
-  if (is_binary(text)) return std::nullopt;
+CommitTexts::CommitTexts(const BuildConfig& config, std::string commit)
+    : root_(config.repo_path),
+      max_size_(config.max_file_size),
+      commit_(std::move(commit)),
+      started_(file_clock_now()),
+      changed_(dirty_tracked_paths(root_)),
+      is_head_(resolve_git_head(root_) == commit_),
+      blobs_(root_) {}
+
+std::optional<std::string> CommitTexts::read(const std::string& path) {
+  std::optional<std::string> text;
+  if (is_head_ && !changed_.contains(path)) text = read_from_worktree(path);
+  if (!text) text = blobs_.read_blob(commit_, path, max_size_ + 1);
+  if (text->size() > max_size_ || is_binary(*text)) return std::nullopt;
   return text;
 }
 
-// False when the working tree may have something else than the commit: a text that git converts
-// or doesn't check out, or one that somebody has touched since git looked at it. Of what is
-// binary only the beginning is read.
-bool CommitFiles::read_from_worktree(const CommitFile& file, std::string& text) const {
-  const Descriptor opened(
-      ::open((root_ / file.path).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+// Nothing when there is no such file, or when somebody has touched it since git looked at it.
+// Of what is binary only the beginning is read.
+std::optional<std::string> CommitTexts::read_from_worktree(const std::string& path) const {
+  const Descriptor file(
+      ::open((root_ / path).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
-  if (!opened || ::fstat(opened.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
-      static_cast<std::uint64_t>(status.st_size) != file.size) {
-    return false;
-  }
-  text.resize(file.size);
+  if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  // One byte too many will do to see that a file is too large.
+  std::string text(std::min(static_cast<std::uint64_t>(status.st_size), max_size_ + 1), '\0');
   const std::size_t beginning = std::min(text.size(), kBeginning);
-  if (!read_whole(opened.get(), {text.data(), beginning})) return false;
+  if (!read_whole(file.get(), {text.data(), beginning})) return std::nullopt;
   if (is_binary({text.data(), beginning})) {
     text.resize(beginning);
-  } else if (!read_whole(opened.get(), std::span(text).subspan(beginning))) {
-    return false;
+  } else if (!read_whole(file.get(), std::span(text).subspan(beginning))) {
+    return std::nullopt;
   }
-  return ::fstat(opened.get(), &status) == 0 && changed_at(status) < started_;
+  if (::fstat(file.get(), &status) != 0 || changed_at(status) >= started_) return std::nullopt;
+  return text;
 }
 
 }  // namespace brask::search

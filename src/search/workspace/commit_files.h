@@ -1,10 +1,12 @@
-// CommitFiles: the texts of a commit, read from the working tree where it has the same.
+// The files of a commit, and their texts.
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "search/workspace/build_config.h"
@@ -16,7 +18,6 @@ struct CommitFile {
   std::string path;       // within the repository
   std::string object_id;  // of its content, in git
   std::uint64_t size = 0;
-  bool changed = false;  // the working tree has another one
 };
 
 // Whether the index wants a file of this name: hidden ones only if the configuration says so,
@@ -26,26 +27,29 @@ bool is_indexed_path(const BuildConfig& config, std::string_view path);
 // Whether a file that begins like this is no text.
 bool is_binary(std::string_view bytes);
 
-// For any number of threads.
-class CommitFiles {
+// Those that the index wants, in git's order. Symbolic links are none: their text belongs to
+// another file, and nobody would notice that it changed. Throws as git_queries.h does.
+std::vector<CommitFile> commit_files(const BuildConfig& config, const std::string& commit);
+
+// The texts as people have them before their eyes: from the working tree, unless git says that
+// it has something else there than the commit, or nothing. For any number of threads.
+class CommitTexts {
  public:
-  // Asks git for the files. Throws as git_queries.h does.
-  CommitFiles(const BuildConfig& config, std::string commit);
+  // Asks git what differs. Throws as git_queries.h does.
+  CommitTexts(const BuildConfig& config, std::string commit);
 
-  // Those that the index wants, in git's order. Symbolic links are none: their text belongs to
-  // another file, and nobody would notice that it changed.
-  const std::vector<CommitFile>& list() const { return files_; }
-
-  // Nothing for a file that is no text. Throws as GitBlobReader does.
-  std::optional<std::string> read_text(const CommitFile& file);
+  // Nothing for a file that is no text, or too large. Throws as GitBlobReader does.
+  std::optional<std::string> read(const std::string& path);
 
  private:
-  bool read_from_worktree(const CommitFile& file, std::string& text) const;
+  std::optional<std::string> read_from_worktree(const std::string& path) const;
 
   const std::filesystem::path root_;
+  const std::uint64_t max_size_;
   const std::string commit_;
   const std::uint64_t started_;  // by the clock of files, before git looked at the working tree
-  std::vector<CommitFile> files_;
+  const std::unordered_set<std::string> changed_;
+  const bool is_head_;  // else git has compared with another commit
   GitBlobReaderPool blobs_;
 };
 

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "base/async/wait.h"
 #include "base/git/test_repository.h"
 
 namespace brask::search {
@@ -20,12 +21,19 @@ BuildConfig config_of(const TestRepository& repository) {
   return config;
 }
 
-std::map<std::string, std::string> texts_of(CommitFiles& files) {
-  std::map<std::string, std::string> texts;
-  for (const CommitFile& file : files.list()) {
-    if (auto text = files.read_text(file)) texts[file.path] = *std::move(text);
+using Texts = std::map<std::string, std::string>;  // by path
+
+Texts texts_of(const BuildConfig& config, const std::string& commit, CommitTexts& texts) {
+  Texts found;
+  for (const CommitFile& file : commit_files(config, commit)) {
+    if (auto text = texts.read(file.path)) found[file.path] = *std::move(text);
   }
-  return texts;
+  return found;
+}
+
+Texts texts_of(const BuildConfig& config, const std::string& commit) {
+  CommitTexts texts(config, commit);
+  return texts_of(config, commit, texts);
 }
 
 TEST(CommitFiles, AreTheTextsThatAnIndexWants) {
@@ -43,18 +51,17 @@ TEST(CommitFiles, AreTheTextsThatAnIndexWants) {
   const std::string commit = repository.commit();
 
   BuildConfig config = config_of(repository);
-  CommitFiles files(config, commit);
-  EXPECT_THAT(texts_of(files), ElementsAre(Pair("empty", ""), Pair("full", std::string(20, 'x')),
-                                           Pair("src/a.txt", "a")));
+  EXPECT_THAT(
+      texts_of(config, commit),
+      ElementsAre(Pair("empty", ""), Pair("full", std::string(20, 'x')), Pair("src/a.txt", "a")));
   config.include_hidden = true;
-  CommitFiles all(config, commit);
-  EXPECT_THAT(texts_of(all),
+  EXPECT_THAT(texts_of(config, commit),
               ElementsAre(Pair(".c", "c"), Pair("empty", ""), Pair("full", testing::_),
                           Pair("src/.hidden/b.txt", "b"), Pair("src/a.txt", "a")));
 }
 
 // Whatever happens in the working tree, before or after git has looked at it.
-TEST(CommitFiles, HaveTheTextOfTheCommit) {
+TEST(CommitTexts, AreThoseOfTheCommit) {
   const TestRepository repository;
   std::map<std::string, std::string> committed;
   for (const std::string name :
@@ -76,15 +83,19 @@ TEST(CommitFiles, HaveTheTextOfTheCommit) {
   repository.write(".git/info/attributes", "converted text eol=crlf\n");
   std::filesystem::remove(repository / "converted");
   repository.git({"checkout", "--", "converted"});
+  committed["converted"] = "converted\r\n";
 
-  CommitFiles files(config_of(repository), commit);
+  sleep_for(std::chrono::milliseconds(50));  // else it all could have changed after git looked
+
+  const BuildConfig config = config_of(repository);
+  CommitTexts texts(config, commit);
   repository.write("changed later", "later changed\n");
   std::filesystem::remove(repository / "gone later");
-  EXPECT_EQ(texts_of(files), committed);
+  EXPECT_EQ(texts_of(config, commit, texts), committed);
 
   repository.commit();
-  CommitFiles older(config_of(repository), commit);
-  EXPECT_EQ(texts_of(older), committed);
+  committed["converted"] = "converted\n";
+  EXPECT_EQ(texts_of(config, commit), committed);
 }
 
 }  // namespace

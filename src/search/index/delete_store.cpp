@@ -48,8 +48,11 @@ DeleteSegmentRef DeleteStore::write_delete_segment(const DeleteSegmentId& id,
   const DeleteSegmentMeta meta{id, ref.min_seq_no, ref.max_seq_no, ref.delete_count};
 
   with_io_errors([&] { std::filesystem::create_directories(directory); });
-  write_sums(directory, std::array{write_whole(directory / kFiles[0], write_record_pretty(meta)),
-                                   write_whole(directory / kFiles[1], bytes)});
+  FilesToSync files;
+  const std::array sums = {write_whole(directory / kFiles[0], write_record_pretty(meta), files),
+                           write_whole(directory / kFiles[1], bytes, files)};
+  write_sums(directory, sums, files);
+  files.wait();
   return ref;
 }
 

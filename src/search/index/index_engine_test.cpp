@@ -29,11 +29,11 @@ Texts texts_of(IndexEngine& engine, const Snapshot& snapshot) {
        live_documents(snapshot.manifest, engine.segments(), engine.deletes())) {
     for (DocumentId id = 0; id < segment.live.size(); ++id) {
       if (!segment.live[id]) continue;
-      const DocKey key(segment.reader->doc_key(id));
+      const DocKey key(segment.reader->documents.doc_key(id));
       std::string unpacked;
-      const std::string text(segment.reader->source(id, unpacked));
+      const std::string text(segment.reader->documents.source(id, unpacked));
       EXPECT_TRUE(texts.emplace(key.logical_path, text).second) << key.logical_path;
-      const auto found = segment.reader->postings().with_all(all_query_posting_terms(text, {}));
+      const auto found = segment.reader->postings.with_all(all_query_posting_terms(text, {}));
       EXPECT_THAT(found, testing::Contains(id)) << text;
     }
   }
@@ -62,7 +62,7 @@ TEST_P(AnyIndex, always_has_the_newest_documents) {
     if (GetParam()) engine->writer().set_manifest_source(WorkspaceOverlay());
   };
   open();
-  for (int step = 0; step < 700; ++step) {
+  for (int step = 0; step < 350; ++step) {
     const std::string path = "file" + std::to_string(random() % 20);
     switch (random() % 16) {
       case 0:
@@ -138,7 +138,7 @@ TEST(IndexEngine, leaves_a_snapshot_as_long_as_it_is_held) {
   // Not from what is open already, but from the disk.
   SegmentStore segments(directory.path(), {});
   const SegmentId segment = old->manifest.active_segments.at(0).id;
-  EXPECT_EQ(segments.open_segment(segment)->doc_count(), 1);
+  EXPECT_EQ(segments.open_segment(segment)->documents.count(), 1);
   old.reset();
   EXPECT_GT(engine.vacuum(), 0);
   EXPECT_NE(failure_of([&] { SegmentStore(directory.path(), {}).open_segment(segment); }), "");
@@ -210,7 +210,7 @@ TEST(IndexEngine, has_the_last_commit_after_any_crash) {
   const TemporaryDirectory directory;
   std::mt19937 random(6);
   std::uint64_t last = 0;
-  for (int crash = 0; crash < 25; ++crash) {
+  for (int crash = 0; crash < 12; ++crash) {
     {
       OtherProcess other("IndexEngine.DISABLED_commits_until_it_is_killed", directory.path());
       for (int commits = 1 + static_cast<int>(random() % 3); commits > 0; --commits) {

@@ -23,7 +23,7 @@ std::vector<LiveSegment> live_documents(const Manifest& manifest, SegmentStore& 
   std::vector<LiveSegment> found;
   for (const SegmentRef& ref : manifest.active_segments) {
     auto reader = segments.open_segment(ref.id);
-    std::vector<bool> live(reader->doc_count(), true);
+    std::vector<bool> live(reader->documents.count(), true);
     found.push_back({ref, std::move(reader), std::move(live)});
   }
   std::ranges::stable_sort(found, std::greater(), [](const LiveSegment& segment) {
@@ -46,7 +46,7 @@ std::vector<LiveSegment> live_documents(const Manifest& manifest, SegmentStore& 
   for (LiveSegment& segment : found) {
     const bool is_oldest = &segment == &found.back();
     for (DocumentId document = 0; document < segment.live.size(); ++document) {
-      const DocKeyView key = segment.reader->doc_key(document);
+      const DocKeyView key = segment.reader->documents.doc_key(document);
       const auto deletion = deleted.find(key);
       const bool hidden = deletion != deleted.end() && deletion->second > segment.ref.max_seq_no;
       segment.live[document] = !hidden;

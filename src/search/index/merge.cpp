@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 
+#include "search/index/app_error.h"
 #include "search/index/artifacts.h"
 #include "search/index/live_documents.h"
 
@@ -18,8 +19,12 @@ struct Source {
   std::vector<DocumentId> new_ids;
   std::uint32_t term = 0;  // the next one
 
-  bool has_terms() const { return term < reader->postings().term_count(); }
-  std::uint32_t order() const { return dictionary_order(reader->postings().term_at(term)); }
+  DocumentId new_id(DocumentId document) const {
+    if (document < new_ids.size()) return new_ids[document];
+    throw bad_index("segment doc " + std::to_string(document) + " is out of bounds");
+  }
+  bool has_terms() const { return term < reader->postings.term_count(); }
+  std::uint32_t order() const { return dictionary_order(reader->postings.term_at(term)); }
 };
 
 struct Place {
@@ -41,8 +46,8 @@ void merge_postings(std::vector<Source>& sources, PostingWriter& postings) {
     documents.clear();
     for (Source& source : sources) {
       if (!source.has_terms() || source.order() != *next) continue;
-      for (const DocumentId document : source.reader->postings().list_at(source.term).documents()) {
-        const DocumentId id = source.new_ids.at(document);
+      for (const DocumentId document : source.reader->postings.list_at(source.term).documents()) {
+        const DocumentId id = source.new_id(document);
         if (id != kDropped) documents.push_back(id);
       }
       ++source.term;
@@ -63,7 +68,7 @@ std::optional<SegmentRef> merge_segments(const SegmentId& id, const std::vector<
     meta.max_seq_no = std::max(meta.max_seq_no, segment.ref.max_seq_no);
     for (DocumentId document = 0; document < segment.live.size(); ++document) {
       if (!segment.live[document]) continue;
-      places.push_back({segment.reader->doc_key(document), sources.size(), document});
+      places.push_back({segment.reader->documents.doc_key(document), sources.size(), document});
     }
     sources.push_back({segment.reader, std::vector(segment.live.size(), kDropped)});
   }
@@ -76,9 +81,10 @@ std::optional<SegmentRef> merge_segments(const SegmentId& id, const std::vector<
   for (const auto& [key, from, document] : places) {
     Source& source = sources[from];
     source.new_ids[document] = writer.doc_count();
-    const DocRecord record = source.reader->record(document);
+    const DocRecord record = source.reader->documents.record(document);
     const bool is_inline = record.kind == DocSourceKind::inline_source;
-    const std::string_view text = is_inline ? source.reader->source(document, unpacked) : "";
+    const std::string_view text =
+        is_inline ? source.reader->documents.source(document, unpacked) : "";
     writer.add_document(key, record.metadata, record.kind, text, {});
     ref.size_bytes += is_inline ? text.size() : record.metadata.size;
   }

@@ -49,13 +49,13 @@ void PostingWriter::add(Term term, std::uint32_t count, std::string_view varints
   ++buckets_[bucket_of_term(term)];
 }
 
-PostingWriter::Sums PostingWriter::finish() {
+PostingWriter::Sums PostingWriter::finish(FilesToSync& files) {
   std::string counts;
   append_number(counts, count_);
   postings_.replace(kCountOffset, counts);
   for (const std::uint32_t bucket : buckets_) append_number(counts, bucket);
   terms_.replace(kCountOffset, counts);
-  return {terms_.finish(), postings_.finish()};
+  return {terms_.finish(files), postings_.finish(files)};
 }
 
 }  // namespace brask

@@ -47,7 +47,7 @@ class PostingWriter {
     BlockSums terms;
     BlockSums postings;
   };
-  Sums finish();
+  Sums finish(FilesToSync& files);
 
  private:
   FileWriter terms_;

@@ -1,24 +1,28 @@
 #include "search/index/segment_reader.h"
 
-#include <zstd.h>
-
-#include <cstring>
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "base/files/read_file.h"
-#include "base/files/replace_file.h"
-#include "base/text/utf8.h"
-#include "search/index/bytes.h"
+#include "search/index/app_error.h"
 #include "search/index/segment_files.h"
 
 namespace brask {
 
 namespace {
 
-using Sums = std::optional<std::vector<BlockSums>>;
-
-std::optional<BlockSums> of(const Sums& sums, SegmentFile::Name file) {
-  if (!sums) return std::nullopt;
-  return (*sums)[file];
+SegmentSums sums_of_segment(const std::filesystem::path& segment) {
+  SegmentSums sums;
+  if (auto known = read_sums(segment, kSegmentFiles.size())) {
+    std::ranges::move(*known, sums.files.begin());
+  }
+  return sums;
 }
 
 SegmentMeta read_meta(const std::filesystem::path& path, const std::optional<BlockSums>& sums) {
@@ -26,151 +30,44 @@ SegmentMeta read_meta(const std::filesystem::path& path, const std::optional<Blo
   if (!text) throw io_error(path, ENOENT);
   try {
     SegmentMeta meta = parse_record<SegmentMeta>(*text);
-    if (sums && sums_of(*text) != *sums) throw bad_index(path.filename().string() + " is damaged");
+    if (sums && sums_of(*text) != *sums) throw bad_index(path.string() + " is damaged");
     return meta;
   } catch (const JsonError& error) {
     throw bad_index("failed to decode segment meta " + path.string() + ": " + error.what());
   }
 }
 
-std::uint32_t count_of(const SummedFile& file, const FileKind& kind, const char* name) {
-  if (file.size() < kHeaderSize) {
-    throw bad_index(std::string(name) + " file is truncated: expected at least 16 bytes, got " +
-                    std::to_string(file.size()));
-  }
-  ByteReader in{file.unchecked()};
-  const std::uint32_t count = take_header(in, kind);
-  file.read(0, kHeaderSize);
-  return count;
-}
-
 }  // namespace
 
-SegmentReader::SegmentReader(const std::filesystem::path& segment)
-    : SegmentReader(segment, read_sums(segment, kSegmentFiles.size())) {}
+SegmentReader open_segment(const std::filesystem::path& segment) {
+  using Clock = std::chrono::steady_clock;
+  std::vector<double> laps;  // in milliseconds
+  auto last = Clock::now();
+  const auto lap = [&] {
+    const auto now = Clock::now();
+    laps.push_back(
+        std::chrono::duration<double, std::milli>(now - std::exchange(last, now)).count());
+  };
 
-SegmentReader::SegmentReader(const std::filesystem::path& segment, Sums sums)
-    : meta_(read_meta(segment / name_of(SegmentFile::meta), of(sums, SegmentFile::meta))),
-      path_map_(segment / name_of(SegmentFile::path_map), of(sums, SegmentFile::path_map)),
-      docs_(segment / name_of(SegmentFile::docs), of(sums, SegmentFile::docs)),
-      postings_({segment / name_of(SegmentFile::terms), of(sums, SegmentFile::terms)},
-                {segment / name_of(SegmentFile::postings), of(sums, SegmentFile::postings)}) {
-  const std::uint32_t paths = count_of(path_map_, kPathMap, "path map");
-  const std::uint32_t docs = count_of(docs_, kDocs, "docs");
-  if (docs != paths) {
-    throw bad_index("segment file count mismatch: docs=" + std::to_string(docs) +
-                    ", paths=" + std::to_string(paths));
+  const SegmentSums sums = sums_of_segment(segment);
+  SegmentMeta meta = read_meta(segment / name_of(SegmentFile::meta), sums[SegmentFile::meta]);
+  last = Clock::now();
+  SegmentDocTable documents(segment, sums);
+  lap();
+  SummedFile terms(segment / name_of(SegmentFile::terms), sums[SegmentFile::terms]);
+  lap();
+  PostingLists postings(std::move(terms),
+                        {segment / name_of(SegmentFile::postings), sums[SegmentFile::postings]});
+  lap();
+  SegmentReader reader{std::move(meta), std::move(documents), std::move(postings)};
+  lap();
+  if (std::getenv("QUARRIX_PROFILE_OPEN_SEGMENT")) {
+    std::fprintf(stderr,
+                 "segment_open id=%s doc_addresses_ms=%.3f term_dict_ms=%.3f postings_ms=%.3f "
+                 "reader_new_ms=%.3f\n",
+                 reader.meta.segment_id.c_str(), laps[0], laps[1], laps[2], laps[3]);
   }
-  const std::uint64_t size = kHeaderSize + kDocRecordSize * std::uint64_t(docs);
-  if (docs_.size() < size) {
-    throw bad_index("docs file is truncated: expected at least " + std::to_string(size) +
-                    " bytes, got " + std::to_string(docs_.size()));
-  }
-  load_path_offsets(segment, paths, of(sums, SegmentFile::path_offsets));
-}
-
-void SegmentReader::load_path_offsets(const std::filesystem::path& segment, std::uint32_t count,
-                                      const std::optional<BlockSums>& sums) {
-  const std::filesystem::path path = segment / name_of(SegmentFile::path_offsets);
-  const auto bytes = with_io_errors([&] { return read_file(path); });
-  const std::size_t size = count * sizeof(std::uint64_t);
-  std::string header;
-  append_header(header, kPathOffsets, count);
-  if (bytes && bytes->starts_with(header) && bytes->size() >= kHeaderSize + size &&
-      (!sums || sums_of(*bytes) == *sums)) {
-    path_offsets_.resize(count);
-    if (count > 0) std::memcpy(path_offsets_.data(), bytes->data() + kHeaderSize, size);
-    return;
-  }
-
-  // Nothing is lost: the path map has them all.
-  scan_path_offsets(count);
-  for (const std::uint64_t offset : path_offsets_) append_number(header, offset);
-  try {
-    replace_file(path, header);
-  } catch (const std::system_error&) {
-    // The next one scans again.
-  }
-}
-
-void SegmentReader::scan_path_offsets(std::uint32_t count) {
-  ByteReader in{path_map_.read(0, path_map_.size())};
-  in.bytes(kHeaderSize);
-  for (; count > 0; --count) {
-    path_offsets_.push_back(path_map_.size() - in.left.size());
-    for (const char* const label : {"repo id", "logical path"}) {
-      const auto length = in.number<std::uint32_t>();
-      if (length > in.left.size()) {
-        throw bad_index(std::string(label) + " is out of range in path map");
-      }
-      in.bytes(length);
-    }
-  }
-}
-
-DocRecord SegmentReader::record(DocumentId document) const {
-  if (document >= doc_count()) {
-    throw bad_index("segment doc " + std::to_string(document) + " is out of bounds");
-  }
-  ByteReader in{docs_.read(kHeaderSize + kDocRecordSize * std::uint64_t(document), kDocRecordSize)};
-  DocRecord record;
-  record.path_index = in.number<std::uint32_t>();
-  record.source_offset = in.number<std::uint64_t>();
-  record.source_length = in.number<std::uint32_t>();
-  std::memcpy(&record.metadata, in.bytes(sizeof record.metadata).data(), sizeof record.metadata);
-  const auto kind = in.number<std::uint8_t>();
-  if (kind > 2) throw bad_index("invalid segment doc source kind: " + std::to_string(kind));
-  record.kind = static_cast<DocSourceKind>(kind);
-  return record;
-}
-
-DocKeyView SegmentReader::doc_key(DocumentId document) const {
-  const std::uint32_t index = record(document).path_index;
-  if (index >= path_offsets_.size()) {
-    throw bad_index("path index " + std::to_string(index) + " is out of bounds");
-  }
-  const std::uint64_t offset = path_offsets_[index];
-  if (offset > path_map_.size()) {
-    throw bad_index("path map offset " + std::to_string(offset) + " is out of range");
-  }
-  // Its length is known only when it has been read, but the next one begins behind it.
-  ByteReader in{path_map_.unchecked().substr(offset)};
-  const std::string_view repo_id = in.text();
-  const std::string_view logical_path = in.text();
-  path_map_.read(offset, path_map_.size() - offset - in.left.size());
-  if (!is_utf8(repo_id) || !is_utf8(logical_path)) {
-    throw AppError(AppError::Kind::protocol, "segment string decode failed: invalid utf-8");
-  }
-  return {repo_id, logical_path};
-}
-
-std::string_view SegmentReader::source(DocumentId document, std::string& unpacked) const {
-  const DocRecord found = record(document);
-  if (found.source_offset > docs_.size() ||
-      found.source_length > docs_.size() - found.source_offset) {
-    throw bad_index("segment doc " + std::to_string(document) + " source is out of range");
-  }
-  const std::string_view field = docs_.read(found.source_offset, found.source_length);
-  if (field.size() < kSourceHeaderSize) throw bad_index("stored field slice out of range");
-  ByteReader in{field};
-  const auto encoding = in.number<std::uint8_t>();
-  const auto raw_length = in.number<std::uint32_t>();
-  const auto stored_length = in.number<std::uint32_t>();
-  if (stored_length > in.left.size()) throw bad_index("stored field slice out of range");
-  const std::string_view stored = in.bytes(stored_length);
-  if (encoding == 0) return stored;
-  if (encoding != 1) throw bad_index("invalid inline source encoding: " + std::to_string(encoding));
-
-  // A frame says how long it gets, so that a wrong length costs no memory.
-  const auto length = ZSTD_getFrameContentSize(stored.data(), stored.size());
-  unpacked.resize(std::min<std::uint64_t>(raw_length, length));
-  const std::size_t result =
-      ZSTD_decompress(unpacked.data(), unpacked.size(), stored.data(), stored.size());
-  if (ZSTD_isError(result)) {
-    throw bad_index(std::string("inline source zstd decode failed: ") + ZSTD_getErrorName(result));
-  }
-  unpacked.resize(result);
-  return unpacked;
+  return reader;
 }
 
 }  // namespace brask

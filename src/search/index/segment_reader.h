@@ -1,55 +1,23 @@
-// SegmentReader: reads one segment in place, for any number of threads.
+// SegmentReader: one segment, open for any number of threads.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
 
 #include "search/index/index_document.h"
 #include "search/index/posting_lists.h"
-#include "search/index/summed_file.h"
+#include "search/index/segment_doc_table.h"
 
 namespace brask {
 
-struct DocRecord {
-  std::uint32_t path_index = 0;
-  std::uint64_t source_offset = 0;
-  std::uint32_t source_length = 0;
-  DocMetadata metadata;
-  DocSourceKind kind = DocSourceKind::inline_source;
+struct SegmentReader {
+  SegmentMeta meta;
+  SegmentDocTable documents;
+  PostingLists postings;
 };
 
-// Documents are numbered from 0. Whatever is damaged or makes no sense is an AppError,
-// for a document at the moment it is read. All views are valid as long as the reader.
-class SegmentReader {
- public:
-  explicit SegmentReader(const std::filesystem::path& segment);
-
-  const SegmentMeta& meta() const { return meta_; }
-  std::uint32_t doc_count() const { return static_cast<std::uint32_t>(path_offsets_.size()); }
-
-  DocRecord record(DocumentId document) const;
-  DocKeyView doc_key(DocumentId document) const;
-
-  // The text of an inline document. `unpacked` holds it when it was stored compressed.
-  std::string_view source(DocumentId document, std::string& unpacked) const;
-
-  const PostingLists& postings() const { return postings_; }
-
- private:
-  SegmentReader(const std::filesystem::path& segment, std::optional<std::vector<BlockSums>> sums);
-  void load_path_offsets(const std::filesystem::path& segment, std::uint32_t count,
-                         const std::optional<BlockSums>& sums);
-  void scan_path_offsets(std::uint32_t count);
-
-  SegmentMeta meta_;
-  SummedFile path_map_;
-  SummedFile docs_;
-  std::vector<std::uint64_t> path_offsets_;
-  PostingLists postings_;
-};
+// Throws AppError when a file is missing or its beginning is damaged; the rest is looked
+// at when it is read. With QUARRIX_PROFILE_OPEN_SEGMENT in the environment it says on
+// standard error how long each part took.
+SegmentReader open_segment(const std::filesystem::path& segment);
 
 }  // namespace brask

@@ -69,7 +69,8 @@ std::shared_ptr<const SegmentReader> SegmentStore::open_segment(const SegmentId&
     const auto readers = readers_.lock();
     if (const auto known = readers->find(id); known != readers->end()) return known->second;
   }
-  auto reader = std::make_shared<const SegmentReader>(artifact_path(segments_, id));
+  auto reader =
+      std::make_shared<const SegmentReader>(brask::open_segment(artifact_path(segments_, id)));
   return readers_.lock()->emplace(id, std::move(reader)).first->second;
 }
 

@@ -57,19 +57,19 @@ SegmentMeta write(const path& segment, const std::vector<Document>& documents,
 
 // Everything that a segment has to tell.
 std::vector<Document> read(const path& segment) {
-  const SegmentReader reader(segment);
-  std::vector<Document> documents(reader.doc_count());
-  for (DocumentId id = 0; id < reader.doc_count(); ++id) {
-    const DocRecord record = reader.record(id);
-    documents[id] = {DocKey(reader.doc_key(id)), record.metadata, record.kind, "", {}};
+  const SegmentReader reader = open_segment(segment);
+  std::vector<Document> documents(reader.documents.count());
+  for (DocumentId id = 0; id < reader.documents.count(); ++id) {
+    const DocRecord record = reader.documents.record(id);
+    documents[id] = {DocKey(reader.documents.doc_key(id)), record.metadata, record.kind, "", {}};
     std::string unpacked;
     if (record.kind == DocSourceKind::inline_source) {
-      documents[id].content = reader.source(id, unpacked);
+      documents[id].content = reader.documents.source(id, unpacked);
     }
   }
-  for (std::uint32_t entry = 0; entry < reader.postings().term_count(); ++entry) {
-    const Term term = reader.postings().term_at(entry);
-    for (const DocumentId id : reader.postings().get(term).value().documents()) {
+  for (std::uint32_t entry = 0; entry < reader.postings.term_count(); ++entry) {
+    const Term term = reader.postings.term_at(entry);
+    for (const DocumentId id : reader.postings.get(term).value().documents()) {
       documents.at(id).terms.insert(term);
     }
   }
@@ -90,7 +90,7 @@ TEST(Segment, gives_back_what_was_written) {
     const auto documents = random_documents(random, count);
     const SegmentMeta meta = write(directory / "seg", documents);
     EXPECT_EQ(meta.doc_count, count);
-    EXPECT_EQ(SegmentReader(directory / "seg").meta(), meta);
+    EXPECT_EQ(open_segment(directory / "seg").meta, meta);
     EXPECT_EQ(read(directory / "seg"), without_texts_kept_elsewhere(documents));
   }
 }
@@ -100,7 +100,7 @@ TEST(Segment, finds_the_documents_with_all_terms) {
   std::mt19937 random(2);
   const auto documents = random_documents(random, 2000);
   write(directory / "seg", documents);
-  const SegmentReader reader(directory / "seg");
+  const SegmentReader reader = open_segment(directory / "seg");
   for (int round = 0; round < 300; ++round) {
     std::vector<Term> terms(1 + random() % 4);
     for (Term& term : terms) term = static_cast<Term>(random() % 155) * 0x9E3779B1u;
@@ -109,7 +109,7 @@ TEST(Segment, finds_the_documents_with_all_terms) {
       if (std::ranges::all_of(terms, [&](Term term) { return documents[id].terms.contains(term); }))
         expected.push_back(id);
     }
-    EXPECT_EQ(reader.postings().with_all(terms), expected);
+    EXPECT_EQ(reader.postings.with_all(terms), expected);
   }
 }
 

@@ -72,17 +72,18 @@ std::optional<SegmentMeta> SegmentWriter::finish(SegmentMeta meta) {
     with_io_errors([&] { std::filesystem::remove_all(segment_); });
     return std::nullopt;
   }
+  FilesToSync files;
   std::array<BlockSums, kSegmentFiles.size()> sums;
   std::string number;
   append_number(number, count);
   path_map_.replace(kCountOffset, number);
-  sums[SegmentFile::path_map] = path_map_.finish();
+  sums[SegmentFile::path_map] = path_map_.finish(files);
 
   std::string offsets;
   append_header(offsets, kPathOffsets, count);
   for (const std::uint64_t offset : path_offsets_) append_number(offsets, offset);
   sums[SegmentFile::path_offsets] =
-      write_whole(segment_ / name_of(SegmentFile::path_offsets), offsets);
+      write_whole(segment_ / name_of(SegmentFile::path_offsets), offsets, files);
 
   for (std::size_t at = 0; at < records_.size(); at += kDocRecordSize) {
     const bool is_inline = records_[at + 64] == static_cast<char>(DocSourceKind::inline_source);
@@ -95,18 +96,19 @@ std::optional<SegmentMeta> SegmentWriter::finish(SegmentMeta meta) {
   append_header(docs.buffer(), kDocs, count);
   docs.write(records_);
   docs.write(sources_.bytes());
-  sums[SegmentFile::docs] = docs.finish();
+  sums[SegmentFile::docs] = docs.finish(files);
 
   buckets_.finish(postings_);
-  auto [terms, postings] = postings_.finish();
+  auto [terms, postings] = postings_.finish(files);
   sums[SegmentFile::terms] = std::move(terms);
   sums[SegmentFile::postings] = std::move(postings);
 
   meta.doc_count = count;
   meta.live_doc_count = count;
   sums[SegmentFile::meta] =
-      write_whole(segment_ / name_of(SegmentFile::meta), write_record_pretty(meta));
-  write_sums(segment_, sums);
+      write_whole(segment_ / name_of(SegmentFile::meta), write_record_pretty(meta), files);
+  write_sums(segment_, sums, files);
+  files.wait();
   return meta;
 }
 

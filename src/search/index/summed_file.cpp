@@ -61,15 +61,31 @@ BlockSums sums_of(std::string_view bytes) {
   return sums;
 }
 
-void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> files) {
+void FilesToSync::add(const std::filesystem::path& path, Descriptor file) {
+  // Only a hint, to have them all written at once.
+  ::sync_file_range(file.get(), 0, 0, SYNC_FILE_RANGE_WRITE);
+  files_.emplace_back(path, std::move(file));
+}
+
+void FilesToSync::wait() {
+  for (const auto& [path, file] : files_) {
+    while (::fdatasync(file.get()) != 0) {
+      if (errno != EINTR) throw io_error(path, errno);
+    }
+  }
+  files_.clear();
+}
+
+void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> sums,
+                FilesToSync& files) {
   std::string bytes;
-  append_header(bytes, kBlockSums, static_cast<std::uint32_t>(files.size()));
-  for (const BlockSums& file : files) {
+  append_header(bytes, kBlockSums, static_cast<std::uint32_t>(sums.size()));
+  for (const BlockSums& file : sums) {
     append_number(bytes, file.size);
     for (const std::uint64_t sum : file.sums) append_number(bytes, sum);
   }
   for (const std::uint64_t sum : sums_of(bytes).sums) append_number(bytes, sum);
-  write_whole(directory / kSumsName, bytes);
+  write_whole(directory / kSumsName, bytes, files);
 }
 
 std::optional<std::vector<BlockSums>> read_sums(const std::filesystem::path& directory,
@@ -119,7 +135,7 @@ void FileWriter::replace(std::size_t offset, std::string_view bytes) {
   holder.replace(offset, bytes.size(), bytes);
 }
 
-BlockSums FileWriter::finish() {
+BlockSums FileWriter::finish(FilesToSync& files) {
   while (!buffer_.empty()) flush();
   if (!first_block_.empty() && sums_[0] != sum_of(first_block_)) {
     sums_[0] = sum_of(first_block_);
@@ -128,17 +144,15 @@ BlockSums FileWriter::finish() {
       throw io_error(path_, errno);
     }
   }
-  while (::fdatasync(file_.get()) != 0) {
-    if (errno != EINTR) throw io_error(path_, errno);
-  }
-  file_.close();
+  files.add(path_, std::move(file_));
   return {written_, std::move(sums_)};
 }
 
-BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes) {
+BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes,
+                      FilesToSync& files) {
   FileWriter file(path);
   file.write(bytes);
-  return file.finish();
+  return file.finish(files);
 }
 
 MappedFile::MappedFile(const std::filesystem::path& path) {

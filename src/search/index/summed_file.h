@@ -30,8 +30,21 @@ struct BlockSums {
 inline constexpr std::size_t kBlockSize = 4096;
 BlockSums sums_of(std::string_view bytes);
 
+// Files whose bytes are on their way to the disk. Waiting for all of them at the end
+// costs little more than waiting for one.
+class FilesToSync {
+ public:
+  void add(const std::filesystem::path& path, Descriptor file);
+  // Returns when everything is safe on the disk. Throws AppError.
+  void wait();
+
+ private:
+  std::vector<std::pair<std::filesystem::path, Descriptor>> files_;
+};
+
 // The sums of the files of a directory, kept in its "checksums.bin".
-void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> files);
+void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> sums,
+                FilesToSync& files);
 // Nothing when there are none: older directories are taken as they are. Throws AppError.
 std::optional<std::vector<BlockSums>> read_sums(const std::filesystem::path& directory,
                                                 std::size_t files);
@@ -58,8 +71,7 @@ class FileWriter {
   // Replaces what stands there, within the first block.
   void replace(std::size_t offset, std::string_view bytes);
 
-  // Waits until everything is safe on the disk.
-  BlockSums finish();
+  BlockSums finish(FilesToSync& files);
 
  private:
   static constexpr std::size_t kFull = 64 * kBlockSize;
@@ -75,7 +87,8 @@ class FileWriter {
 };
 
 // The same for a file whose bytes are all there.
-BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes);
+BlockSums write_whole(const std::filesystem::path& path, std::string_view bytes,
+                      FilesToSync& files);
 
 // A whole file in memory, for any number of threads. It must not change.
 class MappedFile {

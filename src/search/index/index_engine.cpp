@@ -23,7 +23,7 @@ IndexEngine::IndexEngine(const EngineConfig& config, RestoreMode mode)
               last_generation(manifests_)) {
   if (mode == RestoreMode::manifest_only) return;
   const Manifest manifest = snapshots_.committed()->manifest;
-  for (const SegmentRef& segment : manifest.active_segments) segments_.open_segment(segment.id);
+  for (const SegmentRef& segment : manifest.active_segments) segments_.open_segment(segment);
   for (const DeleteSegmentRef& segment : manifest.active_delete_segments) {
     deletes_.read_delete_segment(segment.id);
   }

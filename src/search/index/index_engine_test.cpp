@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <map>
 #include <random>
 #include <string>
@@ -9,7 +10,9 @@
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/other_process.h"
+#include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "search/index/app_error.h"
 #include "search/index/live_documents.h"
 
 namespace brask {
@@ -137,11 +140,44 @@ TEST(IndexEngine, leaves_a_snapshot_as_long_as_it_is_held) {
   }
   // Not from what is open already, but from the disk.
   SegmentStore segments(directory.path(), {});
-  const SegmentId segment = old->manifest.active_segments.at(0).id;
+  const SegmentRef segment = old->manifest.active_segments.at(0);
   EXPECT_EQ(segments.open_segment(segment)->documents.count(), 1);
   old.reset();
   EXPECT_GT(engine.vacuum(), 0);
   EXPECT_NE(failure_of([&] { SegmentStore(directory.path(), {}).open_segment(segment); }), "");
+}
+
+TEST(IndexEngine, never_gives_wrong_answers_when_its_manifest_is_damaged) {
+  const TemporaryDirectory directory;
+  const EngineConfig config = small_merges(directory.path());
+  Texts texts;
+  {
+    IndexEngine engine(config, RestoreMode::manifest_only);
+    for (const std::string text : {"the old text", "the new text"}) {
+      engine.writer().add_document(document("a", text));
+      engine.writer().add_document(document(text, text));
+      engine.writer().commit();
+    }
+    engine.writer().delete_document({"repository", "the old text"});
+    engine.writer().commit();
+    texts = texts_of(engine, *engine.snapshots().committed());
+    ASSERT_EQ(texts, (Texts{{"a", "the new text"}, {"the new text", "the new text"}}));
+  }
+  for (const char* name : {"CURRENT_MANIFEST", "manifests/manifest-0000000000000003.json"}) {
+    const std::string whole = read_file(directory / name).value();
+    for (std::size_t at = 0; at < whole.size(); ++at) {
+      std::string damaged = whole;
+      damaged[at] ^= static_cast<char>(1 << at % 7);
+      std::ofstream(directory / name) << damaged;
+      try {
+        IndexEngine engine(config, RestoreMode::manifest_only);
+        EXPECT_EQ(texts_of(engine, *engine.snapshots().committed()), texts) << damaged;
+      } catch (const AppError&) {
+        // That is what it should say.
+      }
+    }
+    std::ofstream(directory / name) << whole;
+  }
 }
 
 TEST(IndexEngine, loses_nothing_when_everything_happens_at_once) {

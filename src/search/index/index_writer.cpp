@@ -42,6 +42,13 @@ IndexWriter::IndexWriter(ManifestStore& manifests, SegmentStore& segments, Delet
   const auto state = state_.lock();
   state->generation = std::max(current.generation, last_generation);
   state->last_seq_no = current.committed_seq_no;
+  // A change that seems older than what is there would never be seen.
+  for (const SegmentRef& segment : current.active_segments) {
+    state->last_seq_no = std::max(state->last_seq_no, segment.max_seq_no);
+  }
+  for (const DeleteSegmentRef& segment : current.active_delete_segments) {
+    state->last_seq_no = std::max(state->last_seq_no, segment.max_seq_no);
+  }
   state->source = current.source;
   state->committed = current;
   snapshots.publish_committed({current, {}, {}});

@@ -22,7 +22,7 @@ std::vector<LiveSegment> live_documents(const Manifest& manifest, SegmentStore& 
                                         const DeleteStore& deletes) {
   std::vector<LiveSegment> found;
   for (const SegmentRef& ref : manifest.active_segments) {
-    auto reader = segments.open_segment(ref.id);
+    auto reader = segments.open_segment(ref);
     std::vector<bool> live(reader->documents.count(), true);
     found.push_back({ref, std::move(reader), std::move(live)});
   }

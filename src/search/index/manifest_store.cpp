@@ -31,7 +31,9 @@ Manifest decode(const std::filesystem::path& path, const std::string& text) {
 Manifest load(const std::filesystem::path& path) {
   const auto text = read(path);
   if (!text) throw io_error(path, ENOENT);
-  return decode(path, *text);
+  Manifest manifest = decode(path, *text);
+  if (manifest.manifest_id != path.stem()) throw bad_index(path.string() + " is damaged");
+  return manifest;
 }
 
 }  // namespace

@@ -64,7 +64,17 @@ SegmentRef SegmentStore::write_segment(const SegmentId& id, std::uint64_t min_se
   return ref;
 }
 
-std::shared_ptr<const SegmentReader> SegmentStore::open_segment(const SegmentId& id) {
+std::shared_ptr<const SegmentReader> SegmentStore::open_segment(const SegmentRef& ref) {
+  auto reader = reader_of(ref.id);
+  const SegmentMeta& meta = reader->meta;
+  if (meta.min_seq_no != ref.min_seq_no || meta.max_seq_no != ref.max_seq_no ||
+      meta.doc_count != ref.doc_count) {
+    throw bad_index("segment " + ref.id + " is not what the manifest says");
+  }
+  return reader;
+}
+
+std::shared_ptr<const SegmentReader> SegmentStore::reader_of(const SegmentId& id) {
   {
     const auto readers = readers_.lock();
     if (const auto known = readers->find(id); known != readers->end()) return known->second;

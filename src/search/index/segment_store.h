@@ -30,13 +30,15 @@ class SegmentStore {
   SegmentRef write_segment(const SegmentId& id, std::uint64_t min_seq_no, std::uint64_t max_seq_no,
                            const std::vector<IndexDocument>& documents) const;
 
-  // Opened once, and shared from then on.
-  std::shared_ptr<const SegmentReader> open_segment(const SegmentId& id);
+  // Opened once, and shared from then on. It has to be what the manifest says of it.
+  std::shared_ptr<const SegmentReader> open_segment(const SegmentRef& ref);
 
   // Whoever has it open can go on reading. One that isn't there is no error.
   void remove_segment(const SegmentId& id);
 
  private:
+  std::shared_ptr<const SegmentReader> reader_of(const SegmentId& id);
+
   const std::filesystem::path segments_;
   const TokenizerOptions tokenizer_;
   Guarded<std::map<SegmentId, std::shared_ptr<const SegmentReader>>> readers_;

@@ -61,16 +61,23 @@ class OptionList {
   Option& add(std::string name, char letter, T& value) {
     Option option{.name = std::move(name), .letter = letter, .take = into(value)};
     if constexpr (!std::same_as<T, bool>) option.value_name = value_name(option.name);
-    if constexpr (std::integral<T> && !std::same_as<T, bool>) {
-      option.shown_default = std::to_string(value);
-    }
-    // An enum has words(), as in records.
-    if constexpr (std::is_enum_v<T>) {
-      for (const auto word : words(T())) option.choices.emplace_back(word);
-      option.shown_default = option.choices[static_cast<std::size_t>(value)];
-    }
+    describe(option, value);
     all_.push_back(std::move(option));
     return all_.back();
+  }
+
+  static void describe(Option& option, const auto& value) {
+    using T = std::remove_cvref_t<decltype(value)>;
+    if constexpr (requires { value.has_value(); }) {
+      describe(option, typename T::value_type());
+      option.shown_default.clear();
+    } else if constexpr (std::is_enum_v<T>) {
+      // It has words(), as in records.
+      for (const auto word : words(value)) option.choices.emplace_back(word);
+      option.shown_default = option.choices[static_cast<std::size_t>(value)];
+    } else if constexpr (std::integral<T> && !std::same_as<T, bool>) {
+      option.shown_default = std::to_string(value);
+    }
   }
 
   template <class T>

@@ -154,14 +154,11 @@ std::vector<RequiredLiterals> plan_literals(const RegexTree& tree) {
 
 QueryPlan QueryPlan::build(const RegexTree& tree, TokenizerOptions options) {
   QueryPlan plan;
-  DocumentTerms all_terms(options);
-  // With longer n-grams, some terms depend on what stands around a text.
-  const bool has_more = options.mode == TokenizerMode::trigram || options.min_sparse_len <= 3;
   for (RequiredLiterals& literals : plan_literals(tree)) {
     std::vector<Term> terms, all;
     for (const std::string& literal : literals) {
       std::ranges::copy(collect_query_posting_terms(literal, options), std::back_inserter(terms));
-      if (has_more) std::ranges::copy(all_terms.of(literal), std::back_inserter(all));
+      std::ranges::copy(all_query_posting_terms(literal, options), std::back_inserter(all));
     }
     keep_each_once(terms);
     keep_each_once(all);

@@ -1,0 +1,27 @@
+// quarrix: searches the code of repositories, with an index that knows where to look.
+
+#include <signal.h>
+
+#include <exception>
+#include <iostream>
+#include <string_view>
+#include <vector>
+
+#include "search/commands/build_command.h"
+#include "search/commands/engine_commands.h"
+
+int main(int count, char** arguments) {
+  // Whoever reads no more of the output makes writes fail, and doesn't kill the program.
+  ::signal(SIGPIPE, SIG_IGN);
+  using namespace brask::search;
+  const Command root{.name = "quarrix",
+                     .about = "Repository search server and daemon tooling",
+                     .commands = {build_command(), engine_commands()}};
+  try {
+    return run_command(root, "0.2.16",
+                       std::vector<std::string_view>(arguments + 1, arguments + count));
+  } catch (const std::exception& error) {
+    std::cerr << "quarrix[startup][error] " << error.what() << std::endl;
+    return 2;
+  }
+}

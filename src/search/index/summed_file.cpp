@@ -21,28 +21,25 @@ namespace {
 
 constexpr const char* kSumsName = "checksums.bin";
 
-// Every step can be undone when the input is known, so a change of one word always
-// changes the sum. Four lanes, since a multiplication takes a while.
+// Every step can be undone when the input is known, so a change of one word always changes
+// the sum, and a word counts differently in each step. Lanes that don't wait for each other
+// keep up with the memory.
 std::uint64_t sum_of(std::string_view block) {
-  constexpr std::uint64_t kOdd = 0x9E3779B97F4A7C15;
-  const auto step = [](std::uint64_t sum, std::uint64_t word) {
-    sum = (sum ^ word) * kOdd;
-    return sum ^ sum >> 32;
-  };
-  std::array<std::uint64_t, 4> lanes = {1, 2, 3, 4};
-  std::array<std::uint64_t, 4> words;
+  using Lanes [[gnu::vector_size(64)]] = std::uint64_t;
+  Lanes sums = {1, 2, 3, 4, 5, 6, 7, 8}, words;
+  const auto step = [&] { sums = (sums << 1 | sums >> 63) + words; };
   const std::size_t size = block.size();
   for (; block.size() >= sizeof words; block.remove_prefix(sizeof words)) {
-    std::memcpy(words.data(), block.data(), sizeof words);
-    for (std::size_t lane = 0; lane < lanes.size(); ++lane) {
-      lanes[lane] = step(lanes[lane], words[lane]);
-    }
+    std::memcpy(&words, block.data(), sizeof words);
+    step();
   }
-  words = {};
-  std::memcpy(words.data(), block.data(), block.size());
+  words = Lanes{};
+  std::memcpy(&words, block.data(), block.size());
+  step();
   std::uint64_t sum = size;
-  for (std::size_t lane = 0; lane < lanes.size(); ++lane) {
-    sum = step(sum, step(lanes[lane], words[lane]));
+  for (int lane = 0; lane < 8; ++lane) {
+    sum = (sum ^ sums[lane]) * 0x9E3779B97F4A7C15;
+    sum ^= sum >> 32;
   }
   return sum;
 }

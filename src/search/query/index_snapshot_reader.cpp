@@ -77,14 +77,14 @@ SegmentCandidates candidates_of(const SegmentReader& segment, const QueryPlan& p
                       return it.terms.empty();
                     });
   if (each) {
-    found.all.resize(segment.doc_count());
+    found.all.resize(segment.documents.count());
     std::iota(found.all.begin(), found.all.end(), 0);
     found.likely = found.all;
     return found;
   }
   for (const QueryPlan::Branch& branch : plan.branches) {
-    std::vector<DocumentId> documents = segment.postings().with_all(branch.terms);
-    unite(found.likely, likely_among(documents, branch.more_terms, segment.postings()));
+    std::vector<DocumentId> documents = segment.postings.with_all(branch.terms);
+    unite(found.likely, likely_among(documents, branch.more_terms, segment.postings));
     unite(found.all, std::move(documents));
   }
   return found;
@@ -97,7 +97,9 @@ struct IndexSnapshotReader::Candidate {
   DocumentId document;
   const IndexDocument* added;
 
-  DocKeyView key() const { return segment ? segment->doc_key(document) : DocKeyView(added->key); }
+  DocKeyView key() const {
+    return segment ? segment->documents.doc_key(document) : DocKeyView(added->key);
+  }
 };
 
 struct IndexSnapshotReader::Collected {
@@ -117,25 +119,27 @@ class IndexSnapshotReader::Candidates : public DocumentList {
   }
   std::uint64_t bytes(std::size_t at) const override {
     const Candidate& it = candidates_[at];
-    return (it.segment ? it.segment->record(it.document).metadata : it.added->metadata).size;
+    return (it.segment ? it.segment->documents.record(it.document).metadata : it.added->metadata)
+        .size;
   }
 
   std::string_view text(std::size_t at, std::string& holder) const override {
     const Candidate& it = candidates_[at];
     if (!it.segment) return *it.added->content;
-    const DocSourceKind kind = it.segment->record(it.document).kind;
-    if (kind == DocSourceKind::inline_source) return it.segment->source(it.document, holder);
+    const DocSourceKind kind = it.segment->documents.record(it.document).kind;
+    if (kind == DocSourceKind::inline_source)
+      return it.segment->documents.source(it.document, holder);
     const OutsideTexts& texts = reader_.texts_;
     const std::string_view path = it.key().logical_path;
     if (kind == DocSourceKind::git_blob && !prefer_worktree_) {
       if (!texts.read_git_blob) {
-        throw bad_index("segment " + it.segment->meta().segment_id + " cannot read " +
+        throw bad_index("segment " + it.segment->meta.segment_id + " cannot read " +
                         std::string(path) + " from git blob storage");
       }
       return holder = texts.read_git_blob(path);
     }
     if (!texts.repo_root) {
-      throw bad_index("segment " + it.segment->meta().segment_id + " cannot resolve " +
+      throw bad_index("segment " + it.segment->meta.segment_id + " cannot resolve " +
                       std::string(path) + " without repo root");
     }
     return holder = text_of_file(*texts.repo_root / path);
@@ -182,10 +186,10 @@ IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& pla
       likely += is_likely;
       if (!live[document]) continue;
       if (!all_pass) {
-        const DocKeyView key = segment.doc_key(document);
+        const DocKeyView key = segment.documents.doc_key(document);
         if (is_pending(key) || !passes(key, filters, shadowed)) continue;
       }
-      const DocRecord record = segment.record(document);
+      const DocRecord record = segment.documents.record(document);
       profile.add_candidate(record.kind, record.metadata.size);
       ++collected.count;
       collected.bytes += record.metadata.size;
@@ -246,10 +250,10 @@ SearchResults IndexSnapshotReader::search(const QueryRequest& request,
 void IndexSnapshotReader::each_document(
     const std::function<void(DocKeyView, const DocMetadata&)>& found) const {
   for (const auto& [ref, segment, live] : *segments_) {
-    for (DocumentId document = 0; document < segment->doc_count(); ++document) {
+    for (DocumentId document = 0; document < segment->documents.count(); ++document) {
       if (!live[document]) continue;
-      const DocKeyView key = segment->doc_key(document);
-      if (!is_pending(key)) found(key, segment->record(document).metadata);
+      const DocKeyView key = segment->documents.doc_key(document);
+      if (!is_pending(key)) found(key, segment->documents.record(document).metadata);
     }
   }
   for (const auto& [key, document] : snapshot_->pending_documents) found(key, document.metadata);

@@ -45,6 +45,14 @@ void move_segment(const fs::path& from, const fs::path& to) {
   }
 }
 
+SegmentRef segment_of(const ShardMetadata& shard) {
+  return {.id = shard.segment_id,
+          .min_seq_no = 1,
+          .max_seq_no = 1,
+          .doc_count = static_cast<std::uint32_t>(shard.doc_count),
+          .size_bytes = shard.size_bytes};
+}
+
 // Later than all that are there, and with an id that none of them has.
 std::uint64_t next_generation(const ManifestStore& manifests) {
   const std::vector<ManifestMeta> all = manifests.list_manifests();
@@ -107,7 +115,7 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
   std::vector<ShardMetadata> built;
   std::erase_if(shards, [&](const BaseShard& shard) {
     const auto same = std::ranges::find(known, shard.segment_id(), &ShardMetadata::segment_id);
-    if (same == known.end() || !can_open(same->segment_id)) return false;
+    if (same == known.end() || !can_open(*same)) return false;
     built.push_back(*same);
     return true;
   });
@@ -132,11 +140,7 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
   GitBase source{
       .head_commit = commit, .config_fingerprint = fingerprint_, .repo_root = repo_root_};
   for (const ShardMetadata& shard : built) {
-    manifest.active_segments.push_back({.id = shard.segment_id,
-                                        .min_seq_no = 1,
-                                        .max_seq_no = 1,
-                                        .doc_count = static_cast<std::uint32_t>(shard.doc_count),
-                                        .size_bytes = shard.size_bytes});
+    manifest.active_segments.push_back(segment_of(shard));
     source.document_count += shard.doc_count;
     source.foundation_segment_ids.push_back(shard.segment_id);
   }
@@ -159,9 +163,9 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
   return metadata;
 }
 
-bool WorkspaceBaseSnapshotIndex::can_open(const std::string& segment_id) const {
+bool WorkspaceBaseSnapshotIndex::can_open(const ShardMetadata& shard) const {
   try {
-    SegmentStore(root_, config_.tokenizer_options()).open_segment(segment_id);
+    SegmentStore(root_, config_.tokenizer_options()).open_segment(segment_of(shard));
     return true;
   } catch (const AppError&) {
     return false;

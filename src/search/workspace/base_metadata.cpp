@@ -41,9 +41,8 @@ std::optional<WorkspaceBaseSnapshotMetadata> read_base_metadata(
 
 std::optional<std::string> read_base_key(const std::filesystem::path& snapshot) {
   const auto text = with_io_errors([&] { return read_file(snapshot / kKeyFile); });
-  const std::string_view key = trim(text.value_or(""));
-  if (key.empty()) return std::nullopt;
-  return std::string(key);
+  if (!text || is_blank(*text)) return std::nullopt;
+  return std::string(trim(*text));
 }
 
 std::optional<std::string> parse_snapshot_revision(std::string_view snapshot_key) {

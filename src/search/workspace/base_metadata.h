@@ -22,6 +22,8 @@ struct WorkspaceBaseSnapshotShardMetadata {
   std::uint64_t doc_count = 0;
   std::uint64_t size_bytes = 0;  // of the texts
 
+  bool operator==(const WorkspaceBaseSnapshotShardMetadata&) const = default;
+
   static void fields(auto& f, auto& it) {
     f("shard_id", it.shard_id, required);
     f("fingerprint", it.fingerprint, required);
@@ -40,6 +42,8 @@ struct WorkspaceBaseSnapshotMetadata {
   std::optional<std::string> config_fingerprint;
   std::optional<std::string> repo_root;
   std::vector<WorkspaceBaseSnapshotShardMetadata> shards;
+
+  bool operator==(const WorkspaceBaseSnapshotMetadata&) const = default;
 
   static void fields(auto& f, auto& it) {
     f("snapshot_key", it.snapshot_key, required);

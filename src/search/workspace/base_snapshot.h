@@ -99,7 +99,7 @@ class WorkspaceBaseSnapshotIndex {
   FileLock lock() const;
   std::string snapshot_key(const std::string& commit) const;
   std::shared_ptr<const IndexSnapshotReader> open(const Manifest& manifest) const;
-  bool can_open(const std::string& segment_id) const;
+  bool can_open(const WorkspaceBaseSnapshotShardMetadata& shard) const;
   WorkspaceBaseSnapshotMetadata rebuild(
       const std::string& commit, const std::vector<WorkspaceBaseSnapshotShardMetadata>& known,
       const BaseSnapshotBuildOptions& options) const;

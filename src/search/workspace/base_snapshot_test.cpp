@@ -2,19 +2,21 @@
 
 #include <gmock/gmock.h>
 
-#include "base/failure_of.h"
+#include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
+#include "base/text/trim.h"
+#include "search/index/manifest_store.h"
 #include "search/workspace/git_head.h"
 #include "search/workspace/scanned_repository.h"
 
 namespace brask::search {
 namespace {
 
+namespace fs = std::filesystem;
 using std::chrono::milliseconds;
-using testing::HasSubstr;
 
-WorkspaceBaseSnapshotIndex index_of(const std::filesystem::path& repository) {
+WorkspaceBaseSnapshotIndex index_of(const fs::path& repository) {
   return WorkspaceBaseSnapshotIndex(
       {.repo_path = repository, .storage_root = repository / ".git/index of words"}, "repo");
 }
@@ -61,9 +63,81 @@ TEST(BaseSnapshot, FollowsHeadAcrossBranches) {
   EXPECT_GT(from_cache, 4);
 }
 
+TEST(BaseSnapshot, IsBuiltAnewWhereItIsDamaged) {
+  ScannedRepository repository;
+  for (int changes = 0; changes < 9; ++changes) repository.change_files();
+  repository.commit();
+  const WorkspaceBaseSnapshotIndex index = index_of(repository.path());
+  index.build();
+  const fs::path root = index.index_root();
+  const fs::path segment = fs::directory_iterator(root / "segments")->path();
+  const auto empty = [](const fs::path& file) { std::ofstream(file) << ""; };
+  const std::vector<std::function<void()>> damages = {
+      [&] { fs::remove_all(segment); },
+      [&] { empty(segment / "docs.bin"); },
+      [&] { empty(root / "manifests" / trim(read_file(root / "CURRENT_MANIFEST").value())); },
+      [&] { empty(root / "CURRENT_MANIFEST"); },
+      [&] { empty(root / "BASE_SNAPSHOT_META.json"), fs::remove(root / "CURRENT_MANIFEST"); },
+  };
+  for (std::size_t damage = 0; damage < damages.size(); ++damage) {
+    damages[damage]();
+    EXPECT_FALSE(index.build().reused) << damage;
+    EXPECT_EQ(search(*index.open_committed(), "alpha"), repository.scan("alpha")) << damage;
+    EXPECT_TRUE(index.build().reused) << damage;
+  }
+}
+
+TEST(BaseSnapshot, StaysAsItWasWhenABuildIsCancelled) {
+  ScannedRepository repository;
+  repository.write("a", "alpha");
+  const std::string commit = repository.commit();
+  const WorkspaceBaseSnapshotIndex index = index_of(repository.path());
+  index.build();
+  repository.write("a", "beta");
+  repository.commit();
+  for (const protocol::TaskPhase last :
+       {protocol::TaskPhase::scanning, protocol::TaskPhase::tokenizing}) {
+    Task<> build = spawn([&] {
+      index.build({.on_progress = [&](const IndexProgress& progress) {
+        if (progress.phase == last) CancelToken::current().cancel();
+      }});
+    });
+    EXPECT_THROW(build.join(), TaskCancelled);
+    EXPECT_EQ(index.read_snapshot_metadata()->head_commit, commit);
+    EXPECT_EQ(search(*index.open_committed(), "alpha"), (LineCounts{{"a", 1}}));
+  }
+  index.build();
+  EXPECT_EQ(search(*index.open_committed(), "beta"), (LineCounts{{"a", 1}}));
+  for (const auto& entry : fs::directory_iterator(index.index_root().parent_path())) {
+    EXPECT_FALSE(entry.path().filename().string().starts_with("base-snapshot.build-"));
+  }
+}
+
+TEST(BaseSnapshot, LearnsFromOldMetadataWhatItWasMadeFrom) {
+  ScannedRepository repository;
+  repository.write("a", "alpha");
+  const std::string commit = repository.commit();
+  const WorkspaceBaseSnapshotIndex index = index_of(repository.path());
+  index.ensure_manifest_source_identity();
+  EXPECT_EQ(index.read_snapshot_metadata(), std::nullopt);
+  index.build();
+  const auto metadata = index.read_snapshot_metadata();
+
+  ManifestStore manifests(index.index_root());
+  Manifest manifest = manifests.load_current();
+  manifest.source = std::nullopt;
+  manifest.manifest_id = "manifest-old";
+  manifests.publish(manifest);
+  EXPECT_EQ(index.read_snapshot_metadata(), metadata);
+  index.ensure_manifest_source_identity();
+  EXPECT_EQ(git_base_of(manifests.load_current())->head_commit, commit);
+  EXPECT_EQ(git_base_of(manifests.load_current())->parent_manifest_id, "manifest-old");
+  EXPECT_TRUE(index.build().reused);
+}
+
 // Writes the snapshot of one commit after the other, in every way there is.
 TEST(BaseSnapshot, DISABLED_IsWrittenWithoutEnd) {
-  const std::filesystem::path repository = OtherProcess::argument();
+  const fs::path repository = OtherProcess::argument();
   const WorkspaceBaseSnapshotIndex index = index_of(repository);
   const std::string older = read_file(repository / ".git/older").value();
   const std::string newer = resolve_git_head(repository).value();

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "search/workspace/base_snapshot.h"
 #include "search/workspace/scanned_repository.h"
@@ -144,6 +145,48 @@ TEST(WorkspaceSearch, HasOneLimitForAll) {
   EXPECT_EQ(repository.view.search(files).matched_lines, 8);
   files.global_max_results = 2;
   EXPECT_EQ(repository.view.search(files).matched_paths.size(), 2);
+}
+
+TEST(WorkspaceSearch, SeesWholeStatesWhileEverythingChanges) {
+  SearchedRepository repository;
+  const auto write_all = [&](const std::string& text) {
+    for (int file = 0; file < 10; ++file) repository.write(std::to_string(file), text);
+  };
+  write_all("alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.refresh();
+  Guarded<WorkspaceQuerySnapshot> view(repository.view);
+  std::atomic<bool> done = false;
+  TaskGroup<> others;
+  for (int searcher = 0; searcher < 3; ++searcher) {
+    others.spawn([&] {
+      while (!done) {
+        const WorkspaceQuerySnapshot mine = *view.lock();
+        const auto files = mine.search(lines_with("alpha"), false).file_counts.size();
+        EXPECT_TRUE(files == 0 || files == 10) << files;
+      }
+    });
+  }
+  others.spawn([&] {
+    while (!done) {
+      repository.overlay->run_requested_merge();
+      repository.overlay->runtime_stats();
+      repository.base.vacuum_base_artifacts();
+    }
+  });
+  for (int round = 0; round < 20; ++round) {
+    write_all(round % 2 ? "alpha" : "beta");
+    if (round % 5 == 4) {
+      repository.base.advance_to_head(repository.commit(), 1);
+      repository.base.compact_base_deltas({1, 1, 0}, 1);
+    }
+    repository.refresh();
+    *view.lock() = repository.view;
+  }
+  done = true;
+  while (!others.empty()) wait_for(others.next()).join();
 }
 
 // Commits the same change to many files again and again.

@@ -1,10 +1,13 @@
 // WorkspaceBaseSnapshotIndex::advance_to_head()
 #include <algorithm>
+#include <atomic>
 #include <iostream>
 #include <iterator>
+#include <span>
 #include <unordered_set>
 #include <utility>
 
+#include "base/async/parallel.h"
 #include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
 #include "search/index/app_error.h"
@@ -28,6 +31,40 @@ std::vector<std::string> united(std::vector<std::string> paths,
   std::ranges::copy(more, std::back_inserter(paths));
   std::ranges::sort(paths);
   return paths;
+}
+
+// Adds those of the files that are texts, and gives their bytes. They are read and taken apart
+// on all processors, some at a time.
+std::uint64_t add_texts(SegmentWriter& writer, const std::string& repo_id,
+                        std::span<const std::string> paths, CommitTexts& texts,
+                        TokenizerOptions tokenizer) {
+  constexpr std::size_t kTogether = 128;
+  struct Prepared {
+    std::optional<std::string> text;
+    std::vector<Term> terms;
+  };
+  std::uint64_t bytes = 0;
+  for (; !paths.empty(); paths = paths.subspan(std::min(kTogether, paths.size()))) {
+    std::vector<Prepared> prepared(std::min(kTogether, paths.size()));
+    std::atomic<std::size_t> next = 0;
+    in_parallel(std::min(processor_count(), 1 + prepared.size() / 16), [&] {
+      DocumentTerms terms(tokenizer);
+      for (std::size_t at; (at = next++) < prepared.size();) {
+        throw_if_cancelled();
+        Prepared& it = prepared[at];
+        it.text = texts.read(paths[at]);
+        if (it.text) it.terms = terms.of(*it.text);
+      }
+    });
+    for (std::size_t at = 0; at < prepared.size(); ++at) {
+      const auto& [text, terms] = prepared[at];
+      if (!text) continue;
+      writer.add_document({repo_id, paths[at]}, {.size = text->size(), .crc32 = crc32(*text)},
+                          DocSourceKind::inline_source, *text, terms);
+      bytes += text->size();
+    }
+  }
+  return bytes;
 }
 
 }  // namespace
@@ -77,18 +114,11 @@ BaseAdvanceResult WorkspaceBaseSnapshotIndex::advance_to_head(const std::string&
   const std::string id = result.from_head + "-" + commit + "-" + next_candidate_nonce();
   const std::string segment_id = "seg-delta-" + id;
   SegmentWriter writer(root_ / "segments" / segment_id);
-  DocumentTerms terms(config_.tokenizer_options());
   CommitTexts texts(config_, commit);
+  std::vector<std::string> paths = united(diff.added, diff.modified);
+  std::erase_if(paths, [&](const std::string& path) { return !is_indexed_path(config_, path); });
   SegmentRef live{.id = segment_id, .min_seq_no = live_number, .max_seq_no = live_number};
-  for (const std::string& path : united(diff.added, diff.modified)) {
-    throw_if_cancelled();
-    if (!is_indexed_path(config_, path)) continue;
-    const auto text = texts.read(path);
-    if (!text) continue;
-    writer.add_document({repo_id_, path}, {.size = text->size(), .crc32 = crc32(*text)},
-                        DocSourceKind::inline_source, *text, terms.of(*text));
-    live.size_bytes += text->size();
-  }
+  live.size_bytes = add_texts(writer, repo_id_, paths, texts, config_.tokenizer_options());
   const Duration read_time = watch.lap();
 
   if (const auto segment = writer.finish(

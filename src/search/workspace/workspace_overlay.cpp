@@ -22,6 +22,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Texts that wait in memory to be written.
+constexpr std::uint64_t kMostPending = 64 << 20;
+
 struct FileStamp {
   std::uint64_t size = 0;
   std::uint64_t changed_at = 0;  // 0 if it could change again without a new stamp
@@ -100,7 +103,11 @@ void WorkspaceOverlayIndex::refresh(const Manifest& base,
   const auto turn = refreshing_.lock();
   auto known = snapshot();
   if (source_.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
-  if (!known) known = open_snapshot();
+  if (!known || has_more_than(*known)) {
+    // The last refresh was cut short.
+    engine()->index.writer().refresh();
+    known = open_snapshot();
+  }
 
   const GitCommitDiff differing =
       probe_worktree(config_.repo_path, commit->head_commit,
@@ -127,7 +134,12 @@ void WorkspaceOverlayIndex::refresh(const Manifest& base,
   }
   source_ = {base.manifest_id, commit->head_commit, source_.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(source_);
-  write(changes_among(paths, *known));
+  take_up(paths, *known);
+  if (!snapshot() || has_more_than(*known)) publish();
+}
+
+bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& known) const {
+  return engine()->index.writer().last_seq_no() != known.reader().manifest().refreshed_seq_no;
 }
 
 // Searches go on with the last snapshot meanwhile.
@@ -137,44 +149,42 @@ void WorkspaceOverlayIndex::start_anew() {
   *engine_.lock() = open_engine();
 }
 
-WorkspaceOverlayIndex::Changes WorkspaceOverlayIndex::changes_among(
-    const std::map<std::string, bool>& paths, const OverlaySnapshot& known) const {
+void WorkspaceOverlayIndex::take_up(const std::map<std::string, bool>& paths,
+                                    const OverlaySnapshot& known) {
   std::unordered_map<std::string_view, DocMetadata> stamps;
   known.reader().each_document([&](DocKeyView key, const DocMetadata& metadata) {
     stamps.emplace(key.logical_path, metadata);
   });
-  Changes changes;
+  IndexWriter& writer = engine()->index.writer();
+  std::uint64_t pending = 0;
   for (const auto& [path, may_exist] : paths) {
     throw_if_cancelled();
-    const auto stamp = stamps.find(path);
+    DocKey key{repo_id_, path};
     std::optional<FileStamp> now;
     if (may_exist) now = stamp_of(config_.repo_path, path);
-    DocKey key{repo_id_, path};
     if (now && now->size <= config_.max_file_size) {
-      if (stamp != stamps.end() && now->changed_at != 0 && stamp->second.size == now->size &&
-          stamp->second.modified_ns == now->changed_at) {
+      const auto before = stamps.find(path);
+      if (before != stamps.end() && before->second.size == now->size && now->changed_at != 0 &&
+          before->second.modified_ns == now->changed_at) {
         continue;
       }
       auto text = with_io_errors([&] { return read_file(config_.repo_path / path); });
       if (text && !is_binary(*text)) {
         const DocMetadata metadata{
             .size = text->size(), .modified_ns = now->changed_at, .crc32 = crc32(*text)};
-        changes.documents.push_back(
+        pending += text->size();
+        writer.add_document(
             {std::move(key), std::make_shared<const std::string>(*std::move(text)), metadata});
+        if (pending >= kMostPending) writer.flush(), pending = 0;
         continue;
       }
     }
-    if (!known.keys().deleted.contains(key)) changes.deleted.push_back(std::move(key));
+    if (!known.keys().deleted.contains(key)) writer.delete_document(std::move(key));
   }
-  return changes;
 }
 
-void WorkspaceOverlayIndex::write(Changes changes) {
-  if (snapshot() && changes.documents.empty() && changes.deleted.empty()) return;
-  const auto engine = this->engine();
-  IndexWriter& writer = engine->index.writer();
-  for (DocKey& key : changes.deleted) writer.delete_document(std::move(key));
-  for (IndexDocument& document : changes.documents) writer.add_document(std::move(document));
+void WorkspaceOverlayIndex::publish() {
+  IndexWriter& writer = engine()->index.writer();
   const bool commits =
       writer.last_seq_no() - writer.committed_seq_no() >= options_.max_uncommitted_ops;
   if (commits) {
@@ -204,13 +214,16 @@ bool WorkspaceOverlayIndex::run_requested_merge() {
     merging->running = true;
     ++merging->attempts;
   }
-  IndexEngine& index = engine()->index;
-  std::uint64_t merges = 0;
+  const struct End {
+    Guarded<Merging>& merging;
+    ~End() { merging.lock()->running = false; }
+  } end{merging_};
   try {
+    IndexEngine& index = engine()->index;
+    std::uint64_t merges = 0;
     while (index.maybe_merge()) ++merges;
     const std::size_t removed = index.vacuum();
     const auto merging = merging_.lock();
-    merging->running = false;
     merging->completed += merges;
     merging->last_error = std::nullopt;
     return merges > 0 || removed > 0;
@@ -218,7 +231,6 @@ bool WorkspaceOverlayIndex::run_requested_merge() {
     std::clog << fill_in("quarrix[overlay][warn] workspace overlay background merge failed: {}\n",
                          error.what());
     const auto merging = merging_.lock();
-    merging->running = false;
     ++merging->failed;
     merging->last_error = error.what();
     throw;

@@ -107,19 +107,14 @@ class WorkspaceOverlayIndex {
     std::optional<std::string> last_error;
   };
 
-  // Files as they are now: those that an index wants, and those that it has to forget.
-  struct Changes {
-    std::vector<IndexDocument> documents;
-    std::vector<DocKey> deleted;
-  };
-
   std::shared_ptr<Engine> open_engine() const;
   std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
+  bool has_more_than(const OverlaySnapshot& known) const;
   void start_anew();
-  Changes changes_among(const std::map<std::string, bool>& paths,
-                        const OverlaySnapshot& known) const;
-  void write(Changes changes);
+  // Looks at files, each with whether it may be there at all.
+  void take_up(const std::map<std::string, bool>& paths, const OverlaySnapshot& known);
+  void publish();
   void request_merge();
 
   const BuildConfig config_;

@@ -1,4 +1,9 @@
 // WorkspaceQuerySnapshot: a commit and what the working tree has over it, searched as one.
+//
+//   base.advance_to_head(commit, cached_heads);  // when HEAD has moved
+//   const auto reader = base.open_committed();
+//   overlay.refresh(reader->manifest());
+//   const WorkspaceQuerySnapshot now{repo_root, reader, overlay.snapshot()};
 #pragma once
 
 #include <filesystem>

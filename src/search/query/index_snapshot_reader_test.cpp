@@ -153,7 +153,7 @@ TEST(IndexSnapshotReader, ReadsTextsThatAreKeptElsewhere) {
     DocumentTerms terms((TokenizerOptions()));
     writer.add_document({"repo", path}, {.size = 3}, kind, "", terms.of("foo"));
     writer.finish({.segment_id = path});
-    manifest.active_segments.push_back({.id = path});
+    manifest.active_segments.push_back({.id = path, .doc_count = 1});
   }
   EXPECT_THAT(
       failure_of([&] { index.readers.open_with_manifest(manifest).search(files_with("foo")); }),

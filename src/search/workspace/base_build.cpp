@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <utility>
 
 #include "base/text/fill_in.h"
@@ -36,13 +35,17 @@ void remove_leftovers(const fs::path& storage_root) {
   }
 }
 
-// One that has the name already is exchanged in one step: it may be in use.
+// One that has the name already may be in use: they change places in one step, where the file
+// system can do that.
 void move_segment(const fs::path& from, const fs::path& to) {
-  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return;
-  if (errno != EEXIST ||
-      ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) != 0) {
-    throw io_error(to, errno);
+  if (::rename(from.c_str(), to.c_str()) == 0 ||
+      ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) == 0) {
+    return;
   }
+  with_io_errors([&] {
+    fs::remove_all(to);
+    fs::rename(from, to);
+  });
 }
 
 SegmentRef segment_of(const ShardMetadata& shard) {

@@ -172,6 +172,19 @@ TEST(IndexSnapshotReader, ReadsTextsThatAreKeptElsewhere) {
   EXPECT_THAT(reader.search(request).matched_paths, ElementsAre("there"));
 }
 
+TEST(IndexSnapshotReader, NeverTakesADamagedTextForOneWithoutMatches) {
+  Index index;
+  index.add_segment({{"a", "foo"}});
+  for (const auto& file :
+       std::filesystem::recursive_directory_iterator(index.directory.path() / "index")) {
+    if (file.path().filename() != "docs.bin") continue;
+    std::fstream docs(file.path(), std::ios::in | std::ios::out | std::ios::binary);
+    docs.seekp(-1, std::ios::end) << "x";
+  }
+  EXPECT_EQ(failure_of([&] { index.search(files_with("foo")); }),
+            "unsupported index format: docs.bin is damaged");
+}
+
 TEST(IndexSnapshotReader, TellsWhereItsTimeGoes) {
   Index index;
   index.add_segment({{"a", "foo"}});

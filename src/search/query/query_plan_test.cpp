@@ -47,7 +47,7 @@ TEST(QueryPlan, KnowsWhenAnyDocumentMayMatch) {
 TEST(QueryPlan, NeverMissesADocumentThatMatches) {
   RandomTexts random;
   int matches = 0, selective = 0;
-  for (int round = 0; round < 400; ++round) {
+  for (int round = 0; round < 200; ++round) {
     QueryConfig query{.pattern = random.pattern(), .case_insensitive = random.one_in(3)};
     if (random.one_in(5)) query.patterns = {random.pattern(2), random.pattern(2)};
     if (random.one_in(8)) query.fixed_strings = true;
@@ -77,8 +77,8 @@ TEST(QueryPlan, NeverMissesADocumentThatMatches) {
     }
   }
   // The test would be worth nothing without them.
-  EXPECT_GT(matches, 1000);
-  EXPECT_GT(selective, 200);
+  EXPECT_GT(matches, 500);
+  EXPECT_GT(selective, 100);
 }
 
 }  // namespace

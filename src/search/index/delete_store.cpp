@@ -66,7 +66,7 @@ std::vector<DeleteRecord> DeleteStore::read_delete_segment(const DeleteSegmentId
     return *bytes;
   };
   const auto check = [&](std::size_t file, const std::string& bytes) {
-    if (sums && sums_of(bytes) != (*sums)[file]) {
+    if (sums && !(*sums)[file].fit(bytes)) {
       throw bad_index((directory / kFiles[file]).string() + " is damaged");
     }
   };

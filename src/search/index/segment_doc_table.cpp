@@ -45,14 +45,14 @@ SegmentDocTable::SegmentDocTable(const std::filesystem::path& segment, const Seg
 }
 
 void SegmentDocTable::load_path_offsets(const std::filesystem::path& segment, std::uint32_t count,
-                                        const std::optional<BlockSums>& sums) {
+                                        const std::optional<StoredSums>& sums) {
   const std::filesystem::path path = segment / name_of(SegmentFile::path_offsets);
   const auto bytes = with_io_errors([&] { return read_file(path); });
   const std::size_t size = count * sizeof(std::uint64_t);
   std::string header;
   append_header(header, kPathOffsets, count);
   if (bytes && bytes->starts_with(header) && bytes->size() >= kHeaderSize + size &&
-      (!sums || sums_of(*bytes) == *sums)) {
+      (!sums || sums->fit(*bytes))) {
     path_offsets_.resize(count);
     if (count > 0) std::memcpy(path_offsets_.data(), bytes->data() + kHeaderSize, size);
     return;

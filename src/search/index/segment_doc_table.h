@@ -39,7 +39,7 @@ class SegmentDocTable {
 
  private:
   void load_path_offsets(const std::filesystem::path& segment, std::uint32_t count,
-                         const std::optional<BlockSums>& sums);
+                         const std::optional<StoredSums>& sums);
   void scan_path_offsets(std::uint32_t count);
 
   SummedFile path_map_;

@@ -28,9 +28,9 @@ constexpr std::string_view name_of(SegmentFile::Name file) { return kSegmentFile
 
 // Nothing for a file of an older segment, which is taken as it is.
 struct SegmentSums {
-  std::array<std::optional<BlockSums>, kSegmentFiles.size()> files;
+  std::array<std::optional<StoredSums>, kSegmentFiles.size()> files;
 
-  const std::optional<BlockSums>& operator[](SegmentFile::Name file) const { return files[file]; }
+  const std::optional<StoredSums>& operator[](SegmentFile::Name file) const { return files[file]; }
 };
 
 // A record of "docs.bin".

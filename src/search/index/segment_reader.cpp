@@ -25,12 +25,12 @@ SegmentSums sums_of_segment(const std::filesystem::path& segment) {
   return sums;
 }
 
-SegmentMeta read_meta(const std::filesystem::path& path, const std::optional<BlockSums>& sums) {
+SegmentMeta read_meta(const std::filesystem::path& path, const std::optional<StoredSums>& sums) {
   const auto text = with_io_errors([&] { return read_file(path); });
   if (!text) throw io_error(path, ENOENT);
   try {
     SegmentMeta meta = parse_record<SegmentMeta>(*text);
-    if (sums && sums_of(*text) != *sums) throw bad_index(path.string() + " is damaged");
+    if (sums && !sums->fit(*text)) throw bad_index(path.string() + " is damaged");
     return meta;
   } catch (const JsonError& error) {
     throw bad_index("failed to decode segment meta " + path.string() + ": " + error.what());

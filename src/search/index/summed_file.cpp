@@ -6,12 +6,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cassert>
 #include <cerrno>
 #include <cstring>
 
-#include "base/files/read_file.h"
 #include "search/index/app_error.h"
 #include "search/index/bytes.h"
 
@@ -85,28 +83,33 @@ void write_sums(const std::filesystem::path& directory, std::span<const BlockSum
   write_whole(directory / kSumsName, bytes, files);
 }
 
-std::optional<std::vector<BlockSums>> read_sums(const std::filesystem::path& directory,
-                                                std::size_t files) {
+std::optional<std::vector<StoredSums>> read_sums(const std::filesystem::path& directory,
+                                                 std::size_t files) {
   const std::filesystem::path path = directory / kSumsName;
-  const auto bytes = with_io_errors([&] { return read_file(path); });
-  if (!bytes) return std::nullopt;
+  if (!with_io_errors([&] { return std::filesystem::exists(path); })) return std::nullopt;
+  const auto file = std::make_shared<const MappedFile>(path);
   const AppError damaged = bad_index(path.string() + " is damaged");
-  ByteReader in{*bytes};
+  ByteReader in{file->bytes()};
   if (take_header(in, kBlockSums) != files) throw damaged;
-  std::vector<BlockSums> sums(files);
-  for (BlockSums& file : sums) {
-    file.size = in.number<std::uint64_t>();
-    const std::uint64_t blocks = file.size / kBlockSize + (file.size % kBlockSize != 0);
-    ByteReader list{in.bytes(blocks * sizeof(std::uint64_t))};
-    while (!list.left.empty()) file.sums.push_back(list.number<std::uint64_t>());
+  std::vector<StoredSums> sums;
+  for (; files > 0; --files) {
+    const auto size = in.number<std::uint64_t>();
+    const std::uint64_t blocks = size / kBlockSize + (size % kBlockSize != 0);
+    sums.emplace_back(size, in.bytes(blocks * sizeof(std::uint64_t)), file);
   }
-  const std::size_t size = bytes->size() - in.left.size();
-  std::string own;
-  for (const std::uint64_t sum : sums_of(std::string_view(*bytes).substr(0, size)).sums) {
-    append_number(own, sum);
-  }
-  if (in.left != own) throw damaged;
+  const std::size_t size = file->bytes().size() - in.left.size();
+  if (!StoredSums(size, in.left, nullptr).fit(file->bytes().substr(0, size))) throw damaged;
   return sums;
+}
+
+std::uint64_t StoredSums::of(std::uint64_t block) const {
+  return number_at<std::uint64_t>(sums_, block * sizeof(std::uint64_t));
+}
+
+bool StoredSums::fit(std::string_view bytes) const {
+  std::string sums;
+  for (const std::uint64_t sum : sums_of(bytes).sums) append_number(sums, sum);
+  return bytes.size() == size_ && sums == sums_;
 }
 
 FileWriter::FileWriter(const std::filesystem::path& path)
@@ -192,16 +195,16 @@ std::string_view ScratchFile::bytes() {
   return mapped_->bytes();
 }
 
-SummedFile::SummedFile(const std::filesystem::path& path, std::optional<BlockSums> sums)
-    : name_(path.filename()), file_(path), sums_(std::move(sums).value_or(BlockSums())) {
-  if (!sums_.sums.empty()) {
+SummedFile::SummedFile(const std::filesystem::path& path, std::optional<StoredSums> sums)
+    : name_(path.filename()), file_(path), sums_(std::move(sums)) {
+  if (sums_) {
     checked_ = std::make_unique<std::atomic<std::uint64_t>[]>(size() / kBlockSize / 64 + 1);
   }
 }
 
 void SummedFile::look_at(std::uint64_t block) const {
-  if (size() != sums_.size ||
-      sum_of(file_.bytes().substr(block * kBlockSize, kBlockSize)) != sums_.sums[block]) {
+  if (size() != sums_->size() ||
+      sum_of(file_.bytes().substr(block * kBlockSize, kBlockSize)) != sums_->of(block)) {
     throw bad_index(name_ + " is damaged");
   }
   checked_[block / 64].fetch_or(std::uint64_t(1) << block % 64, std::memory_order_relaxed);

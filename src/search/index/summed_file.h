@@ -30,6 +30,23 @@ struct BlockSums {
 inline constexpr std::size_t kBlockSize = 4096;
 BlockSums sums_of(std::string_view bytes);
 
+// The same as it is read again, without a copy.
+class StoredSums {
+ public:
+  StoredSums(std::uint64_t size, std::string_view sums, std::shared_ptr<const void> holder)
+      : size_(size), sums_(sums), holder_(std::move(holder)) {}
+
+  std::uint64_t size() const { return size_; }
+  std::uint64_t of(std::uint64_t block) const;
+  // Whether these are all bytes of the file, as they were written.
+  bool fit(std::string_view bytes) const;
+
+ private:
+  std::uint64_t size_;
+  std::string_view sums_;
+  std::shared_ptr<const void> holder_;
+};
+
 // Files whose bytes are on their way to the disk. Waiting for all of them at the end
 // costs little more than waiting for one.
 class FilesToSync {
@@ -46,8 +63,8 @@ class FilesToSync {
 void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> sums,
                 FilesToSync& files);
 // Nothing when there are none: older directories are taken as they are. Throws AppError.
-std::optional<std::vector<BlockSums>> read_sums(const std::filesystem::path& directory,
-                                                std::size_t files);
+std::optional<std::vector<StoredSums>> read_sums(const std::filesystem::path& directory,
+                                                 std::size_t files);
 
 // Makes a new file, or empties the one that is there. Throws AppError.
 class FileWriter {
@@ -137,7 +154,7 @@ class ScratchFile {
 class SummedFile {
  public:
   // Without sums the file is taken as it is.
-  SummedFile(const std::filesystem::path& path, std::optional<BlockSums> sums);
+  SummedFile(const std::filesystem::path& path, std::optional<StoredSums> sums);
 
   // The bytes as they are, for a first look at a header.
   std::string_view unchecked() const { return file_.bytes(); }
@@ -159,7 +176,7 @@ class SummedFile {
 
   std::string name_;
   MappedFile file_;
-  BlockSums sums_;
+  std::optional<StoredSums> sums_;
   std::unique_ptr<std::atomic<std::uint64_t>[]> checked_;  // a bit for every block
 };
 

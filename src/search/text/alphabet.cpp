@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "search/text/regex_parser.h"
+
 namespace brask::search {
 
 namespace {
 
+constexpr std::size_t kMaxSymbols = 65'000;
 const CharacterSet kLineFeeds{{'\n', '\n'}};
 const CharacterSet kAsciiWords{{'0', '9'}, {'A', 'Z'}, {'_', '_'}, {'a', 'z'}};
 
@@ -106,6 +109,7 @@ Alphabet::Alphabet(const std::vector<CharacterSet>& sets, bool of_bytes, bool wi
     const auto [symbol, is_new] = known.try_emplace(group[i], static_cast<Symbol>(size()));
     symbols_.push_back(symbol->second);
     if (!is_new) continue;
+    if (size() > kMaxSymbols) throw BadPattern("the pattern tells too many characters apart");
     const bool is_character = !of_bytes || code < 0x80;
     const auto side = static_cast<std::uint8_t>(
         (code == '\n' ? kLineFeed : 0) | (kAsciiWords.contains(code) ? kAsciiWord : 0) |

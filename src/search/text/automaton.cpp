@@ -11,7 +11,7 @@ namespace {
 using Kind = Program::Node::Kind;
 
 // Beyond this the table starts anew.
-constexpr std::size_t kMaxBytes = 64 << 20;
+constexpr std::size_t kMaxBytes = 32 << 20;
 
 constexpr std::size_t kLaneBytes = 4096;
 
@@ -136,8 +136,6 @@ Automaton::Place Automaton::compute(const Situation& now, Symbol symbol) {
 }
 
 Automaton::Place Automaton::next(Place row, Symbol symbol) {
-  const Place known = table_[row + symbol];
-  if (known != kUnknown) return known;
   if (held_ > kMaxBytes) {
     const Situation now = *about_[row / width_].situation;
     table_.clear();
@@ -148,6 +146,7 @@ Automaton::Place Automaton::next(Place row, Symbol symbol) {
     ++restarts_;
     return compute(now, symbol);
   }
+  if (table_[row + symbol] != kUnknown) return table_[row + symbol];
   const Place place = compute(*about_[row / width_].situation, symbol);
   return table_[row + symbol] = place;
 }

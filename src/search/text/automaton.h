@@ -61,12 +61,23 @@ class Automaton {
   class Marks {
    public:
     explicit Marks(std::size_t nodes) : times_(nodes) {}
-    void reset() { ++now_; }
+    void reset() {
+      if (++now_ != 0) return;
+      times_.assign(times_.size(), 0);
+      now_ = 1;
+    }
     bool add(std::uint32_t node) { return std::exchange(times_[node], now_) != now_; }
 
    private:
-    std::vector<std::uint64_t> times_;
-    std::uint64_t now_ = 0;
+    std::vector<std::uint32_t> times_;
+    std::uint32_t now_ = 0;
+  };
+
+  // A row stands for a situation, or for half a character that was read in one.
+  struct Row {
+    const Situation* situation;
+    Place before;       // where the character began
+    std::uint8_t read;  // bytes of it
   };
 
   // One character that was read.
@@ -97,17 +108,14 @@ class Automaton {
 
   const Program& program_;
   const Goal goal_;
-  const std::uint32_t width_;              // of a row
-  std::array<std::uint16_t, 256> column_;  // of each byte; the last one if that isn't enough
+  // A row has a column for each symbol, which is all that ASCII needs. Behind those are
+  // columns for the bytes of other characters.
+  const std::uint32_t width_;
+  std::array<std::uint16_t, 256> column_;  // of each byte
 
   std::vector<Place> table_;
+  std::vector<Row> about_;  // the rows of the table
   std::unordered_map<Situation, Place, Hash> rows_;
-  struct Row {
-    const Situation* situation;
-    Place before;       // where a half character began
-    std::uint8_t read;  // bytes of it
-  };
-  std::vector<Row> about_;        // each row
   std::array<Place, 32> starts_;  // by the side behind
   std::size_t held_ = 0;          // bytes, by all of these
   std::size_t restarts_ = 0;      // how often the table was emptied

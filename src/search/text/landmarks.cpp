@@ -47,7 +47,9 @@ class Finder {
     double frequency;
   };
 
-  explicit Finder(std::size_t length) : length_(length) {}
+  // `visits` bounds the work for all finders together: repetitions within each other are
+  // visited again and again.
+  Finder(std::size_t length, std::size_t& visits) : length_(length), visits_(visits) {}
 
   std::optional<Found> in(const RegexTree& tree) && {
     add(tree);
@@ -57,7 +59,8 @@ class Finder {
 
  private:
   void add(const RegexTree& tree) {
-    if (++visits_ > kMaxVisits) return cut();
+    if (visits_ == 0) return cut();
+    --visits_;
     switch (tree.kind) {
       case RegexTree::Kind::empty:
       case RegexTree::Kind::look:
@@ -85,7 +88,7 @@ class Finder {
         cut();
         Found all{{}, 0};
         for (const RegexTree& part : tree.parts) {
-          auto found = Finder(length_).in(part);
+          auto found = Finder(length_, visits_).in(part);
           if (!found) return;
           std::ranges::move(found->rows, std::back_inserter(all.rows));
           all.frequency += found->frequency;
@@ -155,8 +158,8 @@ class Finder {
     run_.clear();
   }
 
-  static constexpr std::size_t kMaxVisits = 10'000;
-  std::size_t length_, visits_ = 0;
+  std::size_t length_;
+  std::size_t& visits_;
   std::vector<Bytes> run_;  // neighbouring bytes of every match
   std::optional<Found> best_;
 };
@@ -169,7 +172,8 @@ std::optional<Landmarks> Landmarks::of(const RegexTree& tree) {
   std::optional<Finder::Found> best;
   std::size_t best_length = 0;
   for (std::size_t length = 1; length <= kMaxLength; ++length) {
-    auto found = Finder(length).in(tree);
+    std::size_t visits = 10'000;
+    auto found = Finder(length, visits).in(tree);
     if (!found || (best && best->frequency <= found->frequency)) continue;
     best = std::move(found);
     best_length = length;
@@ -215,8 +219,9 @@ Landmarks::Landmarks(std::vector<Row> rows, std::size_t length) : length_(length
 
 bool Landmarks::is_at(std::string_view text, std::size_t place) const {
   unsigned bits = 0xFF;
-  for (std::size_t i = 0; i < kAround && bits != 0; ++i) {
-    const std::size_t at = place + i - kBefore;  // before the start it is huge
+  for (std::size_t step = 0; step < kAround && bits != 0; ++step) {
+    const std::size_t i = (step + kBefore) % kAround;  // the rarest first
+    const std::size_t at = place + i - kBefore;        // before the start it is huge
     bits &= bits_[i][at < text.size() ? static_cast<unsigned char>(text[at]) : 256];
   }
   return bits != 0;

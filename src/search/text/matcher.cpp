@@ -116,7 +116,9 @@ std::optional<Span> Matcher::next_match(std::string_view text, std::size_t from,
     backwards = compile(compiled_->pattern.tree, true);
     starts.emplace(*backwards, Automaton::Goal::start);
   }
-  if (compiled_->landmarks && compiled_->landmarks->find(text.substr(0, to), from) == text.npos) {
+  const bool is_long = to - from > 1024;  // a line is read as fast as it is searched
+  if (is_long && compiled_->landmarks &&
+      compiled_->landmarks->find(text.substr(0, to), from) == text.npos) {
     return std::nullopt;
   }
   const auto end = ends->find(text, from, to);

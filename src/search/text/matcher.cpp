@@ -39,6 +39,7 @@ Pattern pattern_of(const std::vector<std::string>& patterns, const MatchOptions&
   const RegexFlags flags{.ignore_case = options.ignore_case,
                          .lines = true,
                          .dot_matches_line_end = options.dot_matches_line_feed};
+  if (patterns.empty()) throw BadPattern("there is no pattern to search for");
   std::vector<RegexTree> all;
   for (const std::string& pattern : patterns) {
     all.push_back(options.fixed_strings ? literal_tree(pattern, options.ignore_case)

@@ -310,20 +310,20 @@ TEST(Matcher, FindsTheMatchesThatRipgrepFinds) {
 }
 
 TEST(Matcher, TakesLinearTimeWhenItCannotRememberEverySituation) {
-  // Half a million situations: more than the table holds.
-  Matcher matcher("a[ab]{18}$");
+  // A hundred thousand situations: more than the table holds.
+  Matcher matcher("a[ab]{16}$");
   std::string text;
   std::uint32_t random = 1;
-  for (int i = 0; i < 600'000; ++i) {
+  for (int i = 0; i < 200'000; ++i) {
     random = random * 1664525 + 1013904223;
     text += i % 1000 == 999 ? '\n' : random >> 31 ? 'a' : 'b';
   }
   for (std::size_t at = 0; at < text.size(); at += 1000) {
     const auto lines = matcher.next_line(text, at);
     const std::size_t found = lines ? lines->start : text.size();
-    for (; at < found; at += 1000) ASSERT_EQ(text[at + 999 - 19], 'b') << at;
+    for (; at < found; at += 1000) ASSERT_EQ(text[at + 999 - 17], 'b') << at;
     if (lines) {
-      ASSERT_EQ(text[at + 999 - 19], 'a') << at;
+      ASSERT_EQ(text[at + 999 - 17], 'a') << at;
     }
   }
 }

@@ -111,14 +111,12 @@ class Walk {
     for (Entry& entry : entries) {
       throw_if_cancelled();
       const bool is_directory = entry.type == DT_DIR;
-      if (!(is_directory ? enters
-                         : entry.type == DT_REG || (options_.links && entry.type == DT_LNK)))
-        continue;
+      const bool is_file = entry.type == DT_REG || (options_.links && entry.type == DT_LNK);
+      if (is_directory ? !enters : !is_file) continue;
       place(file, work.directory, entry.name);
       if (options_.leaves_out && options_.leaves_out(file, is_directory)) continue;
-      if (rules.ignores(file.path, is_directory)
-              .value_or(!options_.hidden && entry.name.starts_with('.')))
-        continue;
+      const bool hides = !options_.hidden && entry.name.starts_with('.');
+      if (rules.ignores(file.path, is_directory).value_or(hides)) continue;
       if (is_directory) {
         directories.push_back({.directory = file.path, .depth = work.depth + 1, .above = rules});
       } else {

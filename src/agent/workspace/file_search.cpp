@@ -1,9 +1,7 @@
 #include "agent/workspace/file_search.h"
 
 #include <fcntl.h>
-#include <re2/re2.h>
 #include <sys/stat.h>
-#include <sys/sysinfo.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,15 +14,19 @@
 #include <tuple>
 
 #include "agent/workspace/glob_pattern.h"
-#include "agent/workspace/ignore_walk.h"
 #include "base/async/descriptor.h"
 #include "base/text/utf8.h"
+#include "search/files/glob.h"
+#include "search/files/walk_files.h"
+#include "search/text/matcher.h"
+#include "search/text/regex_parser.h"
 
 namespace brask {
 
 namespace {
 
-using re2::StringPiece;
+using search::FileVisitor;
+using search::WalkedFile;
 using std::filesystem::path;
 
 std::vector<std::string> names_of(const path& path) {
@@ -34,6 +36,10 @@ std::vector<std::string> names_of(const path& path) {
   }
   return names;
 }
+
+const search::WalkOptions kWalk{.leaves_out = [](const WalkedFile& file, bool is_directory) {
+  return is_directory && skip_search_dir(file.below.substr(file.below.rfind('/') + 1));
+}};
 
 // How results name the files of one search.
 class ResultNames {
@@ -71,48 +77,47 @@ std::optional<std::string> path_below(const path& root, const path& path) {
 
 std::vector<std::string> find_files(const path& root, const path& start, const std::string& pattern,
                                     std::size_t limit) {
-  RE2::Options options(RE2::Quiet);
-  options.set_dot_nl(true);
-  const RE2 regex(glob_to_regex(pattern, GlobDialect::search), options);
-  if (!regex.ok()) throw WorkspaceError(WorkspaceError::Kind::invalid_path, regex.error());
+  std::optional<search::Glob> glob;
+  try {
+    glob.emplace(pattern, search::GlobOptions{.wildcards_match_slash = true});
+  } catch (const search::BadGlob& fault) {
+    throw WorkspaceError(WorkspaceError::Kind::invalid_path, fault.what());
+  }
 
   const ResultNames names(root, start);
   std::vector<std::string> found;
   const FileVisitor visitor = [&](const WalkedFile& file) {
-    if (!RE2::FullMatch(to_utf8(file.below), regex)) return true;
+    if (!glob->matches(file.below)) return true;
     found.push_back(names.of(file));
     return found.size() < limit;
   };
-  walk_files(start, {&visitor, 1});
+  walk_files(start, {&visitor, 1}, kWalk);
   return found;
 }
 
 namespace {
 
-RE2::Options line_options() {
-  RE2::Options options(RE2::Quiet);
-  options.set_never_nl(true);  // so that no match reaches into the next line
-  options.set_max_mem(100 << 20);
-  return options;
-}
-
-[[noreturn]] void refuse(const std::string& pattern) {
-  const RE2 regex(pattern, line_options());
-  std::string text = regex.error();
-  for (const char* group : {"(?=", "(?!", "(?<=", "(?<!"}) {
-    if (!regex.error_arg().starts_with("(?") || pattern.find(group) == pattern.npos) continue;
+[[noreturn]] void refuse(const search::BadPattern& fault) {
+  std::string text = fault.what();
+  if (text.find("look-around") != text.npos) {
     text +=
         " (look-around such as \"(?=...)\" or \"(?!...)\" is not supported: simplify the pattern, "
         "or filter the matches afterwards)";
-    break;
   }
   throw WorkspaceError(WorkspaceError::Kind::invalid_pattern, text);
 }
 
+search::Matcher matcher_of(const std::string& pattern) {
+  try {
+    return search::Matcher(pattern);
+  } catch (const search::BadPattern& fault) {
+    refuse(fault);
+  }
+}
+
 // What all tasks of one search share.
 struct LineSearch {
-  const RE2 regex;
-  const bool line_by_line;  // the pattern asks where the text begins or ends
+  const search::Matcher matcher;
   const std::size_t limit;
   const ResultNames names;
   std::atomic<std::size_t> found = 0;
@@ -121,7 +126,7 @@ struct LineSearch {
 // Searches one file after the other, with one buffer for all.
 class FileSearcher {
  public:
-  explicit FileSearcher(LineSearch& search) : search_(search) {}
+  explicit FileSearcher(LineSearch& search) : search_(search), matcher_(search.matcher) {}
 
   // False when there are enough matches.
   bool visit(const WalkedFile& file) {
@@ -163,40 +168,30 @@ class FileSearcher {
     std::uint64_t line_number = 1;
     std::size_t counted = 0;  // up to here
     for (std::size_t at = 0; at < text.size() && search_.found < search_.limit;) {
-      const std::size_t until =
-          search_.line_by_line ? std::min(text.find('\n', at), text.size()) : text.size();
-      const StringPiece rest(text.data() + at, until - at);
-      StringPiece match;
-      if (!search_.regex.Match(rest, 0, rest.size(), RE2::UNANCHORED, &match, 1)) {
-        at = until + 1;
-        continue;
-      }
-      const auto begin = static_cast<std::size_t>(match.data() - text.data());
-      // There is no line behind the last line end.
-      if (begin == text.size() && text.ends_with('\n')) return;
+      const auto line = matcher_.next_line(text, at);
+      if (!line) return;
       if (name.empty()) {
         // Most files have no match, and need not be looked at as a whole for this.
         if (has_zero(text) || !is_utf8(text)) return;
         name = search_.names.of(file);
       }
-      const std::size_t start = begin == 0 ? 0 : text.rfind('\n', begin - 1) + 1;
-      const std::size_t end = std::min(text.find('\n', begin), text.size());
       line_number += static_cast<std::uint64_t>(
-          std::count(text.begin() + counted, text.begin() + start, '\n'));
-      counted = start;
-      add(name, line_number, text.substr(start, end - start));
-      at = end + 1;
+          std::count(text.begin() + counted, text.begin() + line->start, '\n'));
+      counted = line->start;
+      add(name, line_number, text.substr(line->start, line->end - line->start));
+      at = line->end;
     }
   }
 
   void add(const std::string& name, std::uint64_t line_number, std::string_view line) {
-    line = line.substr(0, line.find_last_not_of('\r') + 1);
+    line = line.substr(0, line.find_last_not_of("\r\n") + 1);
     result.matches.push_back({name, line_number, GrepMatch::preview(line)});
     result.line_truncated |= result.matches.back().line_text != line;
     ++search_.found;
   }
 
   LineSearch& search_;
+  search::Matcher matcher_;
   // The system gives the memory only as far as it is used.
   const std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(kMostBytes + 1);
 };
@@ -205,19 +200,16 @@ class FileSearcher {
 
 GrepResult find_lines(const path& root, const path& start, const std::string& pattern,
                       std::size_t limit) {
-  const bool line_by_line =
-      pattern.find("\\A") != pattern.npos || pattern.find("\\z") != pattern.npos;
-  LineSearch search{RE2("(?m)" + pattern, line_options()), line_by_line, limit, {root, start}};
-  if (!search.regex.ok()) refuse(pattern);
+  LineSearch search{matcher_of(pattern), limit, {root, start}};
 
   std::deque<FileSearcher> searchers;
   std::vector<FileVisitor> visitors;
-  for (int i = 0; i < std::clamp(::get_nprocs(), 1, 8); ++i) {
+  for (std::size_t i = 0; i < search::useful_visitors(); ++i) {
     visitors.push_back([&searcher = searchers.emplace_back(search)](const WalkedFile& file) {
       return searcher.visit(file);
     });
   }
-  walk_files(start, visitors);
+  walk_files(start, visitors, kWalk);
 
   GrepResult all;
   for (GrepResult& part : searchers | std::views::transform(&FileSearcher::result)) {

@@ -1,9 +1,9 @@
 // file_search: finds files below a directory by their names, and lines by their text.
 //
 // Both leave out what git ignores and what version control and builds keep for themselves,
-// see ignore_walk.h. Results are named from `root` when they lie below it, and by their
-// whole path otherwise. `start` is a directory or a single file; a missing one fails with
-// std::system_error. Cancelling ends a search at the next file.
+// see search/files/walk_files.h. Results are named from `root` when they lie below it, and
+// by their whole path otherwise. `start` is a directory or a single file; a missing one
+// fails with std::system_error. Cancelling ends a search at the next file.
 #pragma once
 
 #include <filesystem>
@@ -20,7 +20,7 @@ namespace brask {
 std::optional<std::string> path_below(const std::filesystem::path& root,
                                       const std::filesystem::path& path);
 
-// The files whose path from `start` matches the glob, see glob_pattern.h; a `start` that
+// The files whose path from `start` matches the glob, see search/files/glob.h; a `start` that
 // is a file is matched by its name. In the order found: the files of a directory by name,
 // and before those of the directories in it.
 std::vector<std::string> find_files(const std::filesystem::path& root,

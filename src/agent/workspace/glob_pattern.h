@@ -1,5 +1,4 @@
-// Globs: `*`, `?`, `[a-z]`, `**` for whole directories, `{a,b}`, and `\` before a character
-// that stands for itself.
+// What searches for files refuse, and where they don't look.
 #pragma once
 
 #include <optional>
@@ -16,13 +15,7 @@ std::optional<std::string> validate_glob_pattern(std::string_view pattern);
 // What a search outside of the workspace fails with.
 WorkspaceError glob_denied();
 
-enum class GlobDialect {
-  search,  // `*` and `?` also match "/"
-  ignore,  // the rules of ignore files: `*` and `?` don't, and braces mean nothing
-};
-
-// The regular expression, in the syntax of RE2, that matches whole paths as the glob does.
-// Throws WorkspaceError when the glob is broken.
-std::string glob_to_regex(std::string_view glob, GlobDialect dialect);
+// Directories that no search enters: ".git", ".svn", ".hg", "node_modules" and "target".
+bool skip_search_dir(std::string_view name);
 
 }  // namespace brask

@@ -5,20 +5,29 @@
 #include <concepts>
 #include <optional>
 #include <string_view>
+#include <type_traits>
 
 namespace brask {
 
 // The whole text as a number: digits, after a plus or, for signed types, a minus if
-// one likes. Nothing when it is anything else or doesn't fit.
-template <std::integral T>
+// one likes; floating-point numbers in any usual form, and without a base. Nothing when it is
+// anything else or doesn't fit.
+template <class T>
+  requires std::is_arithmetic_v<T>
 std::optional<T> parse_number(std::string_view text, int base = 10) {
   if (text.starts_with('+')) {
     text.remove_prefix(1);
     if (text.starts_with('-')) return std::nullopt;
   }
   T number{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  const char* const last = text.data() + text.size();
+  std::from_chars_result read{};
+  if constexpr (std::floating_point<T>) {
+    read = std::from_chars(text.data(), last, number);
+  } else {
+    read = std::from_chars(text.data(), last, number, base);
+  }
+  if (read.ec != std::errc() || read.ptr != last) return std::nullopt;
   return number;
 }
 

@@ -17,7 +17,9 @@ struct UsageError : Failure {
 using Option = OptionList::Option;
 
 std::string shown(const Option& option) {
-  if (option.name.empty()) return "<" + option.value_name + ">";
+  if (option.name.empty()) {
+    return option.is_list ? "[" + option.value_name + "]..." : "<" + option.value_name + ">";
+  }
   const std::string value = option.value_name.empty() ? "" : " <" + option.value_name + ">";
   return "--" + option.name + value;
 }
@@ -61,7 +63,10 @@ class OptionReader {
     while (!left_.empty()) {
       const std::string_view next = take();
       if (only_values || !next.starts_with('-') || next == "-") {
-        set(find([](const Option& it) { return it.name.empty() && !it.is_given; }, next), next);
+        const auto is_free = [](const Option& it) {
+          return it.name.empty() && (it.is_list || !it.is_given);
+        };
+        set(find(is_free, next), next);
       } else if (next == "--") {
         only_values = true;
       } else if (next == "--help" || next == "-h") {
@@ -75,9 +80,16 @@ class OptionReader {
         }
         set(option, equals == next.npos ? value_of(option) : next.substr(equals + 1));
       } else {
-        for (const char letter : next.substr(1)) {
+        for (std::string_view letters = next.substr(1); !letters.empty();) {
+          const char letter = letters.front();
+          letters.remove_prefix(1);
           Option& option = find([&](const Option& it) { return it.letter == letter; }, next);
-          set(option, value_of(option));
+          if (option.value_name.empty() || letters.empty()) {
+            set(option, value_of(option));
+          } else {  // -m5 or -m=5
+            set(option, letters.substr(letters.starts_with('=') ? 1 : 0));
+            break;
+          }
         }
       }
     }
@@ -106,14 +118,15 @@ class OptionReader {
 
   std::string_view value_of(const Option& option) {
     if (option.value_name.empty()) return "";
-    if (left_.empty() || (left_.front().starts_with('-') && left_.front() != "-")) {
+    const auto is_option = [](std::string_view it) { return it.starts_with('-') && it != "-"; };
+    if (left_.empty() || (is_option(left_.front()) && !option.takes_hyphens)) {
       throw UsageError("a value is required for '" + shown(option) + "' but none was supplied");
     }
     return take();
   }
 
   void set(Option& option, std::string_view value) {
-    if (option.is_given) {
+    if (option.is_given && !option.is_list) {
       throw UsageError("the argument '" + shown(option) + "' cannot be used multiple times");
     }
     option.is_given = true;

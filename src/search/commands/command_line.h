@@ -3,9 +3,11 @@
 //   struct SearchArgs {
 //     std::string pattern;
 //     bool ignore_case = false;
+//     std::vector<std::string> paths;
 //     void list(OptionList& options) {
 //       options.argument("PATTERN", pattern);
 //       options.optional("ignore-case", ignore_case, 'i');
+//       options.argument("PATH", paths);  // a vector takes any number of values
 //     }
 //   };
 //   const Command root{"grep", "Searches files", {command("search", search)}};
@@ -18,6 +20,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -37,6 +40,8 @@ class OptionList {
     char letter = 0;
     std::string value_name;  // none for a switch
     bool is_required = false;
+    bool is_list = false;         // may be given several times
+    bool takes_hyphens = false;   // its value may look like an option
     std::string shown_default;
     std::vector<std::string> choices;
     Take take;
@@ -45,13 +50,15 @@ class OptionList {
 
   // The members that are listed get their values when the arguments are read.
   void argument(std::string value_name, auto& value) {
-    all_.push_back({.value_name = std::move(value_name), .is_required = true, .take = into(value)});
+    Option& option = add("", 0, value);
+    option.value_name = std::move(value_name);
+    option.is_required = !option.is_list;
   }
   void required(std::string name, auto& value) {
     add(std::move(name), 0, value).is_required = true;
   }
-  void optional(std::string name, auto& value, char letter = 0) {
-    add(std::move(name), letter, value);
+  Option& optional(std::string name, auto& value, char letter = 0) {
+    return add(std::move(name), letter, value);
   }
 
   std::vector<Option>& all() { return all_; }
@@ -66,17 +73,26 @@ class OptionList {
     return all_.back();
   }
 
+  template <class T>
+  static constexpr bool kIsList = false;
+  template <class T>
+  static constexpr bool kIsList<std::vector<T>> = true;
+
   static void describe(Option& option, const auto& value) {
     using T = std::remove_cvref_t<decltype(value)>;
-    if constexpr (requires { value.has_value(); }) {
+    if constexpr (kIsList<T>) {
+      option.is_list = true;
+    } else if constexpr (requires { value.has_value(); }) {
       describe(option, typename T::value_type());
       option.shown_default.clear();
     } else if constexpr (std::is_enum_v<T>) {
       // It has words(), as in records.
       for (const auto word : words(value)) option.choices.emplace_back(word);
       option.shown_default = option.choices[static_cast<std::size_t>(value)];
-    } else if constexpr (std::integral<T> && !std::same_as<T, bool>) {
-      option.shown_default = std::to_string(value);
+    } else if constexpr (std::is_arithmetic_v<T> && !std::same_as<T, bool>) {
+      std::ostringstream number;
+      number << value;
+      option.shown_default = number.str();
     }
   }
 
@@ -85,11 +101,15 @@ class OptionList {
     return [&value](std::string_view text) { return into(value.emplace())(text); };
   }
   template <class T>
+  static Take into(std::vector<T>& values) {
+    return [&values](std::string_view text) { return into(values.emplace_back())(text); };
+  }
+  template <class T>
   static Take into(T& value) {
     return [&value](std::string_view text) {
       if constexpr (std::same_as<T, bool>) {
         value = true;
-      } else if constexpr (std::integral<T>) {
+      } else if constexpr (std::is_arithmetic_v<T>) {
         const auto number = parse_number<T>(text);
         value = number.value_or(value);
         return number.has_value();

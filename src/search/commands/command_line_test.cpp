@@ -22,6 +22,9 @@ struct FindArgs {
   std::uint32_t most = 1;
   Kind kind = Kind::sparse;
   bool hidden = false, ignore_case = false;
+  std::vector<std::string> globs;
+  std::vector<std::filesystem::path> paths;
+  std::optional<double> ratio;
 
   void list(OptionList& options) {
     options.required("repo", repo);
@@ -31,6 +34,9 @@ struct FindArgs {
     options.optional("tokenizer", kind);
     options.optional("hidden", hidden, '.');
     options.optional("ignore-case", ignore_case, 'i');
+    options.optional("glob", globs, 'g').takes_hyphens = true;
+    options.argument("PATH", paths);
+    options.optional("ratio", ratio);
   }
 };
 
@@ -39,6 +45,9 @@ void find(const FindArgs& args) {
   ran = args.repo.string() + " " + args.pattern + " " + args.language.value_or("none") + " " +
         std::to_string(args.most) + " " + words(args.kind)[static_cast<int>(args.kind)] +
         (args.hidden ? " hidden" : "") + (args.ignore_case ? " ignore-case" : "");
+  for (const std::string& glob : args.globs) ran += " glob " + glob;
+  for (const auto& path : args.paths) ran += " in " + path.string();
+  if (args.ratio) ran += " ratio " + std::to_string(*args.ratio);
 }
 
 struct Result {
@@ -64,6 +73,11 @@ TEST(CommandLine, ReadsOptionsInAnyOrderAndForm) {
                  "trigram", "--language", "rs", "--", "-x"})
                 .ran,
             "a=b -x rs 12 trigram hidden ignore-case");
+  EXPECT_EQ(run({"engine", "find", "foo", "--repo", "r", "src", "-ig*.h", "lib", "-g", "-x",
+                 "--glob=a,b", "--ratio", "0.25"})
+                .ran,
+            "r foo none 1 sparse-ngram ignore-case glob *.h glob -x glob a,b in src in lib ratio "
+            "0.250000");
 }
 
 TEST(CommandLine, RefusesWhatItDoesNotUnderstand) {
@@ -75,7 +89,7 @@ TEST(CommandLine, RefusesWhatItDoesNotUnderstand) {
     EXPECT_THAT(result.ran, IsEmpty());
     return result.error;
   };
-  EXPECT_THAT(error_with({"bar"}), HasSubstr("'bar'"));
+  EXPECT_THAT(error_with({"--ratio", "1.5x"}), HasSubstr("'1.5x'"));
   EXPECT_THAT(error_with({"--unknown"}), HasSubstr("'--unknown'"));
   EXPECT_THAT(error_with({"--repo", "s"}), HasSubstr("multiple times"));
   EXPECT_THAT(error_with({"--hidden=yes"}), HasSubstr("unexpected value"));

@@ -1,0 +1,94 @@
+// RepoManager: the repositories that are open, and all that clients can ask about them.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "search/protocol/requests.h"
+#include "search/protocol/responses.h"
+#include "search/query/search_results.h"
+
+namespace brask::search {
+
+class RepoRuntime;
+
+// Hears what clients may want to know. Called on any task, also on several at once; must not wait.
+using Notify = std::function<void(const protocol::Notification&)>;
+
+struct RepoSearchResult {
+  std::string repo_id;
+  protocol::SearchBackend backend{};
+  protocol::RepoStatus status;
+  SearchResults results;
+};
+
+struct RepoGlobResult {
+  std::string repo_id;
+  protocol::RepoStatus status;
+  std::vector<std::string> paths;  // absolute, in their order
+};
+
+struct RepoBuildResult {
+  std::uint64_t indexed_docs = 0;
+  protocol::RepoStatus status;
+};
+
+struct EnsuredRepoResult {
+  protocol::RepoStatus status;
+  std::optional<std::uint64_t> indexed_docs;  // when a base snapshot was built for this
+};
+
+// For any number of tasks. Everything throws Failure, and its text is for the client: AppError,
+// or what git_queries.h throws. A `repo_id` is in every status, a `task_id` in every task.
+class RepoManager {
+ public:
+  explicit RepoManager(Notify notify);
+  ~RepoManager();  // as shutdown_all()
+
+  // Opens the repository that a path lies in, or finds it open. One that was opened with
+  // other settings is closed first. Doesn't build an index.
+  protocol::RepoStatus open_repo(const protocol::OpenRepoParams& params);
+
+  // The same, and builds the index if there is none.
+  EnsuredRepoResult ensure_repo(const protocol::OpenRepoParams& params);
+
+  protocol::RepoStatus get_status(const std::string& repo_id);
+  protocol::RepoStatus refresh_repo(const protocol::RefreshRepoParams& params);
+
+  // Builds the index, or makes sure that it is there; `rebuild` builds it anew in any case.
+  // One waits, the other gives the task that does it.
+  RepoBuildResult build_base_snapshot(const std::string& repo_id, bool rebuild);
+  protocol::TaskStatus start_build_base_snapshot(const std::string& repo_id, bool rebuild);
+
+  protocol::TaskStatus get_task_status(const std::string& task_id);
+  bool cancel_task(const std::string& task_id);  // false when it was cancelled before
+  bool has_active_tasks();
+
+  // The results of a search have its lines in `line_match_files` only.
+  RepoSearchResult search(const protocol::SearchParams& params);
+  RepoGlobResult glob(const protocol::GlobParams& params);
+
+  // Ends what is going on in a repository, and waits for that.
+  void close_repo(const std::string& repo_id);
+  void shutdown_all();
+
+ private:
+  using Repos = std::map<std::string, std::shared_ptr<RepoRuntime>>;
+
+  std::shared_ptr<RepoRuntime> repo(const std::string& repo_id);
+
+  const Notify notify_;
+  FairMutex opening_;
+  Guarded<Repos> repos_;
+  std::atomic<std::uint64_t> last_task_ = 0;
+};
+
+}  // namespace brask::search

@@ -1,0 +1,50 @@
+// WatchFiles: tells what may have changed in a working tree, so that nobody has to look at
+// all of it.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/async/wait.h"
+#include "search/workspace/git_workspace.h"
+
+namespace brask::search {
+
+struct FileChanges {
+  bool all = false;                // anything may have changed, and `paths` doesn't tell
+  std::vector<std::string> paths;  // absolute, files and folders, each once
+
+  bool empty() const { return !all && paths.empty(); }
+};
+
+// For any number of tasks.
+class WatchFiles {
+ public:
+  // Leaves out the storage root, and of git's own files all but those that tell what is
+  // tracked and ignored, and at which commit the tree is; when one of these changes, that is
+  // `all`. Whatever can't be watched is `all` every time. Throws Cancelled only.
+  WatchFiles(const GitWorkspace& workspace, const std::filesystem::path& storage_root);
+  ~WatchFiles();
+
+  // What has changed since the last call, with everything that was written before this one.
+  // The first time it is `all`. Never waits.
+  FileChanges take();
+
+  // What take() told and nobody could deal with is told once more.
+  void put_back(FileChanges changes);
+
+  // Waits until take() has something new, or for the moment.
+  void wait(std::chrono::steady_clock::time_point until);
+
+  // Whether everything can be watched. If not, somebody has to look at it from time to time.
+  bool is_complete() const;
+
+ private:
+  struct Impl;
+  const std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace brask::search

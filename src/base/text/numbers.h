@@ -13,8 +13,8 @@ namespace brask {
 // one likes; floating-point numbers in any usual form, and without a base. Nothing when it is
 // anything else or doesn't fit.
 template <class T>
-  requires std::is_arithmetic_v<T>
-std::optional<T> parse_number(std::string_view text, int base = 10) {
+requires std::is_arithmetic_v<T> std::optional<T> parse_number(std::string_view text,
+                                                               int base = 10) {
   if (text.starts_with('+')) {
     text.remove_prefix(1);
     if (text.starts_with('-')) return std::nullopt;

@@ -30,6 +30,11 @@
 
 namespace brask::search {
 
+template <class T>
+constexpr bool kIsList = false;
+template <class T>
+constexpr bool kIsList<std::vector<T>> = true;
+
 class OptionList {
  public:
   // Takes a text; false if it makes no sense.
@@ -40,8 +45,8 @@ class OptionList {
     char letter = 0;
     std::string value_name;  // none for a switch
     bool is_required = false;
-    bool is_list = false;         // may be given several times
-    bool takes_hyphens = false;   // its value may look like an option
+    bool is_list = false;        // may be given several times
+    bool takes_hyphens = false;  // its value may look like an option
     std::string shown_default;
     std::vector<std::string> choices;
     Take take;
@@ -72,11 +77,6 @@ class OptionList {
     all_.push_back(std::move(option));
     return all_.back();
   }
-
-  template <class T>
-  static constexpr bool kIsList = false;
-  template <class T>
-  static constexpr bool kIsList<std::vector<T>> = true;
 
   static void describe(Option& option, const auto& value) {
     using T = std::remove_cvref_t<decltype(value)>;

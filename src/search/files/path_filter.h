@@ -24,6 +24,8 @@ struct PathFilterArgs {
   std::vector<std::string> type_clear;
   std::vector<std::string> types;
   std::vector<std::string> type_not;
+
+  bool operator==(const PathFilterArgs&) const = default;
 };
 
 class PathFilter {

@@ -47,7 +47,7 @@ std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& opt
   const WalkOptions walk{
       .respect_ignore = options.respect_ignore,
       .hidden = options.include_hidden,
-      .links = true,
+      .links = options.links,
       .max_depth = options.max_depth,
       .ignore_files = options.ignore_files,
       .leaves_out =

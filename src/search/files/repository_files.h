@@ -26,6 +26,7 @@ struct ScanOptions {
   std::uint64_t max_file_size = 0;
   bool respect_ignore = true;
   bool include_hidden = false;
+  bool links = true;                              // also symbolic links to files
   std::optional<std::filesystem::path> excluded;  // a directory that is left out
 };
 

@@ -24,12 +24,14 @@ class AppError : public Failure {
     value_out_of_range
   };
 
-  AppError(Kind kind, std::string_view message)
+  AppError(Kind kind, std::string_view message, int error = 0)
       : Failure(std::string(kPrefixes[static_cast<std::size_t>(kind)]) + ": " +
                 std::string(message)),
-        kind(kind) {}
+        kind(kind),
+        error(error) {}
 
   const Kind kind;
+  const int error;  // the system's number for it, if it is known
 
  private:
   static constexpr std::array<std::string_view, 8> kPrefixes = {"io error",
@@ -44,7 +46,7 @@ class AppError : public Failure {
 
 // What the system refused, and where.
 inline AppError io_error(const std::filesystem::path& path, int error) {
-  return {AppError::Kind::io, path.string() + ": " + std::generic_category().message(error)};
+  return {AppError::Kind::io, path.string() + ": " + std::generic_category().message(error), error};
 }
 
 // A file ends where it has to go on.
@@ -63,7 +65,7 @@ auto with_io_errors(const auto& action) {
   try {
     return action();
   } catch (const std::system_error& error) {
-    throw AppError(AppError::Kind::io, error.what());
+    throw AppError(AppError::Kind::io, error.what(), error.code().value());
   }
 }
 

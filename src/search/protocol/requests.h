@@ -85,6 +85,8 @@ struct RepoConfig {
   std::uint64_t min_sparse_len = 3;
   std::uint64_t max_sparse_len = 8;
 
+  bool operator==(const RepoConfig&) const = default;
+
   static void fields(auto& f, auto& it) {
     f("tokenizer", it.tokenizer);
     f("corpus_mode", it.corpus_mode);
@@ -106,6 +108,8 @@ struct RefreshPolicyConfig {
   std::uint64_t overlay_auto_checkpoint_max_uncommitted_ops = 256;
   std::uint64_t overlay_merge_min_delay_ms = 2000;
   std::uint64_t overlay_merge_retry_delay_ms = 10000;
+
+  bool operator==(const RefreshPolicyConfig&) const = default;
 
   static void fields(auto& f, auto& it) {
     f("base_delta_max_segments", it.base_delta_max_segments, usize);

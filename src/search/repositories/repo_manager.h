@@ -60,7 +60,7 @@ class RepoManager {
   // The same, and builds the index if there is none.
   EnsuredRepoResult ensure_repo(const protocol::OpenRepoParams& params);
 
-  protocol::RepoStatus get_status(const std::string& repo_id);
+  protocol::RepoStatus get_status(const std::string& repo_id) const;
   protocol::RepoStatus refresh_repo(const protocol::RefreshRepoParams& params);
 
   // Builds the index, or makes sure that it is there; `rebuild` builds it anew in any case.
@@ -68,9 +68,9 @@ class RepoManager {
   RepoBuildResult build_base_snapshot(const std::string& repo_id, bool rebuild);
   protocol::TaskStatus start_build_base_snapshot(const std::string& repo_id, bool rebuild);
 
-  protocol::TaskStatus get_task_status(const std::string& task_id);
+  protocol::TaskStatus get_task_status(const std::string& task_id) const;
   bool cancel_task(const std::string& task_id);  // false when it was cancelled before
-  bool has_active_tasks();
+  bool has_active_tasks() const;
 
   // The results of a search have its lines in `line_match_files` only.
   RepoSearchResult search(const protocol::SearchParams& params);
@@ -83,10 +83,16 @@ class RepoManager {
  private:
   using Repos = std::map<std::string, std::shared_ptr<RepoRuntime>>;
 
-  std::shared_ptr<RepoRuntime> repo(const std::string& repo_id);
+  std::shared_ptr<RepoRuntime> find(const std::string& repo_id) const;
+  std::shared_ptr<RepoRuntime> repo(const std::string& repo_id) const;
+  std::shared_ptr<RepoRuntime> take_out(const std::string& repo_id);
+  std::shared_ptr<RepoRuntime> open(const protocol::OpenRepoParams& params);
+  std::string next_task();
+  // Of the repository that has the task.
+  auto with_task(const std::string& task_id, const auto& ask) const;
 
   const Notify notify_;
-  FairMutex opening_;
+  KeyedMutex<std::string> opening_;
   Guarded<Repos> repos_;
   std::atomic<std::uint64_t> last_task_ = 0;
 };

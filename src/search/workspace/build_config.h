@@ -13,6 +13,8 @@ struct BuildConfig : protocol::RepoConfig {
   std::filesystem::path repo_path;     // the top folder of the working tree
   std::filesystem::path storage_root;  // for all that is kept about it
 
+  bool operator==(const BuildConfig&) const = default;
+
   // With both paths absolute and plain, and without links where they exist.
   BuildConfig normalized() const;
 

@@ -44,6 +44,11 @@ std::optional<FileStamp> stamp_of(const fs::path& root, const fs::path& path) {
                    changed < file_clock_now() ? changed : 0};
 }
 
+bool is_in(const std::vector<std::string>& scope, std::string_view path) {
+  return std::ranges::any_of(
+      scope, [&](const std::string& part) { return path_within(part, path).has_value(); });
+}
+
 }  // namespace
 
 // The stores of one life of the overlay. Readers keep them.
@@ -125,17 +130,38 @@ void WorkspaceOverlayIndex::refresh(const Manifest& base,
   }
   // What differed before may have changed too, if only back to what the commit has.
   for (const std::string_view path : known->paths()) {
-    const std::string whole = config_.repo_path / path;
-    if (!scope || std::ranges::any_of(*scope, [&](const std::string& part) {
-          return path_within(part, whole).has_value();
-        })) {
-      paths.emplace(path, true);
-    }
+    if (!scope || is_in(*scope, (config_.repo_path / path).native())) paths.emplace(path, true);
   }
   source_ = {base.manifest_id, commit->head_commit, source_.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(source_);
   take_up(paths, *known);
   if (!snapshot() || has_more_than(*known)) publish();
+  note_differing(differing, scope);
+}
+
+void WorkspaceOverlayIndex::note_differing(const GitCommitDiff& differing,
+                                           const std::optional<std::vector<std::string>>& scope) {
+  const auto all = differing_.lock();
+  std::erase_if(*all, [&](const auto& known) {
+    return !scope || is_in(*scope, (config_.repo_path / known.first).native());
+  });
+  for (const auto& [paths, difference] : {std::pair(&differing.added, Difference::added),
+                                          {&differing.modified, Difference::modified},
+                                          {&differing.deleted, Difference::deleted}}) {
+    for (const std::string& path : *paths) {
+      if (is_indexed_path(config_, path)) all->emplace(path, difference);
+    }
+  }
+}
+
+protocol::DirtyFileStats WorkspaceOverlayIndex::dirty_files() const {
+  protocol::DirtyFileStats files;
+  for (const auto& [path, difference] : *differing_.lock()) {
+    ++(difference == Difference::added      ? files.new_files
+       : difference == Difference::modified ? files.modified
+                                            : files.deleted);
+  }
+  return files;
 }
 
 bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& known) const {
@@ -237,7 +263,7 @@ bool WorkspaceOverlayIndex::run_requested_merge() {
   }
 }
 
-WorkspaceOverlayRuntimeStats WorkspaceOverlayIndex::runtime_stats() const {
+protocol::WorkspaceOverlayStatus WorkspaceOverlayIndex::runtime_stats() const {
   const auto engine = this->engine();
   const auto state = engine->index.snapshots().refreshed();
   const Manifest& manifest = state->manifest;

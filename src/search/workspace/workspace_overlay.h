@@ -16,8 +16,10 @@
 #include "base/async/guarded.h"
 #include "base/files/file_lock.h"
 #include "search/index/index_engine.h"
+#include "search/protocol/status.h"
 #include "search/query/index_snapshot_reader.h"
 #include "search/workspace/build_config.h"
+#include "search/workspace/git_queries.h"
 
 namespace brask::search {
 
@@ -38,22 +40,6 @@ class OverlaySnapshot {
   const IndexSnapshotReader reader_;
   const IndexSnapshotReader::Keys keys_;
   PathSet paths_;
-};
-
-struct WorkspaceOverlayRuntimeStats {
-  std::optional<std::string> base_manifest_id;
-  std::uint64_t committed_seq_no = 0;
-  std::uint64_t last_seq_no = 0;
-  std::uint64_t uncommitted_ops = 0;
-  std::uint64_t pending_docs = 0;
-  std::uint64_t active_segments = 0;
-  std::uint64_t active_delete_segments = 0;
-  bool merge_requested = false;
-  bool merge_running = false;
-  std::uint64_t merge_attempts = 0;
-  std::uint64_t merge_completed = 0;
-  std::uint64_t merge_failed = 0;
-  std::optional<std::string> last_merge_error;
 };
 
 struct OverlayOptions {
@@ -86,6 +72,9 @@ class WorkspaceOverlayIndex {
   // snapshot of the same base only.
   std::shared_ptr<const OverlaySnapshot> snapshot() const { return *snapshot_.lock(); }
 
+  // How many files differed from the base at the last refresh.
+  protocol::DirtyFileStats dirty_files() const;
+
   // Writes everything to the disk.
   void checkpoint();
 
@@ -94,7 +83,7 @@ class WorkspaceOverlayIndex {
   bool run_requested_merge();
   void retry_failed_merge() { request_merge(); }
 
-  WorkspaceOverlayRuntimeStats runtime_stats() const;
+  protocol::WorkspaceOverlayStatus runtime_stats() const;
 
  private:
   struct Engine;
@@ -112,6 +101,8 @@ class WorkspaceOverlayIndex {
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
   bool has_more_than(const OverlaySnapshot& known) const;
   void start_anew();
+  void note_differing(const GitCommitDiff& differing,
+                      const std::optional<std::vector<std::string>>& scope);
   // Looks at files, each with whether it may be there at all.
   void take_up(const std::map<std::string, bool>& paths, const OverlaySnapshot& known);
   void publish();
@@ -125,6 +116,8 @@ class WorkspaceOverlayIndex {
   FairMutex refreshing_;
   FairMutex merge_turn_;
   WorkspaceOverlay source_;  // of the last refresh
+  enum class Difference { added, modified, deleted };
+  Guarded<std::map<std::string, Difference>> differing_;  // by path
   Guarded<std::shared_ptr<Engine>> engine_;
   Guarded<std::shared_ptr<const OverlaySnapshot>> snapshot_;
   Guarded<Merging> merging_;

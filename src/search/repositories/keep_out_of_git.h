@@ -1,0 +1,12 @@
+// keep_out_of_git: git is not to see the files of an index that lies in the repository.
+#pragma once
+
+#include <filesystem>
+
+namespace brask::search {
+
+// Adds a line to the repository's .gitignore, unless it has one or the folder lies elsewhere.
+// Throws std::system_error.
+void keep_out_of_git(const std::filesystem::path& repo_root, const std::filesystem::path& folder);
+
+}  // namespace brask::search

@@ -1,0 +1,264 @@
+#include "search/repositories/repo_manager.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "base/async/channel.h"
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "search/workspace/scanned_repository.h"
+
+namespace brask::search {
+namespace {
+
+namespace fs = std::filesystem;
+using SearchMode = protocol::SearchModeConfig;
+using protocol::RepoPhase;
+using protocol::SearchBackend;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+struct OpenRepository : ScannedRepository {
+  explicit OpenRepository(Notify notify = [](const auto&) {}) : manager(std::move(notify)) {}
+
+  protocol::OpenRepoParams params() const {
+    return {.repo_path = path(), .storage_root = path() / ".git/index of words"};
+  }
+  std::string id() const { return path(); }
+
+  RepoSearchResult search(protocol::QuerySpec query, protocol::PathScope scope = {}) {
+    return manager.search({id(), std::move(query), std::move(scope)});
+  }
+  LineCounts count(const std::string& word) {
+    last = search({.pattern = word, .search_mode = SearchMode::count_only});
+    LineCounts counts;
+    for (const auto& [file, lines] : line_counts(last.results)) {
+      counts[fs::path(file).lexically_relative(path())] = lines;
+    }
+    return counts;
+  }
+
+  RepoManager manager;
+  RepoSearchResult last;
+};
+
+// Whatever people do to the files, a search right after it finds what is there.
+TEST(RepoManager, NeverFindsWhatWasThereBefore) {
+  OpenRepository repository;
+  repository.change_files();
+  std::vector<std::string> commits = {repository.commit()};
+  repository.manager.ensure_repo(repository.params());
+  const auto any_commit = [&] {
+    return commits[static_cast<std::size_t>(repository.pick(static_cast<int>(commits.size())))];
+  };
+  int indexed = 0;
+  for (int round = 0; round < 150; ++round) {
+    switch (repository.pick(12)) {
+      case 0:
+      case 1:
+        commits.push_back(repository.commit());
+        break;
+      case 2:
+        repository.git({"checkout", "-q", "-f", "--detach", any_commit()});
+        break;
+      case 3:
+        repository.git({"reset", "-q", any_commit()});  // the files stay
+        break;
+      case 4:
+        repository.git({"stash", "-q", "-u"});
+        break;
+      case 5:
+        repository.manager.start_build_base_snapshot(repository.id(), true);
+        break;
+      case 6:
+        if (repository.pick(3) > 0) break;
+        repository.manager.close_repo(repository.id());
+        repository.manager.open_repo(repository.params());
+        break;
+      default:
+        repository.change_files();
+    }
+    for (int searches = repository.pick(3); searches >= 0; --searches) {
+      const std::string word =
+          ScannedRepository::kWords[static_cast<std::size_t>(repository.pick(5))];
+      ASSERT_EQ(repository.count(word), repository.scan(word)) << "in round " << round;
+      indexed += repository.last.backend != SearchBackend::rg_fallback;
+    }
+  }
+  EXPECT_GT(indexed, 150);
+}
+
+// What a search finds doesn't depend on who answers it.
+TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
+  OpenRepository repository;
+  repository.write("a.txt", "one two\nthree\nTWO two\n");
+  repository.write("b.md", "two(\nthree\n");
+  repository.write("sub/c.txt", "two\nthree\nfour two\n");
+  repository.write("binary", std::string_view("two\0", 4));
+  repository.commit();
+  repository.write("new.txt", "new two\n");
+  repository.manager.open_repo(repository.params());
+
+  const auto text = [&](const RepoSearchResult& result) {
+    std::string all;
+    for (const auto& [path, lines] : result.results.line_match_files) {
+      all += path + ":";
+      for (const auto line : lines) all += std::to_string(line) + ",";
+    }
+    for (const auto& path : result.results.matched_paths) all += path + ";";
+    for (const auto& [path, lines] : result.results.file_counts)
+      all += path + std::to_string(lines);
+    for (const auto& [path, count] : result.results.file_match_counts) {
+      all += path + "*" + std::to_string(count);
+    }
+    return all + " " + std::to_string(result.results.matched_lines);
+  };
+  const std::vector<std::pair<protocol::QuerySpec, protocol::PathScope>> searches = {
+      {{.pattern = "two"}, {}},
+      {{.pattern = "two", .case_insensitive = true, .search_mode = SearchMode::count_matches}, {}},
+      {{.pattern = "two", .search_mode = SearchMode::count_only}, {.roots = {"sub", "b.md"}}},
+      {{.pattern = "two", .search_mode = SearchMode::files_with_matches}, {.globs = {"*.txt"}}},
+      {{.pattern = "two("}, {}},  // ripgrep refuses it, and so do we
+      {{.pattern = "two(", .fixed_strings = true}, {}},
+      {{.pattern = "", .patterns = {"four", "new"}}, {.types = {"txt"}}},
+      {{.pattern = "t", .word_regexp = true}, {}},
+      {{.pattern = "three", .line_regexp = true, .max_count = 1}, {}},
+      {{.pattern = "two\\nthree", .multiline = true}, {}},
+      {{.pattern = "nowhere"}, {}},
+  };
+  std::vector<std::string> found;
+  const auto find_all = [&](SearchBackend backend) {
+    std::vector<std::string> all;
+    for (const auto& [query, scope] : searches) {
+      std::string answer;
+      const std::string failure = failure_of([&] {
+        const RepoSearchResult result = repository.search(query, scope);
+        EXPECT_EQ(result.backend, backend) << query.pattern;
+        answer = text(result);
+      });
+      all.push_back(answer + failure);
+    }
+    return all;
+  };
+  const std::vector<std::string> by_ripgrep = find_all(SearchBackend::rg_fallback);
+  EXPECT_THAT(by_ripgrep[0], HasSubstr("/a.txt:1,3,"));
+  EXPECT_THAT(by_ripgrep[4], HasSubstr("invalid regex pattern: "));
+  repository.manager.build_base_snapshot(repository.id(), false);
+  EXPECT_EQ(find_all(SearchBackend::indexed_workspace_view), by_ripgrep);
+}
+
+TEST(RepoManager, TellsOfItsWork) {
+  Channel<protocol::Notification> told;
+  OpenRepository repository([&](const protocol::Notification& it) { told.send(it); });
+  repository.write("a", "alpha");
+  repository.commit();
+  protocol::RepoStatus status = repository.manager.open_repo(repository.params());
+  EXPECT_EQ(status.phase, RepoPhase::missing_base_snapshot);
+  EXPECT_EQ(status.snapshot_key, std::nullopt);
+
+  const protocol::TaskStatus task =
+      repository.manager.start_build_base_snapshot(repository.id(), false);
+  EXPECT_EQ(task.task_id, "task-1");
+  int progress = 0, finished = 0;
+  while (finished == 0) {
+    const auto next = *told.take();
+    progress += std::holds_alternative<protocol::notification::Progress>(next);
+    if (const auto* end = std::get_if<protocol::notification::TaskFinished>(&next)) {
+      EXPECT_EQ(end->params.task.task_id, "task-1");
+      EXPECT_EQ(end->params.task.message, "built base snapshot with 1 documents");
+      ++finished;
+    }
+  }
+  EXPECT_GT(progress, 2);
+  status = repository.manager.get_status(repository.id());
+  EXPECT_EQ(status.phase, RepoPhase::ready_clean);
+  EXPECT_EQ(status.active_task_id, std::nullopt);
+  EXPECT_EQ(repository.manager.get_task_status("task-1").state, protocol::TaskState::completed);
+  EXPECT_FALSE(repository.manager.has_active_tasks());
+
+  repository.write("a", "beta");
+  repository.write("b", "beta");
+  status = repository.manager.refresh_repo({repository.id()});
+  EXPECT_EQ(status.phase, RepoPhase::ready_dirty);
+  EXPECT_EQ(status.dirty_files.modified, 1);
+  EXPECT_EQ(status.dirty_files.new_files, 1);
+  const std::string commit = repository.commit();
+  status = repository.manager.refresh_repo({repository.id()});
+  EXPECT_EQ(status.phase, RepoPhase::ready_clean);
+  EXPECT_EQ(status.base_head_commit, commit);
+
+  EXPECT_EQ(failure_of([&] { repository.manager.cancel_task("task-9"); }),
+            "protocol error: unknown task_id: task-9");
+  repository.manager.close_repo(repository.id());
+  EXPECT_EQ(failure_of([&] { repository.manager.get_status(repository.id()); }),
+            "protocol error: unknown repo_id: " + repository.id());
+}
+
+TEST(RepoManager, OpensARepositoryOnce) {
+  OpenRepository repository;
+  repository.write("sub/a", "alpha");
+  repository.commit();
+  auto params = repository.params();
+  EXPECT_EQ(repository.manager.ensure_repo(params).indexed_docs, 1);
+  params.repo_path /= "sub";
+  EXPECT_EQ(repository.manager.ensure_repo(params).indexed_docs, std::nullopt);
+  // With other settings it needs another index.
+  params.config.max_file_size = 3;
+  EXPECT_EQ(repository.manager.ensure_repo(params).indexed_docs, 0);
+  EXPECT_THAT(repository.count("alpha"), IsEmpty());
+  params.refresh.base_delta_max_bytes_ratio = -1;
+  EXPECT_THAT(failure_of([&] { repository.manager.open_repo(params); }), HasSubstr("ratio"));
+  repository.manager.get_status(repository.id());
+}
+
+TEST(RepoManager, ListsFilesAsTheyAreNow) {
+  OpenRepository repository;
+  for (const char* name : {"a.txt", "sub/b.txt", "sub/c.md", "ignored/d.txt"}) {
+    repository.write(name, "1");
+  }
+  repository.write(".gitignore", "/ignored/");
+  fs::create_symlink("a.txt", repository / "link");
+  repository.commit();
+  repository.manager.open_repo(repository.params());
+  const auto glob = [&](protocol::PathScope scope) {
+    std::vector<std::string> names;
+    for (const auto& path : repository.manager.glob({repository.id(), std::move(scope)}).paths) {
+      names.push_back(fs::path(path).lexically_relative(repository.path()));
+    }
+    return names;
+  };
+  EXPECT_THAT(glob({}), ElementsAre("a.txt", "sub/b.txt", "sub/c.md"));
+  EXPECT_THAT(glob({.globs = {"*.txt"}}), ElementsAre("a.txt", "sub/b.txt"));
+  EXPECT_THAT(glob({.roots = {"sub"}, .globs = {"*.txt"}}), ElementsAre("sub/b.txt"));
+  fs::rename(repository / "sub/b.txt", repository / "e.txt");
+  EXPECT_THAT(glob({.globs = {"*.txt"}}), ElementsAre("a.txt", "e.txt"));
+  EXPECT_EQ(failure_of([&] { glob({.roots = {"sub/../.."}}); }),
+            "protocol error: scope root escapes repo boundary: " +
+                repository.path().parent_path().string());
+}
+
+// An index inside the repository is none of git's business.
+TEST(RepoManager, KeepsItsFilesOutOfGit) {
+  for (const auto& [before, after] : std::vector<std::pair<std::string, std::string>>{
+           {"", "/.quarrix-index-engine/\n"},
+           {"*.o", "*.o\n/.quarrix-index-engine/\n"},
+           {"a\n.quarrix-index-engine \nb", "a\n.quarrix-index-engine \nb"},
+           {"./.quarrix-index-engine\n", "./.quarrix-index-engine\n/.quarrix-index-engine/\n"},
+           {"!.quarrix-index-engine\n", "!.quarrix-index-engine\n/.quarrix-index-engine/\n"},
+       }) {
+    OpenRepository repository;
+    if (!before.empty()) repository.write(".gitignore", before);
+    repository.commit();
+    repository.manager.ensure_repo({.repo_path = repository.path()});
+    std::ifstream file(repository / ".gitignore");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), after);
+    EXPECT_THAT(repository.git({"status", "--porcelain"}), Not(HasSubstr("quarrix")));
+  }
+}
+
+}  // namespace
+}  // namespace brask::search

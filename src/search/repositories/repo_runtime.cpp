@@ -1,0 +1,462 @@
+#include "search/repositories/repo_runtime.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <iostream>
+#include <iterator>
+#include <utility>
+
+#include "base/failure.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "search/index/app_error.h"
+#include "search/workspace/git_head.h"
+#include "search/workspace/head_cache.h"
+
+namespace brask::search {
+
+namespace {
+
+using namespace std::chrono_literals;
+using protocol::RepoPhase;
+using protocol::TaskKind;
+using protocol::TaskPhase;
+
+// Changes come in groups: a moment after the first one there are more.
+constexpr auto kPauseAfterChange = 50ms;
+// Whatever a watch may miss is found by then.
+constexpr Duration kWholeLookEvery = 60s;
+constexpr Duration kTryAgainAfter = 5s;
+// Beyond that it is quicker to look at everything.
+constexpr std::size_t kMostPaths = 2000;
+
+void add(FileChanges& changes, FileChanges more) {
+  std::ranges::move(more.paths, std::back_inserter(changes.paths));
+  changes.all = changes.all || more.all || changes.paths.size() > kMostPaths;
+  if (changes.all) changes.paths.clear();
+}
+
+std::uint64_t seconds_now() { return static_cast<std::uint64_t>(unix_seconds()); }
+
+std::uint64_t sum(const protocol::DirtyFileStats& files) {
+  return files.modified + files.deleted + files.new_files;
+}
+
+std::uint64_t foundation_bytes(const Manifest& manifest, const GitBase& source) {
+  std::uint64_t bytes = 0;
+  for (const SegmentRef& segment : manifest.active_segments) {
+    const auto& foundation = source.foundation_segment_ids;
+    if (std::ranges::count(foundation, segment.id) > 0) bytes += segment.size_bytes;
+  }
+  return bytes;
+}
+
+bool has_many_deltas(const Manifest& manifest, const protocol::RefreshPolicyConfig& policy) {
+  const GitBase& source = *git_base_of(manifest);
+  const std::uint64_t deletes = manifest.active_delete_segments.size();
+  if (source.delta_depth >= 2 && source.delta_depth > policy.base_delta_max_segments) return true;
+  if (deletes >= 2 && deletes > policy.base_delta_max_delete_segments) return true;
+  if (source.delta_depth < 2 && deletes < 2) return false;
+  const auto foundation = static_cast<double>(foundation_bytes(manifest, source));
+  return foundation > 0 &&
+         static_cast<double>(source.delta_bytes) > foundation * policy.base_delta_max_bytes_ratio;
+}
+
+}  // namespace
+
+RepoRuntime::RepoRuntime(const GitWorkspace& workspace, RepoSettings settings, Notify notify)
+    : settings_(std::move(settings)),
+      repo_id_(workspace.repo_id()),
+      root_(workspace.repo_root.string()),
+      notify_(std::move(notify)),
+      base_index_(settings_.build, repo_id_),
+      overlay_(
+          settings_.build, repo_id_,
+          {.max_uncommitted_ops = settings_.refresh.overlay_auto_checkpoint_max_uncommitted_ops,
+           .on_merge_wanted = [this] { merge_wanted_.set(true); }}),
+      watch_(workspace, settings_.build.storage_root),
+      tasks_(repo_id_, [this](const protocol::TaskStatus& task) { hear(task); }) {
+  {
+    const auto status = status_.lock();
+    status->repo_id = repo_id_;
+    status->repo_path = repo_id_;
+    status->storage_root = to_utf8(settings_.build.storage_root.string());
+    status->base_snapshot_root = to_utf8(base_index_.index_root().string());
+    status->workspace_overlay_root =
+        to_utf8((settings_.build.storage_root / "workspace-overlay").string());
+    status->probe_healthy = true;
+  }
+  ask();
+  // They outlive the request that opens the repository.
+  const CancelShield shield;
+  looking_ = spawn([this] { keep_looking(); });
+  watching_ = spawn([this] { keep_watching(); });
+  merging_ = spawn([this] { keep_merging(); });
+}
+
+RepoRuntime::~RepoRuntime() { close(); }
+
+void RepoRuntime::close() {
+  const CancelShield shield;
+  tasks_.close();
+  watching_ = {};
+  merging_ = {};
+  looking_ = {};
+  std::error_code ignored;
+  if (!std::filesystem::exists(settings_.build.storage_root, ignored)) return;
+  try {
+    if (overlay_.runtime_stats().uncommitted_ops > 0) overlay_.checkpoint();
+  } catch (const std::exception& error) {
+    // It is all in the working tree, too.
+    std::clog << fill_in(
+        "quarrix[overlay][warn] failed to checkpoint workspace overlay during shutdown for {}: "
+        "{}\n",
+        root_, error.what());
+  }
+}
+
+void RepoRuntime::ask() {
+  looks_.update([](Looks& looks) { ++looks.asked; });
+}
+
+std::optional<RepoRuntime::Looks> RepoRuntime::look_by(Deadline deadline) {
+  std::uint64_t number = 0;
+  looks_.update([&](Looks& looks) { number = ++looks.asked; });
+  const auto is_settled = [&](const Looks& looks) {
+    return looks.done >= number && looks.sight != Sight::moving;
+  };
+  auto seen = wait_any(looks_.until(is_settled), at(deadline));
+  if (seen.index() == 1) return std::nullopt;
+  return std::get<0>(std::move(seen));
+}
+
+void RepoRuntime::keep_looking() {
+  Deadline next_whole_look = Clock::now();
+  for (;;) {
+    wait_any(looks_.until([](const Looks& it) { return it.asked > it.done; }), at(next_whole_look));
+    const std::uint64_t asked = looks_.get().asked;
+    const bool is_due = Clock::now() >= next_whole_look;
+    if (look_at_all_.exchange(false) || is_due) unseen_.all = true;
+    Looks seen{.sight = Sight::failed};
+    try {
+      seen.sight = look();
+      if (is_due) next_whole_look = after(watch_.is_complete() ? kWholeLookEvery : kTryAgainAfter);
+    } catch (const std::exception& error) {
+      seen.error = error.what();
+      next_whole_look = after(kTryAgainAfter);
+      {
+        const auto status = status_.lock();
+        status->probe_healthy = false;
+        status->last_error = "background workspace poll failed: " + seen.error;
+      }
+      tell_status();
+    }
+    looks_.update([&](Looks& looks) {
+      looks.done = asked;
+      looks.sight = seen.sight;
+      looks.error = std::move(seen.error);
+      looks.changes = changes_;
+    });
+  }
+}
+
+void RepoRuntime::keep_watching() {
+  for (;;) {
+    watch_.wait(kNever);
+    ask();
+    sleep_for(kPauseAfterChange);
+  }
+}
+
+void RepoRuntime::keep_merging() {
+  for (;;) {
+    wait_for(merge_wanted_.until(true));
+    merge_wanted_.set(false);
+    sleep_for(std::chrono::milliseconds(settings_.refresh.overlay_merge_min_delay_ms));
+    try {
+      overlay_.run_requested_merge();
+    } catch (const std::exception&) {
+      // The overlay has told it, and is the same as before.
+      sleep_for(std::chrono::milliseconds(settings_.refresh.overlay_merge_retry_delay_ms));
+      overlay_.retry_failed_merge();
+    }
+  }
+}
+
+RepoRuntime::Sight RepoRuntime::look() {
+  FileChanges changes = watch_.take();
+  if (!changes.empty()) ++changes_;
+  if (std::ranges::count(changes.paths, root_) > 0) changes.all = true;
+  add(unseen_, std::move(changes));
+  const auto head = resolve_git_head(root_);
+  if (std::exchange(status_.lock()->workspace_head_commit, head) != head) unseen_.all = true;
+
+  // While there is none, another process may build one.
+  if (base_changed_.exchange(false) || !base_) take_up_base();
+  if (!base_) {
+    if (std::exchange(unseen_, {}).all) tell_status();
+    return Sight::none;
+  }
+  if (head && *head != git_base_of(base_->manifest())->head_commit && can_reach(*head)) {
+    move_to(*head);
+    return Sight::moving;
+  }
+  const View view = *view_.lock();
+  if (!view || view->base != base_ || !unseen_.empty()) {
+    std::optional<std::vector<std::string>> scope;
+    if (!unseen_.all && view && view->base == base_) scope = unseen_.paths;
+    overlay_.refresh(base_->manifest(), std::move(scope));
+    unseen_ = {};
+    show(head);
+    if (!view || view->base != base_ || view->overlay != overlay_.snapshot()) tell_status();
+  }
+  fold_deltas();
+  return Sight::clear;
+}
+
+// Lets searches see what the overlay has now.
+void RepoRuntime::show(const std::optional<std::string>& head) {
+  const auto view = std::make_shared<const WorkspaceQuerySnapshot>(
+      WorkspaceQuerySnapshot{root_, base_, overlay_.snapshot()});
+  const View before = std::exchange(*view_.lock(), view);
+  const protocol::DirtyFileStats dirty = overlay_.dirty_files();
+  const auto status = status_.lock();
+  status->phase = sum(dirty) > 0 ? RepoPhase::ready_dirty : RepoPhase::ready_clean;
+  status->dirty_files = dirty;
+  status->overlay_head_commit = head;
+  status->overlay_base_manifest_id = base_->manifest().manifest_id;
+  status->last_probe_unix_secs = seconds_now();
+  status->probe_healthy = true;
+  status->last_error = std::nullopt;
+}
+
+// Leaves none when there is no base snapshot that can be used.
+void RepoRuntime::take_up_base() {
+  RepoPhase phase = RepoPhase::missing_base_snapshot;
+  std::optional<std::string> error;
+  try {
+    base_ = base_index_.open_committed();
+    if (base_->manifest().generation > 0 && !base_->manifest().source) {
+      base_index_.ensure_manifest_source_identity();
+      base_ = base_index_.open_committed();
+    }
+    const GitBase* const source = git_base_of(base_->manifest());
+    if (!source || source->repo_root != canonical_repo_root(root_) ||
+        source->config_fingerprint != base_snapshot_config_fingerprint(settings_.build)) {
+      base_ = nullptr;
+    }
+  } catch (const AppError& failure) {
+    base_ = nullptr;
+    error = failure.what();
+    // What is damaged can be built anew; what can't be read won't be any better then.
+    if (failure.kind == AppError::Kind::io && failure.error != ENOENT) phase = RepoPhase::degraded;
+  }
+  const std::size_t heads = read_head_cache(base_index_.index_root()).size();
+  const View before = base_ ? nullptr : std::exchange(*view_.lock(), nullptr);
+
+  const auto status = status_.lock();
+  if (!base_) {
+    protocol::RepoStatus without = {.repo_id = status->repo_id,
+                                    .repo_path = status->repo_path,
+                                    .storage_root = status->storage_root,
+                                    .base_snapshot_root = status->base_snapshot_root,
+                                    .workspace_overlay_root = status->workspace_overlay_root,
+                                    .phase = phase,
+                                    .workspace_head_commit = status->workspace_head_commit,
+                                    .last_probe_unix_secs = seconds_now(),
+                                    .probe_healthy = phase != RepoPhase::degraded,
+                                    .last_error = error ? error : status->last_error};
+    *status = std::move(without);
+    return;
+  }
+  const Manifest& manifest = base_->manifest();
+  const GitBase& source = *git_base_of(manifest);
+  status->snapshot_key = "base-git-" + source.head_commit + "-" + source.config_fingerprint;
+  status->base_head_commit = source.head_commit;
+  status->base_manifest_id = manifest.manifest_id;
+  status->base_delta_depth = source.delta_depth;
+  status->base_delta_bytes = source.delta_bytes;
+  status->base_compaction_recommended = has_many_deltas(manifest, settings_.refresh);
+  status->cached_head_count = heads;
+}
+
+bool RepoRuntime::can_reach(const std::string& commit) const {
+  const auto out_of_reach = out_of_reach_.lock();
+  return out_of_reach->commit != commit || Clock::now() >= out_of_reach->until;
+}
+
+// Moves the base snapshot there behind our back; another look follows.
+void RepoRuntime::move_to(const std::string& commit) {
+  const auto active = tasks_.active();
+  if (active && active->kind != TaskKind::compact_base_deltas) return;
+  const auto move = [this, commit](const ProgressCallback& report) {
+    try {
+      return advance(commit, report);
+    } catch (const std::exception&) {
+      // Searches do with the old one meanwhile.
+      *out_of_reach_.lock() = {commit, after(kWholeLookEvery)};
+      throw;
+    }
+  };
+  if (tasks_.start(next_task("advance"), TaskKind::advance_base_snapshot, move)) tell_status();
+}
+
+std::string RepoRuntime::advance(const std::string& commit, const ProgressCallback& report) {
+  report({TaskPhase::scanning, "Planning commit-to-commit base delta"});
+  try {
+    const BaseAdvanceResult it =
+        base_index_.advance_to_head(commit, settings_.refresh.base_head_cache_entries);
+    report(
+        {TaskPhase::writing,
+         fill_in("Advanced {} -> {}: paths={} (add={}, modify={}, delete={}), filtered={}, "
+                 "git_blobs={}, tokenized={}, deleted={}, segments={}/{}, delta_bytes={}, "
+                 "parent_manifest={}, candidate_manifest={}, cache_hit={}",
+                 it.from_head, it.to_head, it.paths, it.added, it.modified, it.deleted, it.filtered,
+                 it.git_blobs, it.tokenized, it.deleted_docs, it.live_segments_added,
+                 it.delete_segments_added, it.delta_bytes, it.parent_manifest_id,
+                 it.candidate_manifest_id, it.cache_hit ? "true" : "false"),
+         it.tokenized, it.paths});
+  } catch (const Failure& error) {
+    // The old commit may be gone, or the index damaged.
+    std::clog << fill_in("quarrix[maintenance][warn] building the base snapshot of {} anew: {}\n",
+                         root_, error.what());
+    base_index_.build({.on_progress = report});
+  }
+  const std::uint64_t differing = take_up_changed_base(report);
+  vacuum();
+  return fill_in("Published workspace overlay refresh for {} path(s)", differing);
+}
+
+// When there are too many, and as long as it brings something.
+void RepoRuntime::fold_deltas() {
+  const std::string& manifest = base_->manifest().manifest_id;
+  if (folded_manifest_ == manifest || tasks_.active() ||
+      !has_many_deltas(base_->manifest(), settings_.refresh)) {
+    return;
+  }
+  const auto fold = [this](const ProgressCallback& report) {
+    const auto& [segments, deletes, ratio, heads, operations, delay, retry] = settings_.refresh;
+    const std::uint64_t merges = base_index_.compact_base_deltas({segments, deletes, ratio}, heads);
+    take_up_changed_base(report);
+    vacuum();
+    return fill_in("compacted base deltas with {} merge tasks", merges);
+  };
+  if (tasks_.start(next_task("compact"), TaskKind::compact_base_deltas, fold)) {
+    folded_manifest_ = manifest;
+  }
+}
+
+std::uint64_t RepoRuntime::take_up_changed_base(const ProgressCallback& report) {
+  report({TaskPhase::refreshing_overlay, "Reconciling workspace overlay with the new base", 0, 2});
+  base_changed_ = true;
+  std::uint64_t number = 0;
+  looks_.update([&](Looks& looks) { number = ++looks.asked; });
+  const Looks looks = wait_for(looks_.until([&](const Looks& it) { return it.done >= number; }));
+  if (looks.sight == Sight::failed) throw Failure(looks.error);
+  const std::uint64_t differing = sum(status_.lock()->dirty_files);
+  report({TaskPhase::refreshing_overlay,
+          fill_in("Published workspace overlay refresh for {} path(s)", differing), 2, 2});
+  return differing;
+}
+
+void RepoRuntime::vacuum() {
+  try {
+    base_index_.vacuum_base_artifacts();
+  } catch (const AppError& error) {
+    std::clog << fill_in("quarrix[base-gc][warn] failed to reclaim base artifacts for {}: {}\n",
+                         root_, error.what());
+  }
+}
+
+std::string RepoRuntime::next_task(const char* what) {
+  return fill_in("auto:{}:{}:{}", what, repo_id_, ++own_tasks_);
+}
+
+protocol::TaskStatus RepoRuntime::start_build(std::string task_id, bool rebuild) {
+  const auto work = [this, rebuild](const ProgressCallback& report) {
+    const BaseSnapshotBuildResult built =
+        base_index_.build({.on_progress = report, .force_rebuild = rebuild});
+    take_up_changed_base(report);
+    status_.lock()->last_rebuild_unix_secs = seconds_now();
+    return fill_in("{} base snapshot with {} documents", rebuild ? "rebuilt" : "built",
+                   built.document_count);
+  };
+  const auto task =
+      tasks_.start(std::move(task_id),
+                   rebuild ? TaskKind::rebuild_base_snapshot : TaskKind::build_base_snapshot, work);
+  if (!task) {
+    const auto active = tasks_.active();
+    throw AppError(AppError::Kind::protocol, fill_in("repo {} already has a running task: {}",
+                                                     repo_id_, active ? active->task_id : "none"));
+  }
+  tell_status();
+  return *task;
+}
+
+RepoBuildResult RepoRuntime::build(std::string task_id, bool rebuild) {
+  const protocol::TaskStatus task = tasks_.wait(start_build(std::move(task_id), rebuild).task_id);
+  if (task.state != protocol::TaskState::completed) throw Failure(task.message);
+  const View view = *view_.lock();
+  const GitBase* const source = view ? git_base_of(view->base->manifest()) : nullptr;
+  return {source ? source->document_count : 0, status()};
+}
+
+void RepoRuntime::hear(const protocol::TaskStatus& task) {
+  if (task.state == protocol::TaskState::running) {
+    notify_(protocol::notification::Progress{{.task_id = task.task_id,
+                                              .workspace_id = task.workspace_id,
+                                              .kind = task.kind,
+                                              .phase = task.phase,
+                                              .message = task.message,
+                                              .processed = task.processed,
+                                              .total = task.total}});
+    return;
+  }
+  if (task.kind == TaskKind::advance_base_snapshot || task.kind == TaskKind::compact_base_deltas) {
+    const auto status = status_.lock();
+    if (task.state != protocol::TaskState::cancelled) status->last_maintenance_error = task.error;
+  } else if (task.error) {
+    status_.lock()->last_error = task.error;
+  }
+  notify_(protocol::notification::TaskFinished{{task}});
+  tell_status();
+  ask();
+}
+
+void RepoRuntime::tell_status() {
+  notify_(protocol::notification::WorkspaceStatusChanged{{repo_id_, status()}});
+}
+
+protocol::RepoStatus RepoRuntime::status() const {
+  protocol::RepoStatus status = *status_.lock();
+  const Looks looks = looks_.get();
+  status.workspace_probe_pending = looks.asked > looks.done;
+  status.overlay = overlay_.runtime_stats();
+  if (const auto task = tasks_.active()) {
+    status.active_task_id = task->task_id;
+    if (task->kind == TaskKind::build_base_snapshot) {
+      status.phase = RepoPhase::building_base_snapshot;
+    } else if (task->kind == TaskKind::rebuild_base_snapshot) {
+      status.phase = RepoPhase::rebuilding_base_snapshot;
+    } else if (task->kind == TaskKind::advance_base_snapshot) {
+      status.base_advance_target_head = status.workspace_head_commit;
+    }
+  }
+  return status;
+}
+
+protocol::RepoStatus RepoRuntime::first_look() {
+  wait_for(looks_.until([](const Looks& looks) { return looks.done > 0; }));
+  return status();
+}
+
+protocol::RepoStatus RepoRuntime::refresh(bool whole) {
+  if (whole) look_at_all_ = true;
+  const auto looks = look_by(kNever);
+  if (looks->sight == Sight::failed) throw Failure(looks->error);
+  return status();
+}
+
+}  // namespace brask::search

@@ -1,0 +1,230 @@
+#include "search/repositories/tree_search.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <iostream>
+#include <limits>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "base/crypto/encoding.h"
+#include "base/failure.h"
+#include "base/json/record_code.h"
+#include "base/process/child.h"
+#include "base/process/run.h"
+#include "base/text/fill_in.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "search/files/repository_paths.h"
+#include "search/protocol/message_reader.h"
+#include "search/query/scan_search.h"
+
+namespace brask::search {
+
+// What ripgrep says of each match. Other events have other members.
+struct RgEvent {
+  // What is no UTF-8 comes as base64.
+  struct Text {
+    std::optional<std::string> text;
+    std::optional<std::string> bytes;
+
+    std::string get() const { return text ? *text : from_base64(bytes.value_or("")).value_or(""); }
+
+    static void fields(auto& f, auto& it) {
+      f("text", it.text);
+      f("bytes", it.bytes);
+    }
+  };
+  struct Data {
+    Text path;
+    Text lines;  // several where matches go across them
+    std::optional<std::uint64_t> line_number;
+    std::vector<Json> submatches;
+
+    static void fields(auto& f, auto& it) {
+      f("path", it.path);
+      f("lines", it.lines);
+      f("line_number", it.line_number);
+      f("submatches", it.submatches);
+    }
+  };
+  std::string type;
+  Data data;
+
+  static void fields(auto& f, auto& it) {
+    f("type", it.type, required);
+    f("data", it.data);
+  }
+};
+
+}  // namespace brask::search
+
+template struct brask::RecordCode<brask::search::RgEvent>;
+
+namespace brask::search {
+
+namespace {
+
+constexpr std::uint64_t kMostLines = 10'000;
+
+Command ripgrep(const BuildConfig& config, const QueryConfig& query, const PathFilterArgs& scope,
+                std::vector<std::string> output_options) {
+  Command command{.program = "rg",
+                  .arguments = std::move(output_options),
+                  .directory = config.repo_path,
+                  .pipe_output = true,
+                  .pipe_errors = true};
+  const auto add = [&](auto... arguments) { (command.arguments.emplace_back(arguments), ...); };
+  const auto add_all = [&](const char* option, const std::vector<std::string>& values) {
+    for (const std::string& value : values) add(option, value);
+  };
+  add("--no-config", "--no-messages", "--color", "never", "--with-filename");
+  add("--max-filesize", std::to_string(config.max_file_size));
+  if (config.corpus_mode == protocol::CorpusModeConfig::no_ignore) add("--no-ignore");
+  if (config.include_hidden) add("--hidden");
+  add_all("-g", scope.globs);
+  add_all("--iglob", scope.iglobs);
+  add_all("--type-add", scope.type_add);
+  add_all("--type-clear", scope.type_clear);
+  add_all("-t", scope.types);
+  add_all("-T", scope.type_not);
+  const std::string root = config.repo_path.string();
+  const std::string storage = config.storage_root.string();
+  if (const auto within = path_within(root, storage); within && !within->empty()) {
+    add("-g", "!" + std::string(*within) + "/**");
+  }
+  if (query.case_insensitive) add("--ignore-case");
+  if (query.multiline) add("--multiline");
+  if (query.dot_matches_new_line) add("--multiline-dotall");
+  if (query.fixed_strings) add("--fixed-strings");
+  if (query.word_regexp) add("--word-regexp");
+  if (query.line_regexp) add("--line-regexp");
+  if (query.max_count) add("-m", std::to_string(*query.max_count));
+  add_all("-e", query.patterns.empty() ? std::vector{query.pattern} : query.patterns);
+  add("--");
+  for (const auto& path : scope.roots) {
+    const auto within = path_within(root, path.native());
+    add(!within ? path.string() : within->empty() ? "." : std::string(*within));
+  }
+  if (scope.roots.empty()) add(".");
+  return command;
+}
+
+std::string whole_path(const BuildConfig& config, std::string_view path) {
+  return to_utf8(resolve_repo_path(config.repo_path, path));
+}
+
+void check(const ExitStatus& status, std::string_view errors) {
+  if (status.success() || status.code == 1) return;  // 1: no match
+  throw Failure(fill_in("rg failed with status {}: {}", status.code, trim(errors)));
+}
+
+std::uint64_t limit_of(const QueryConfig& query) {
+  const bool lines = query.search_mode == SearchMode::line_matches;
+  const std::uint64_t limit = query.global_max_results.value_or(lines ? kMostLines : 0);
+  return limit > 0 ? limit : std::numeric_limits<std::uint64_t>::max();
+}
+
+SearchResults matching_lines(const BuildConfig& config, const QueryConfig& query,
+                             const PathFilterArgs& scope) {
+  std::map<std::string, std::vector<std::uint64_t>> files;
+  SearchResults results;
+  Child rg(ripgrep(config, query, scope, {"--json"}));
+  protocol::MessageReader lines_of_rg(rg.output.get(), protocol::Framing::lines);
+  // When it has told enough, it is killed.
+  for (std::uint64_t left = limit_of(query); left > 0;) {
+    const auto next = wait_for(lines_of_rg);
+    if (!std::holds_alternative<std::string>(next)) {
+      // It writes little there: nothing about files that it can't read.
+      std::string errors(4096, '\0');
+      errors.resize(read_some(rg.errors.get(), errors));
+      check(rg.wait(), errors);
+      break;
+    }
+    const auto event = parse_record<RgEvent>(std::get<std::string>(next));
+    if (event.type != "match" || !event.data.line_number) continue;
+    files[whole_path(config, event.data.path.get())].push_back(*event.data.line_number);
+    results.matched_occurrences += event.data.submatches.size();
+    const std::string lines = event.data.lines.get();
+    results.matched_lines += static_cast<std::uint64_t>(std::ranges::count(lines, '\n')) +
+                             (lines.ends_with('\n') ? 0 : 1);
+    --left;
+  }
+  results.candidate_docs = results.searches_with_match = files.size();
+  for (auto& [path, lines] : files) results.line_match_files.push_back({path, std::move(lines)});
+  return results;
+}
+
+// By path, with those that have any.
+std::vector<std::pair<std::string, std::uint64_t>> count(const BuildConfig& config,
+                                                         const QueryConfig& query,
+                                                         const PathFilterArgs& scope,
+                                                         const char* what) {
+  const Output output = run(ripgrep(config, query, scope, {what, "--null"}));
+  check(output.status, output.errors);
+  if (output.text_cut) throw Failure("rg has counted in too many files");
+  std::vector<std::pair<std::string, std::uint64_t>> counts;
+  for (std::string_view rest = output.text; !rest.empty();) {
+    // "path<NUL>12"
+    const std::string_view line = rest.substr(0, rest.find('\n', rest.find('\0')));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    const std::size_t end = std::min(line.find('\0'), line.size() - 1);
+    const auto number = parse_number<std::uint64_t>(line.substr(end + 1));
+    if (!number) throw Failure("failed to parse rg count output " + std::string(line));
+    if (*number > 0) counts.emplace_back(whole_path(config, line.substr(0, end)), *number);
+  }
+  std::ranges::sort(counts);
+  counts.resize(std::min<std::uint64_t>(counts.size(), limit_of(query)));
+  return counts;
+}
+
+SearchResults search_with_ripgrep(const BuildConfig& config, const QueryConfig& query,
+                                  const PathFilterArgs& scope) {
+  if (query.search_mode == SearchMode::line_matches) return matching_lines(config, query, scope);
+  SearchResults results;
+  for (auto& [path, lines] : count(config, query, scope, "--count")) {
+    ++results.searches_with_match;
+    results.matched_lines += lines;
+    if (query.search_mode == SearchMode::files_with_matches) results.matched_paths.push_back(path);
+    if (query.search_mode == SearchMode::count_only) results.file_counts.push_back({path, lines});
+  }
+  results.candidate_docs = results.searches_with_match;
+  if (query.search_mode == SearchMode::count_matches) {
+    for (auto& [path, matches] : count(config, query, scope, "--count-matches")) {
+      results.matched_occurrences += matches;
+      results.file_match_counts.push_back({path, matches});
+    }
+  }
+  return results;
+}
+
+}  // namespace
+
+ScanOptions files_of(const BuildConfig& config) {
+  return {.max_file_size = config.max_file_size,
+          .respect_ignore = config.corpus_mode == protocol::CorpusModeConfig::respect_ignore,
+          .include_hidden = config.include_hidden,
+          .links = false,
+          .excluded = config.storage_root};
+}
+
+TreeSearchResult search_tree(const BuildConfig& config, const QueryConfig& query,
+                             const PathFilterArgs& scope, const PathFilter* filter) {
+  try {
+    return {protocol::SearchBackend::rg_fallback, search_with_ripgrep(config, query, scope)};
+  } catch (const std::exception& error) {
+    // It may be missing, or not like a pattern that we understand.
+    if (std::getenv("QUARRIX_LOG_TRANSITION_FALLBACKS")) {
+      std::clog << fill_in(
+          "quarrix[query][debug] rg fallback failed for repo={} pattern=\"{}\": {}\n",
+          config.repo_path.string(), query.pattern, error.what());
+    }
+  }
+  return {protocol::SearchBackend::scan_fallback,
+          scan_search(query, config.repo_path, files_of(config), filter)};
+}
+
+}  // namespace brask::search

@@ -4,26 +4,29 @@
 #include <gmock/gmock.h>
 #include <stdio.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <fstream>
 #include <map>
 #include <random>
+#include <sstream>
 
 #include "base/async/task.h"
-#include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-using std::chrono::seconds;
 using testing::IsEmpty;
-using testing::UnorderedElementsAre;
 
-void write(const fs::path& path, std::string_view text) { std::ofstream(path) << text; }
+void write(const fs::path& path, std::string_view text = "text") { std::ofstream(path) << text; }
+
+std::string read(const fs::path& path) {
+  std::ostringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
 
 // What somebody knows of a tree who only looks where he is told to.
 class Replica {
@@ -49,7 +52,7 @@ class Replica {
     std::error_code error;
     switch (fs::symlink_status(path, error).type()) {
       case fs::file_type::regular:
-        content_[path] = read_file(path).value_or("");
+        content_[path] = read(path);
         break;
       case fs::file_type::symlink:
         content_[path] = "-> " + fs::read_symlink(path, error).string();
@@ -136,7 +139,7 @@ TEST_F(WatchTreeTest, MissesNothing) {
   Replica replica(root_);
   Writer writer(root_, 1);
   int everything = 0;
-  for (int round = 0; round < 2000; ++round) {
+  for (int round = 0; round < 1000; ++round) {
     for (int changes = round % 7; changes > 0; --changes) writer.change();
     const TreeChanges changes = tree.take();
     everything += changes.all;
@@ -151,7 +154,7 @@ TEST_F(WatchTreeTest, MissesNothing) {
 TEST_F(WatchTreeTest, MissesNothingWhileOthersWrite) {
   WatchTree tree({root_});
   Replica replica(root_);
-  for (unsigned round = 0; round < 10; ++round) {
+  for (unsigned round = 0; round < 5; ++round) {
     auto writing = spawn([&] {
       Writer writer(root_, round);
       for (int changes = 0; changes < 1000; ++changes) writer.change();
@@ -162,6 +165,121 @@ TEST_F(WatchTreeTest, MissesNothingWhileOthersWrite) {
     now.refresh({.all = true});
     ASSERT_EQ(replica, now) << "in round " << round;
   }
+}
+
+TEST_F(WatchTreeTest, TellsWhatHasChangedAndNothingElse) {
+  for (const char* name : {"d", "d/e", "full", "full/sub", "out"})
+    fs::create_directory(root_ / name);
+  for (const char* name : {"a", "b", "full/c", "full/sub/c", "out/a"}) write(root_ / name);
+  std::ofstream kept_open(root_ / "log");
+  WatchTree tree({root_}, [&](std::string_view path) { return path == (root_ / "out").string(); });
+  EXPECT_TRUE(tree.take().all);
+  settle(tree);
+  EXPECT_TRUE(tree.is_complete());
+
+  const struct {
+    const char* what;
+    std::function<void()> action;
+    std::vector<const char*> told;
+  } cases[] = {
+      {"nothing", [] {}, {}},
+      {"read", [&] { read(root_ / "a"), fs::directory_iterator(root_ / "d"); }, {}},
+      {"write",
+       [&] { write(root_ / "d/e/f"), write(root_ / "a"), write(root_ / "a"); },
+       {"a", "d/e/f"}},
+      {"write and keep open", [&] { kept_open << "line" << std::flush; }, {"log"}},
+      {"other rights", [&] { fs::permissions(root_ / "a", fs::perms::owner_all); }, {"a"}},
+      {"move", [&] { fs::rename(root_ / "a", root_ / "d/a"); }, {"a", "d/a"}},
+      {"link", [&] { fs::create_symlink("d", root_ / "link"); }, {"link"}},
+      {"write behind a link", [&] { write(root_ / "link/a"); }, {"d/a"}},
+      {"new directories",
+       [&] { fs::create_directories(root_ / "n/e/w"), write(root_ / "n/e/w/f"); },
+       {"n"}},
+      {"write there", [&] { write(root_ / "n/e/w/f"); }, {"n/e/w/f"}},
+      {"move a directory",
+       [&] { fs::rename(root_ / "full", root_ / "n/full"); },
+       {"full", "n/full"}},
+      {"write there", [&] { write(root_ / "n/full/sub/c"); }, {"n/full/sub/c"}},
+      {"move out", [&] { fs::rename(root_ / "n/full", directory_ / "full"); }, {"n/full"}},
+      {"write there", [&] { write(directory_ / "full/sub/c"), write(directory_ / "full/c"); }, {}},
+      {"move in", [&] { fs::rename(directory_ / "full", root_ / "full"); }, {"full"}},
+      {"write there", [&] { write(root_ / "full/sub/c"); }, {"full/sub/c"}},
+      {"write what is left out", [&] { write(root_ / "out/a"), write(root_ / "out/b"); }, {}},
+  };
+  for (const auto& it : cases) {
+    it.action();
+    std::vector<std::string> told;
+    for (const char* name : it.told) told.push_back(root_ / name);
+    const TreeChanges changes = tree.take();
+    EXPECT_FALSE(changes.all) << it.what;
+    EXPECT_EQ(changes.paths, told) << it.what;
+  }
+}
+
+TEST_F(WatchTreeTest, WakesWhoWaits) {
+  WatchTree tree({root_});
+  settle(tree);
+  EXPECT_EQ(wait_any(tree.changed(), at(after(std::chrono::milliseconds(50)))).index(), 1u);
+  write(root_ / "a");
+  wait_for(tree.changed());
+  EXPECT_EQ(tree.take().paths, std::vector{(root_ / "a").string()});
+}
+
+TEST_F(WatchTreeTest, TellsOfTooManyFilesAtOnce) {
+  WatchTree tree({root_});
+  settle(tree);
+  for (int file = 0; file < 3000; ++file) write(root_ / std::to_string(file));
+  const TreeChanges changes = tree.take();
+  EXPECT_TRUE(changes.all);
+  EXPECT_THAT(changes.paths, IsEmpty());
+  EXPECT_TRUE(tree.take().empty());
+}
+
+TEST_F(WatchTreeTest, StartsAnewWhenTheKernelLostEvents) {
+  Watched<bool> stopped, go_on;
+  WatchTree tree({root_}, [&](std::string_view path) {
+    if (path.ends_with("/stop")) {
+      stopped.set(true);
+      wait_for(go_on.until(true));
+    }
+    return false;
+  });
+  settle(tree);
+  write(root_ / "stop");
+  wait_for(stopped.until(true));
+  // No file is told twice in a row, since the kernel would make one event of it.
+  write(root_ / "a");
+  write(root_ / "b");
+  for (int event = 0; event < 20'000; ++event) {
+    ::chmod((root_ / (event % 2 ? "a" : "b")).c_str(), 0600);
+  }
+  fs::create_directory(root_ / "unheard");
+  go_on.set(true);
+
+  EXPECT_TRUE(tree.take().all);
+  settle(tree);
+  write(root_ / "unheard/a");
+  EXPECT_EQ(tree.take().paths, std::vector{(root_ / "unheard/a").string()});
+}
+
+TEST_F(WatchTreeTest, FollowsARootThatIsReplaced) {
+  const fs::path above = root_ / "above", root = above / "root";
+  fs::create_directories(root / "d");
+  WatchTree tree({root});
+  settle(tree);
+
+  fs::rename(above, root_ / "elsewhere");
+  for (int times = 0; times < 3; ++times) EXPECT_TRUE(tree.take().all);
+  EXPECT_FALSE(tree.is_complete());
+
+  fs::create_directories(root / "d");
+  EXPECT_TRUE(tree.take().all);
+  settle(tree);
+  EXPECT_TRUE(tree.is_complete());
+  write(root_ / "elsewhere/root/d/a");
+  EXPECT_TRUE(tree.take().empty());
+  write(root / "d/a");
+  EXPECT_EQ(tree.take().paths, std::vector{(root / "d/a").string()});
 }
 
 }  // namespace

@@ -46,6 +46,14 @@ std::string join(std::string_view directory, std::string_view name) {
   return path.append(name);
 }
 
+// Of a sorted set or map of paths, those below a directory.
+auto below(auto& sorted, const std::string& directory) {
+  std::string edge = join(directory, "");
+  const auto first = sorted.lower_bound(edge);
+  ++edge.back();
+  return std::pair(first, sorted.lower_bound(edge));
+}
+
 // Which directory is at a path; zeros for none.
 using Identity = std::pair<dev_t, ino_t>;
 Identity identity_of(const std::string& path) {
@@ -77,12 +85,9 @@ class Watches {
   // apart when one of them speaks up, or get their new path when they are found again.
   void forget(const std::string& path) {
     if (const auto it = numbers_.find(path); it != numbers_.end()) remove(it->second);
-    const std::string below = join(path, "");
-    for (auto it = numbers_.lower_bound(below);
-         it != numbers_.end() && it->first.starts_with(below);) {
-      paths_.erase(it->second);
-      it = numbers_.erase(it);
-    }
+    const auto [first, last] = below(numbers_, path);
+    for (auto it = first; it != last; ++it) paths_.erase(it->second);
+    numbers_.erase(first, last);
   }
 
   const std::string* path_of(int number) const {
@@ -162,14 +167,14 @@ struct WatchTree::Impl {
     for (Root& root : roots) {
       const Identity now = identity_of(root.path);
       if (std::exchange(root.identity, now) == now) continue;
-      watches.forget(root.path);
+      forget(root.path);
       look_into(root.path);
     }
     read_events();
     const bool finished = watch_new(after(kTurn));
     if (unfinished.get() == finished) unfinished.set(!finished);
     if (!changes.empty() && !changed.get()) changed.set(true);
-    complete = unwatched.empty();
+    if (finished) complete = unwatched.empty();
     return finished;
   }
 
@@ -177,10 +182,20 @@ struct WatchTree::Impl {
     look();
     for (const auto& [top, directories] : unseen) tell(top);
     for (const std::string& directory : unwatched) tell(directory);
+    for (const TreeChanges& again : std::exchange(*returned.lock(), {})) {
+      if (again.all) tell(roots.front().path);
+      for (const std::string& path : again.paths) tell(path);
+    }
     changed.set(false);
-    std::set<std::string> told = std::exchange(changes.paths, {});
-    return {std::exchange(changes.all, false),
-            {std::move_iterator(told.begin()), std::move_iterator(told.end())}};
+
+    // A directory that was told may have become a link, behind which others lie.
+    auto& paths = changes.paths;
+    for (auto it = paths.begin(); it != paths.end(); ++it) {
+      const auto [first, last] = below(paths, *it);
+      paths.erase(first, last);
+    }
+    const Changes told = std::exchange(changes, {});
+    return {told.all, {told.paths.begin(), told.paths.end()}};
   }
 
   // No more than what is there now: somebody may write all the time.
@@ -220,7 +235,7 @@ struct WatchTree::Impl {
     const std::string path = join(*directory, event.name);
     if (leaves_out && leaves_out(path)) return;
     if (is_directory && event.mask & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
-      watches.forget(path);
+      forget(path);
     }
     // Whatever the event says, something else may be there by now.
     if (is_directory && !watches.has(path)) {
@@ -231,6 +246,13 @@ struct WatchTree::Impl {
   }
 
   void look_into(const std::string& directory) { unseen[directory] = {directory}; }
+
+  void forget(const std::string& directory) {
+    watches.forget(directory);
+    unwatched.erase(directory);
+    const auto [first, last] = below(unwatched, directory);
+    unwatched.erase(first, last);
+  }
 
   // After this nothing is known, and all of it is told.
   void start_anew() {
@@ -255,13 +277,9 @@ struct WatchTree::Impl {
         if (Clock::now() >= deadline) return false;
         const std::string directory = std::move(directories.back());
         directories.pop_back();
-        if (watch(directory, directories)) {
-          unwatched.erase(directory);
-        } else if (unwatched.insert(directory).second) {
-          tell(directory);
-        }
+        if (!watch(directory, directories)) unwatched.insert(directory);
       }
-      if (!unwatched.contains(top)) tell(top);
+      tell(top);
       unseen.erase(now);
     }
     return true;
@@ -269,6 +287,8 @@ struct WatchTree::Impl {
 
   // Adds the directories in it to `found`. False when it is there, but can't be watched.
   bool watch(const std::string& directory, std::vector<std::string>& found) {
+    // What is known of it may be from a time when nobody could hear that it moved.
+    forget(directory);
     const int number = ::inotify_add_watch(inotify.get(), directory.c_str(), kHeard);
     if (number >= 0) {
       watches.add(number, directory);
@@ -300,6 +320,7 @@ struct WatchTree::Impl {
   };
 
   Watched<bool>& changed;
+  Guarded<std::vector<TreeChanges>> returned;
   const std::function<bool(std::string_view)> leaves_out;
   std::atomic<bool> complete = true;
   Watched<bool> unfinished;
@@ -326,6 +347,10 @@ WatchTree::~WatchTree() = default;
 TreeChanges WatchTree::take() {
   const auto held = impl_->turn.lock();
   return impl_->take();
+}
+
+void WatchTree::put_back(TreeChanges changes) {
+  impl_->returned.lock()->push_back(std::move(changes));
 }
 
 bool WatchTree::is_complete() const { return impl_->complete; }

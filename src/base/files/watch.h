@@ -20,7 +20,7 @@ namespace brask {
 
 struct TreeChanges {
   bool all = false;                // anything may have changed, and `paths` is empty
-  std::vector<std::string> paths;  // each once; a directory stands for all that is in it
+  std::vector<std::string> paths;  // none below another: a directory stands for all in it
 
   bool empty() const { return !all && paths.empty(); }
 };
@@ -44,6 +44,10 @@ class WatchTree {
   // watched is told every time, and tried again now and then. Takes microseconds when there is
   // little to tell, and a few milliseconds at most.
   TreeChanges take();
+
+  // What take() told and nobody could deal with is told once more, by the next take(). It is
+  // nothing new for changed(). Never waits.
+  void put_back(TreeChanges changes);
 
   // The source of the moment when take() has something new.
   auto changed() const { return changed_.until(true); }

@@ -2,20 +2,15 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <string_view>
 #include <utility>
 
-#include "base/async/guarded.h"
-#include "base/files/watch.h"
 #include "search/files/repository_files.h"
 #include "search/files/repository_paths.h"
 
 namespace brask::search {
 
 namespace {
-
-constexpr std::size_t kMostPaths = 1000;
 
 bool is_one_of(std::string_view name, const auto& names) {
   return std::ranges::find(names, name) != names.end();
@@ -86,7 +81,6 @@ struct WatchFiles::Impl {
       : paths(workspace, storage_root) {}
 
   const Paths paths;
-  Guarded<FileChanges> returned;
   WatchTree tree{paths.watched(), [this](std::string_view path) { return paths.leaves_out(path); }};
 };
 
@@ -96,24 +90,16 @@ WatchFiles::WatchFiles(const GitWorkspace& workspace, const std::filesystem::pat
 WatchFiles::~WatchFiles() = default;
 
 FileChanges WatchFiles::take() {
-  TreeChanges told = impl_->tree.take();
-  put_back({told.all || std::ranges::any_of(told.paths,
-                                            [&](const std::string& path) {
-                                              return impl_->paths.concerns_all(path);
-                                            }),
-            std::move(told.paths)});
-  return std::exchange(*impl_->returned.lock(), {});
+  FileChanges changes = impl_->tree.take();
+  if (std::ranges::any_of(changes.paths, [&](const std::string& path) {
+        return impl_->paths.concerns_all(path);
+      })) {
+    changes = {.all = true};
+  }
+  return changes;
 }
 
-void WatchFiles::put_back(FileChanges changes) {
-  const auto returned = impl_->returned.lock();
-  auto& paths = returned->paths;
-  std::ranges::move(changes.paths, std::back_inserter(paths));
-  std::ranges::sort(paths);
-  paths.erase(std::ranges::unique(paths).begin(), paths.end());
-  returned->all |= changes.all || paths.size() > kMostPaths;
-  if (returned->all) paths.clear();
-}
+void WatchFiles::put_back(FileChanges changes) { impl_->tree.put_back(std::move(changes)); }
 
 void WatchFiles::wait(std::chrono::steady_clock::time_point until) {
   wait_any(impl_->tree.changed(), at(until));

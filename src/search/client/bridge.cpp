@@ -85,10 +85,11 @@ class Client {
   FairMutex writing_;
 };
 
-void refuse_everything(Client& client, std::optional<RequestEnvelope> first,
+// Both this and Relay::serve() begin with the `next` request, if it was read already.
+void refuse_everything(Client& client, std::optional<RequestEnvelope> next,
                        const std::string& why) {
-  for (auto next = std::move(first); next; next = client.next_request()) {
-    if (asks_for<request::Exit>(*next)) return;
+  if (!next) next = client.next_request();
+  for (; next && !asks_for<request::Exit>(*next); next = client.next_request()) {
     if (asks_for<request::Shutdown>(*next)) {
       client.answer(*next, response::ShutdownAck());
     } else if (next->id && !asks_for<request::Initialized>(*next)) {
@@ -108,26 +109,26 @@ class Relay {
     if (greeting.id) wait_for(answers_);
   }
 
-  void serve(std::optional<RequestEnvelope> first) {
-    auto passing = spawn([this] { return pass_answers(); });
-    std::optional<RequestEnvelope> next = std::move(first);
-    while (!next || !asks_for<request::Shutdown, request::Exit>(*next)) {
-      if (next) {
-        if (next->id) unanswered_.update([&](auto& ids) { ids.insert(*next->id); });
-        send(*next);
-      }
-      const auto event = wait_any(passing.end(), client_.messages);
-      if (event.index() == 0) fail(passing.join());
-      next = Client::request_in(std::get<1>(event));
-      if (!next) break;
+  void serve(std::optional<RequestEnvelope> next) {
+    passing_ = spawn([this] { return pass_answers(); });
+    if (!next) next = next_request();
+    for (; next && !asks_for<request::Shutdown, request::Exit>(*next); next = next_request()) {
+      if (next->id) unanswered_.update([&](auto& ids) { ids.insert(*next->id); });
+      send(*next);
     }
     // The server would do the same: first what was asked before.
     const auto all_answered = unanswered_.until([](const auto& ids) { return ids.empty(); });
-    if (wait_any(all_answered, passing.end()).index() == 1) fail(passing.join());
+    if (wait_any(all_answered, passing_.end()).index() == 1) fail();
     if (next && asks_for<request::Shutdown>(*next)) client_.answer(*next, response::ShutdownAck());
   }
 
  private:
+  std::optional<RequestEnvelope> next_request() {
+    const auto event = wait_any(passing_.end(), client_.messages);
+    if (event.index() == 0) fail();
+    return Client::request_in(std::get<1>(event));
+  }
+
   void send(const RequestEnvelope& request) try {
     write_all(server_.get(), protocol::framed(protocol::write_request(request), Framing::lines));
   } catch (const std::system_error&) {
@@ -152,8 +153,9 @@ class Relay {
     }
   }
 
-  [[noreturn]] void fail(const std::string& why) {
-    const AppError error(AppError::Kind::protocol, why);
+  // The server is lost, or the client.
+  [[noreturn]] void fail() {
+    const AppError error(AppError::Kind::protocol, passing_.join());
     for (const std::uint64_t id : unanswered_.get()) client_.refuse(id, error.what());
     throw error;
   }
@@ -162,6 +164,7 @@ class Relay {
   const Descriptor server_;
   MessageReader answers_{server_.get(), Framing::lines};
   Watched<std::multiset<std::uint64_t>> unanswered_;
+  Task<std::string> passing_;  // the answers
 };
 
 }  // namespace
@@ -181,7 +184,8 @@ void serve_managed_stdio_bridge(const protocol::OpenRepoParams& params, int inpu
 
   std::optional<Relay> relay;
   try {
-    relay.emplace(client, open_managed_repo(params).addr);
+    const ManagedRepo repo = open_managed_repo(params);
+    with_io_errors([&] { relay.emplace(client, repo.addr); });
   } catch (const std::exception& error) {
     return refuse_everything(client, std::move(first), error.what());
   }

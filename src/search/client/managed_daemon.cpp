@@ -67,7 +67,8 @@ std::string start_server(const fs::path& state_file) {
   // The new server may get the very process id that a dead one had.
   fs::remove(state_file);
   const fs::path log_path = fs::path(state_file).replace_extension("log");
-  const Descriptor log(::open(log_path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+  fs::remove(log_path);
+  const Descriptor log(::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!log) throw std::system_error(errno, std::generic_category(), log_path);
   const pid_t server =
       start_program({.program = program(),

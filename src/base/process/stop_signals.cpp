@@ -1,0 +1,54 @@
+#include "base/process/stop_signals.h"
+
+#include <sys/eventfd.h>
+
+#include <cerrno>
+#include <system_error>
+
+namespace brask {
+
+namespace {
+
+// Never closed: a signal may come at any moment.
+int bell() {
+  static const int descriptor = [] {
+    const int made = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    if (made < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+    return made;
+  }();
+  return descriptor;
+}
+
+void ring(int) {
+  const int error = errno;
+  ::eventfd_write(bell(), 1);
+  errno = error;
+}
+
+}  // namespace
+
+StopSignals::StopSignals() {
+  eventfd_t rung;
+  ::eventfd_read(bell(), &rung);  // for the one before this
+  struct sigaction action {};
+  action.sa_handler = ring;
+  action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
+  for (std::size_t i = 0; i < kSignals.size(); ++i) {
+    ::sigaction(kSignals[i], nullptr, &before_[i]);
+    if (before_[i].sa_handler != SIG_IGN) ::sigaction(kSignals[i], &action, nullptr);
+  }
+}
+
+StopSignals::~StopSignals() {
+  for (std::size_t i = 0; i < kSignals.size(); ++i) {
+    ::sigaction(kSignals[i], &before_[i], nullptr);
+  }
+}
+
+std::optional<std::monostate> StopSignals::try_take() const {
+  return ready::to_read(bell()).try_take();
+}
+
+Wake StopSignals::wake() const { return ready::to_read(bell()).wake(); }
+
+}  // namespace brask

@@ -18,6 +18,7 @@
 #include "search/index/app_error.h"
 #include "search/protocol/message_reader.h"
 #include "search/protocol/responses.h"
+#include "search/server/handshake.h"
 
 namespace brask::search {
 
@@ -29,24 +30,6 @@ using protocol::Framing;
 using protocol::MessageReader;
 using protocol::RequestEnvelope;
 using protocol::ResponseEnvelope;
-
-response::InitializeResult handshake() {
-  using enum protocol::SearchModeConfig;
-  return {.protocol_version = 1,
-          .server_info = {"quarrix", "0.2.16"},
-          .capabilities = {.workspace_open = true,
-                           .workspace_ensure = true,
-                           .workspace_refresh = true,
-                           .base_snapshot_build = true,
-                           .base_snapshot_rebuild = true,
-                           .task_status = true,
-                           .task_cancel = true,
-                           .search_query = true,
-                           .glob_query = true,
-                           .progress_notifications = true,
-                           .status_notifications = true},
-          .search = {{files_with_matches, line_matches, count_only, count_matches}}};
-}
 
 template <class... Methods>
 bool asks_for(const RequestEnvelope& envelope) {

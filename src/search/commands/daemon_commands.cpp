@@ -24,9 +24,7 @@ struct ServeArgs : ServerOptions {
   }
 };
 
-void run_server(const ServeArgs& args) {
-  with_io_errors([&] { serve(args); });
-}
+void run_server(const ServeArgs& args) { serve(args); }
 
 // Most options are read right into what is sent.
 struct ConnectArgs {

@@ -27,7 +27,7 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-constexpr std::size_t kMostPaths = 1000;  // more of them are `all`
+constexpr std::size_t kMostPaths = 1000;
 
 // A caller may have to wait that long for the one before it.
 constexpr milliseconds kTurn(2);
@@ -307,10 +307,29 @@ struct WatchTree::Impl {
 
   void tell(const std::string& path) {
     if (changes.all) return;
+    if (is_root(path)) return tell_all();
     changes.paths.insert(path);
-    if (changes.paths.size() <= kMostPaths && !is_root(path)) return;
+    if (changes.paths.size() > kMostPaths) sum_up();
+  }
+
+  void tell_all() {
     changes.paths.clear();
     changes.all = true;
+  }
+
+  // Tells directories instead of what is in them, the deepest first. So much may change where
+  // nobody cares, as in what a compiler leaves, that it must not be `all`.
+  void sum_up() {
+    const auto depth = [](const std::string& path) { return std::ranges::count(path, '/'); };
+    while (changes.paths.size() > kMostPaths / 2) {
+      const auto deepest = depth(*std::ranges::max_element(changes.paths, {}, depth));
+      for (const std::string& path : std::exchange(changes.paths, {})) {
+        const bool stays = depth(path) < deepest;
+        std::string told = stays ? path : path.substr(0, path.rfind('/'));
+        if (is_root(told)) return tell_all();
+        changes.paths.insert(std::move(told));
+      }
+    }
   }
 
   struct Changes {

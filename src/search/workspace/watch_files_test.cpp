@@ -30,6 +30,7 @@ void expect(WatchFiles& files, const fs::path& root, const std::vector<Case>& ca
     const FileChanges changes = files.take();
     EXPECT_EQ(changes.all, it.all) << it.what;
     EXPECT_EQ(changes.paths, paths) << it.what;
+    settle(files);
   }
 }
 
@@ -123,13 +124,14 @@ TEST(WatchFiles, TellsAgainWhatIsPutBack) {
   settle(files);
 
   repository.write("d/file", "1");
-  files.take();
+  settle(files);
   repository.write("d/file", "2");
   FileChanges changes = files.take();
   EXPECT_EQ(changes.paths, std::vector{(repository / "d/file").string()});
   files.put_back(std::move(changes));
   fs::remove_all(repository / "d");
   EXPECT_EQ(files.take().paths, std::vector{(repository / "d").string()});
+  settle(files);
   files.put_back({.all = true});
   EXPECT_TRUE(files.take().all);
   EXPECT_TRUE(files.take().empty());

@@ -117,6 +117,32 @@ TEST(WatchFiles, KnowsLinkedTreesApart) {
            {}}});
 }
 
+TEST(WatchFiles, HearsOfATreeInABareRepository) {
+  const TestRepository repository;
+  repository.write("file", "1");
+  repository.commit();
+  const fs::path bare = repository / "bare", tree = bare / "tree";
+  repository.git({"clone", "-q", "--bare", ".", bare});
+  repository.git({"-C", bare, "worktree", "add", "-q", tree});
+  WatchFiles files(GitWorkspace::discover(tree), bare / "storage");
+  settle(files);
+
+  expect(files, tree,
+         {{"a file", [&] { std::ofstream(tree / "file") << "2"; }, false, {"file"}},
+          {"an object",
+           [&] {
+             repository.git({"-C", tree, "hash-object", "-w", "file"});
+           },
+           false,
+           {}},
+          {"staged",
+           [&] {
+             repository.git({"-C", tree, "add", "file"});
+           },
+           true,
+           {}}});
+}
+
 TEST(WatchFiles, TellsAgainWhatIsPutBack) {
   const TestRepository repository;
   repository.commit();

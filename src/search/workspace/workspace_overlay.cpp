@@ -237,7 +237,7 @@ bool WorkspaceOverlayIndex::run_requested_merge() {
   }
 }
 
-WorkspaceOverlayRuntimeStats WorkspaceOverlayIndex::runtime_stats() const {
+protocol::WorkspaceOverlayStatus WorkspaceOverlayIndex::runtime_stats() const {
   const auto engine = this->engine();
   const auto state = engine->index.snapshots().refreshed();
   const Manifest& manifest = state->manifest;

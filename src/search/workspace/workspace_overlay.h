@@ -16,6 +16,7 @@
 #include "base/async/guarded.h"
 #include "base/files/file_lock.h"
 #include "search/index/index_engine.h"
+#include "search/protocol/status.h"
 #include "search/query/index_snapshot_reader.h"
 #include "search/workspace/build_config.h"
 
@@ -38,22 +39,6 @@ class OverlaySnapshot {
   const IndexSnapshotReader reader_;
   const IndexSnapshotReader::Keys keys_;
   PathSet paths_;
-};
-
-struct WorkspaceOverlayRuntimeStats {
-  std::optional<std::string> base_manifest_id;
-  std::uint64_t committed_seq_no = 0;
-  std::uint64_t last_seq_no = 0;
-  std::uint64_t uncommitted_ops = 0;
-  std::uint64_t pending_docs = 0;
-  std::uint64_t active_segments = 0;
-  std::uint64_t active_delete_segments = 0;
-  bool merge_requested = false;
-  bool merge_running = false;
-  std::uint64_t merge_attempts = 0;
-  std::uint64_t merge_completed = 0;
-  std::uint64_t merge_failed = 0;
-  std::optional<std::string> last_merge_error;
 };
 
 struct OverlayOptions {
@@ -94,7 +79,7 @@ class WorkspaceOverlayIndex {
   bool run_requested_merge();
   void retry_failed_merge() { request_merge(); }
 
-  WorkspaceOverlayRuntimeStats runtime_stats() const;
+  protocol::WorkspaceOverlayStatus runtime_stats() const;
 
  private:
   struct Engine;

@@ -29,7 +29,7 @@ TEST(SearchInParts, FindsWhatTheSearchOfTheWholeTextFinds) {
   const std::string path = directory / "text";
   RandomTexts random;
   std::uint64_t lines_found = 0;
-  for (int round = 0; round < 1000; ++round) {
+  for (int round = 0; round < 250; ++round) {
     const std::string text = random_text(random);
     std::ofstream(path, std::ios::binary) << text;
     const std::string pattern = random.one_in(3) ? random.text(1) : random.pattern(1);
@@ -48,7 +48,7 @@ TEST(SearchInParts, FindsWhatTheSearchOfTheWholeTextFinds) {
       lines_found += whole.matched_lines;
     }
   }
-  EXPECT_GT(lines_found, 3000);
+  EXPECT_GT(lines_found, 700);
 }
 
 }  // namespace

@@ -58,6 +58,31 @@ struct WireItem {
   }
 };
 
+// Why a conversation was compacted: it had become too long by our count, or by that of the
+// model service, or the user wished it.
+enum class CompactionTrigger { threshold, overflow, manual };
+constexpr auto words(CompactionTrigger) { return std::array{"threshold", "overflow", "manual"}; }
+
+struct CompactionReceipt {
+  std::string id;
+  std::string trigger;  // a CompactionTrigger, as far as this version knows it
+  std::uint64_t tokens_after = 0;
+  std::uint64_t context_window = 0;
+  std::uint64_t turn_index = 0;  // from 0
+  std::uint64_t duration_ms = 0;
+  std::string summary_source = "model";
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("trigger", it.trigger, required);
+    f("tokens_after", it.tokens_after, required);
+    f("context_window", it.context_window, required);
+    f("turn_index", it.turn_index, required);
+    f("duration_ms", it.duration_ms, required);
+    f("summary_source", it.summary_source, required);
+  }
+};
+
 // From here on the model sees a summary instead of what came before.
 struct CompactionCut {
   static constexpr std::string_view tag = "compaction";
@@ -66,7 +91,7 @@ struct CompactionCut {
   std::optional<std::string> kept_from_entry_id;  // it still sees the entries from this on
   std::uint64_t tokens_before = 0;
   std::optional<std::string> archive_ref;
-  std::optional<Json> receipt;
+  std::optional<CompactionReceipt> receipt;
 
   static void fields(auto& f, auto& it) {
     f("summary", it.summary, required);

@@ -77,7 +77,7 @@ std::string summarize(const SummaryRequest& request) {
                           .rejected = request.rejected});
     } catch (const ModelError& error) {
       if (part.size() < 2 || !error.is_context_overflow()) throw;
-      longest = part.size() / 2;  // the model takes less than we thought
+      longest = (part.size() + 1) / 2;  // the model takes less than we thought
       continue;
     }
     request.on_reply(reply);

@@ -84,7 +84,7 @@ TurnOutcome KernelSession::compact(const std::string& turn_id, std::uint64_t epo
   turn.is_compaction = true;
   return run_turn(turn, epoch, [&] {
     run_compaction(turn, CompactionTrigger::manual,
-                   size_of(visible_context(turn).items, meta_.compaction_usage));
+                   size_of(items_to_send(turn), meta_.compaction_usage));
     return TurnOutcome();
   });
 }
@@ -188,8 +188,7 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
   return send(turn, round, items_to_send(turn));
 }
 
-ReplyDigest KernelSession::send(const Turn& turn, std::uint64_t round, WireItems items) {
-  enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
+ReplyDigest KernelSession::send(const Turn& turn, std::uint64_t round, const WireItems& items) {
   const ModelRequest request{
       .config = config_,
       .instructions = mode_.system_prompt,
@@ -229,6 +228,7 @@ WireItems KernelSession::items_to_send(const Turn& turn) {
   std::uint64_t& cutoff = meta_.epistemic_decay_cutoff;
   if (cutoff > items.size()) cutoff = 0;  // the history is another one
   fold_aged_tool_outputs(items, cutoff);
+  enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
   return items;
 }
 
@@ -328,10 +328,14 @@ void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& con
                                 .rejected = &rejected_,
                                 .on_reply = [this](const ModelReply& reply) { count(reply); }}));
 
+  const auto size_when_sent = [&](WireItems items) {
+    enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
+    return size_of(items);
+  };
   WireItems left = {summary_item(config_.provider, cut.summary)};
   left.insert(left.end(), context.items.begin() + end, context.items.end());
-  receipt.tokens_after = size_of(left);
-  if (receipt.tokens_after >= std::min(cut.tokens_before, size_of(context.items))) {
+  receipt.tokens_after = size_when_sent(std::move(left));
+  if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {
     throw Failure("Summary would not reduce context; original history preserved");
   }
   throw_if_cancelled();

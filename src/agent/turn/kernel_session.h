@@ -80,7 +80,7 @@ class KernelSession {
   TurnOutcome run_rounds(const Turn& turn, const TurnInput& input);
   std::optional<TurnOutcome> reached_limit(std::uint64_t round) const;
   ReplyDigest ask_model(const Turn& turn, std::uint64_t round);
-  ReplyDigest send(const Turn& turn, std::uint64_t round, WireItems items);
+  ReplyDigest send(const Turn& turn, std::uint64_t round, const WireItems& items);
   ModelContext visible_context(const Turn& turn) const;
   WireItems items_to_send(const Turn& turn);
   std::uint64_t size_of(const WireItems& items,

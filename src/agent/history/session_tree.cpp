@@ -15,6 +15,7 @@
 #include "base/files/read_file.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -100,6 +101,25 @@ SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id
 }
 
 bool is_cut(const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); }
+
+// Whether these are the user's own words, and not a remark of the program in their place.
+bool is_said(const WireItem& item, std::string_view text) {
+  const auto& hint = item.display_hint;
+  return hint && hint->role == "user" && !text.empty() &&
+         hint->preview == first_characters(text, 120) && !text.starts_with("[harness]") &&
+         !text.starts_with("[Tool visual attachment");
+}
+
+void add_facts(BranchFacts& facts, const SessionEntry& entry) {
+  const auto* item = entry.kind.as<WireItem>();
+  if (!item) return;
+  if (item->fact_receipt) {
+    std::visit([&](const auto& found) { facts.add(entry.id, found); },
+               static_cast<const FactReceipt::variant&>(*item->fact_receipt));
+  } else if (const auto text = text_of_content(item->wire["content"]); is_said(*item, text)) {
+    facts.add(entry.id, UserFacts::in(text));
+  }
+}
 
 }  // namespace
 
@@ -200,16 +220,27 @@ void SessionTree::switch_branch(const std::string& entry_id, std::string_view su
   if (!is_blank(summary)) append(BranchSummary{left, std::string(summary)});
 }
 
-std::string SessionTree::append_compaction(CompactionCut cut, std::optional<std::string> turn_id) {
-  const auto earlier = compactions();
-  std::string after = entries_.front()->id;
-  if (!earlier.empty()) {
-    const auto& kept = earlier.back()->kind.as<CompactionCut>()->kept_from_entry_id;
-    after = kept ? entry_before(*kept) : earlier.back()->id;
+CompactionManifest SessionTree::prepare_compaction_manifest(
+    const std::optional<std::string>& kept_from) const {
+  CompactionManifest manifest;
+  ArchiveRange& range = manifest.archive_ref;
+  range.after_entry_id = entries_.front()->id;
+  range.through_entry_id = kept_from ? entry_before(*kept_from) : active_leaf_;
+  const auto branch = active_branch();
+  auto from = branch.begin();
+  if (const auto last = std::find_if(branch.rbegin(), branch.rend(), is_cut);
+      last != branch.rend()) {
+    const auto& cut = *(*last)->kind.as<CompactionCut>();
+    const auto& kept = cut.kept_from_entry_id;
+    range.after_entry_id = kept ? entry_before(*kept) : (*last)->id;
+    range.previous_cut_entry_id = (*last)->id;
+    if (cut.compaction_manifest) {
+      manifest.facts = cut.compaction_manifest->facts;
+      from = last.base();
+    }
   }
-  const auto& kept = cut.kept_from_entry_id;
-  cut.archive_ref = "session.jsonl#" + after + ".." + (kept ? entry_before(*kept) : active_leaf_);
-  return append(std::move(cut), std::move(turn_id));
+  for (; from != branch.end(); ++from) add_facts(manifest.facts, **from);
+  return manifest;
 }
 
 std::vector<const SessionEntry*> SessionTree::compactions() const {
@@ -251,7 +282,7 @@ ModelContext SessionTree::active_context(ProviderKind provider) const {
       last != branch.rend()) {
     const auto* cut = (*last)->kind.as<CompactionCut>();
     context.summary = cut->summary;
-    add(summary_item(provider, cut->summary), nullptr);
+    add(summary_item(provider, cut->summary, cut->compaction_manifest), nullptr);
     from = last.base();
     if (cut->kept_from_entry_id) {
       from = std::ranges::find(branch.begin(), from, *cut->kept_from_entry_id, &SessionEntry::id);

@@ -46,9 +46,9 @@ class SessionTree {
   // Goes on from another entry. A summary of the branch that is left is told to the model.
   void switch_branch(const std::string& entry_id, std::string_view summary = {});
 
-  // Makes a summary stand for what was said so far, or for what was said before an entry. All
-  // of it stays in the history.
-  std::string append_compaction(CompactionCut cut, std::optional<std::string> turn_id);
+  // What is to stand beside the summary when the conversation is compacted now, up to an entry
+  // that stays, or whole.
+  CompactionManifest prepare_compaction_manifest(const std::optional<std::string>& kept_from) const;
   // Those of the branch, from the first.
   std::vector<const SessionEntry*> compactions() const;
 

@@ -70,11 +70,18 @@ std::string summary_prompt(std::string_view conversation, std::string_view previ
   return prompt.append(kInstructions);
 }
 
-Json summary_item(ProviderKind kind, std::string_view summary) {
-  const std::string text =
+Json summary_item(ProviderKind kind, std::string_view summary,
+                  const std::optional<CompactionManifest>& manifest) {
+  std::string text =
       "The conversation history before this point was compacted into the following summary:"
       "\n\n<summary>\n" +
       std::string(summary) + "\n</summary>";
+  if (manifest) {
+    text +=
+        "\n\nBranch facts from committed entries (as of this cut; authoritative over summary "
+        "prose):\n" +
+        write_record(*manifest);
+  }
   return wire_format(kind).user_message({{{"type", "input_text"}, {"text", text}}});
 }
 

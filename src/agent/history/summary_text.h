@@ -1,9 +1,11 @@
 // What a model is given to sum up a conversation, and what it sees of the summary later.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
+#include "agent/history/branch_facts.h"
 #include "models/wire/model_call.h"
 
 namespace brask {
@@ -17,6 +19,7 @@ std::string serialize_for_summary(const WireItems& items, ProviderKind kind);
 std::string summary_prompt(std::string_view conversation, std::string_view previous_summary);
 
 // Stands in a conversation for all that was summed up.
-Json summary_item(ProviderKind kind, std::string_view summary);
+Json summary_item(ProviderKind kind, std::string_view summary,
+                  const std::optional<CompactionManifest>& manifest);
 
 }  // namespace brask

@@ -332,7 +332,11 @@ void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& con
     enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
     return size_of(items);
   };
-  WireItems left = {summary_item(config_.provider, cut.summary)};
+  if (end < context.items.size()) cut.kept_from_entry_id = context.origins[end]->id;
+  cut.compaction_manifest = tree_.prepare_compaction_manifest(cut.kept_from_entry_id);
+  cut.archive_ref = cut.compaction_manifest->archive_ref.text();
+
+  WireItems left = {summary_item(config_.provider, cut.summary, cut.compaction_manifest)};
   left.insert(left.end(), context.items.begin() + end, context.items.end());
   receipt.tokens_after = size_when_sent(std::move(left));
   if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {
@@ -341,10 +345,9 @@ void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& con
   throw_if_cancelled();
   const CancelShield shield;
   emit(kernel::CompactionProgress{receipt.id, "persisting"});
-  if (end < context.items.size()) cut.kept_from_entry_id = context.origins[end]->id;
   receipt.duration_ms =
       std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-  tree_.append_compaction(cut, turn.id);
+  tree_.append(cut, turn.id);
 
   // From here on it can't fail any more.
   prompt_cache_ = {};
@@ -429,7 +432,8 @@ std::vector<BatchObservation> KernelSession::run_tools(
       meta_.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
     }
     append_item(turn, wire_format(config_.provider).tool_result(call.id, output.text),
-                hint("tool", output.text, call.name), "tool result for " + call.id);
+                hint("tool", output.text, call.name), "tool result for " + call.id,
+                std::move(result.facts));
     if (!result.finished) return;
     const bool failed = is_failure(output);
     ++meta_.tool_calls;
@@ -515,9 +519,10 @@ void KernelSession::capture(const Turn& turn, CheckpointPort::Boundary boundary)
 }
 
 void KernelSession::append_item(const Turn& turn, Json item, DisplayHint hint,
-                                const std::string& what) {
+                                const std::string& what, std::optional<FactReceipt> facts) {
   try {
-    tree_.append(WireItem{config_.provider, std::move(item), std::move(hint)}, turn.id);
+    tree_.append(WireItem{config_.provider, std::move(item), std::move(hint), std::move(facts)},
+                 turn.id);
   } catch (const SessionTreeError& error) {
     throw Failure("Failed to persist " + what + ": " + error.what());
   }

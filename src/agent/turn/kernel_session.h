@@ -102,7 +102,8 @@ class KernelSession {
 
   void capture(const Turn& turn, CheckpointPort::Boundary boundary);
   // `what` stands in the failure when it can't be kept.
-  void append_item(const Turn& turn, Json item, DisplayHint hint, const std::string& what);
+  void append_item(const Turn& turn, Json item, DisplayHint hint, const std::string& what,
+                   std::optional<FactReceipt> facts = {});
   void append_user(const Turn& turn, const std::string& text, const std::vector<Json>& images,
                    const std::string& what);
   void emit(KernelEvent event) const { ports_.events->emit(std::move(event)); }

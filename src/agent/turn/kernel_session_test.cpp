@@ -427,6 +427,30 @@ TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
               ElementsAre("system prompt", "summary\nSUMMARY", "assistant ", "tool text 5"));
 }
 
+TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
+  struct EditTool : TestTool {
+    ToolOutput execute(const Json&, const ToolCtx& context) const override {
+      context.checkpoints->record_file_mutation(context.session_id, context.turn_id, "a.c",
+                                                std::nullopt, "123");
+      return {.text = long_text("edited")};
+    }
+  };
+  auto edit = std::make_shared<EditTool>();
+  edit->name_ = "Edit";
+  tools.push_back(edit);
+  auto session = open();
+  answer(calls({{"Edit", "{}"}}));
+  run(session, "Never push.");
+  for (const char* text : {"[urgent] Only test.", "two", "three"}) run(session, long_text(text));
+  session.compact("c", 0);
+  run(session, "go on");
+  const std::string seen = conversation()[1];
+  EXPECT_THAT(seen, testing::HasSubstr(R"("hard_constraints":{"Never push.":"e_)"));
+  EXPECT_THAT(seen, testing::HasSubstr(R"("[urgent] Only test.ZZ)"));
+  EXPECT_THAT(seen, testing::HasSubstr(R"("value":{"before_sha":null,"after_sha":"123"})"));
+  EXPECT_EQ(events->compactions.lock()->size(), 2u);
+}
+
 TEST_F(CompactionTest, IsTheAnswerToAModelThatTakesLess) {
   config.context_window.reset();
   config.compaction.enabled = false;  // that is only for what we do before we have to

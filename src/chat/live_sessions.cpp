@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/compaction_settings.h"
 #include "chat/execution_place.h"
 #include "chat/session_permissions.h"
 #include "chat/session_questions.h"
@@ -49,27 +50,6 @@ void apply_limits(const Json& ai, CorvaleConfig& config) {
   if (const auto first = ai["stream_ttft_timeout_secs"].natural()) {
     config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
   }
-}
-
-// When conversations become too long, from what the user has set for all of them. A session
-// may keep all of its own.
-CompactionConfig compaction_settings(const Json& ai,
-                                     const std::optional<SessionMetadata>& session) {
-  constexpr std::array kSwitches = {"auto_compact", "autoCompact", "enable_context_compression",
-                                    "enableContextCompression"};
-  const bool is_kept_whole = session && std::ranges::any_of(kSwitches, [&](const char* name) {
-                               return session->custom(name).boolean() == false;
-                             });
-  const Json& settings = ai["compaction"];
-  CompactionConfig config;
-  try {
-    if (!settings.is_null()) config = from_json<CompactionConfig>(settings);
-    config.enabled = settings["enabled"].boolean() != false && !is_kept_whole;
-  } catch (const JsonError& error) {
-    log_warning("chat", std::string("Invalid ai.compaction configuration: ") + error.what() +
-                            "; automatic compaction disabled");
-  }
-  return config;
 }
 
 }  // namespace

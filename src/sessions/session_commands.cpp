@@ -30,14 +30,6 @@ const Json& required_value(const Call& call, const std::string& name, const char
   return *value;
 }
 
-// The user may want to be asked before a session's history is cut short.
-bool allows_automatic_compaction(const Json& config) {
-  constexpr std::array kNames = {"auto_compact", "autoCompact", "enable_context_compression",
-                                 "enableContextCompression"};
-  return std::ranges::none_of(kNames,
-                              [&](const char* name) { return config[name].boolean() == false; });
-}
-
 void check_worktree(const Json& target) {
   const auto root = trimmed_text(first_member(target, {"rootPath", "root_path"}));
   std::error_code ignored;

@@ -367,6 +367,9 @@ TEST_F(CancelTest, OfAllThatWaits) {
   ask("First");
   const std::string second = ask("Second");
   model.request();
+  EXPECT_EQ(
+      daemon->answer(daemon->call("compact_session", {{"sessionId", session}}))["error"]["message"],
+      "Session is busy; cannot compact during another operation");
   cancels(second);
   ask("Third");
   daemon->call("cancel_session", {{"sessionId", session}});

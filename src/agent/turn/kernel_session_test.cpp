@@ -415,6 +415,28 @@ TEST_F(CompactionTest, GoesOnWithASummaryAndTheRecentTurns) {
   EXPECT_EQ(outline().back(), "user seven");
 }
 
+TEST_F(CompactionTest, HasHappenedOrHasNotWhenTheProcessDies) {
+  {
+    auto session = open();
+    for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
+    EXPECT_EQ(session.compact("c", 0).status, TerminalStatus::completed);
+  }
+  const std::string whole = history();
+  const auto reopened = [&](const std::string& history) {
+    std::ofstream(directory / "s" / "session.jsonl") << history;
+    config.compaction.enabled = false;
+    auto session = open();
+    run(session, "on");
+    return outline();
+  };
+  EXPECT_THAT(reopened(whole.substr(0, whole.size() - 10)),
+              ElementsAre("system prompt", "user one", "assistant done", "user two",
+                          "assistant done", "user three", "assistant done", "user on"));
+  EXPECT_THAT(reopened(whole),
+              ElementsAre("system prompt", "summary\nSUMMARY", "user two", "assistant done",
+                          "user three", "assistant done", "user on"));
+}
+
 TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
   int reads = 0;
   tool("Read", [&] { return long_text("text " + std::to_string(++reads)); });

@@ -1,7 +1,5 @@
 #include "sessions/session_commands.h"
 
-#include <algorithm>
-#include <array>
 #include <filesystem>
 
 #include "base/json/first_member.h"

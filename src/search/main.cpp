@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "search/commands/build_command.h"
+#include "search/commands/daemon_commands.h"
 #include "search/commands/engine_commands.h"
 
 int main(int count, char** arguments) {
@@ -16,7 +17,8 @@ int main(int count, char** arguments) {
   using namespace brask::search;
   const Command root{.name = "quarrix",
                      .about = "Repository search server and daemon tooling",
-                     .commands = {build_command(), engine_commands()}};
+                     .commands = {build_command(), engine_commands(), serve_command(),
+                                  mcp_bridge_command(), daemon_commands()}};
   try {
     return run_command(root, "0.2.16",
                        std::vector<std::string_view>(arguments + 1, arguments + count));

@@ -9,27 +9,22 @@ namespace brask {
 
 namespace {
 
-// Never closed: a signal may come at any moment.
-int bell() {
-  static const int descriptor = [] {
-    const int made = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    if (made < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
-    return made;
-  }();
-  return descriptor;
-}
+// An eventfd. Never closed: a signal may come at any moment.
+int bell = -1;
 
 void ring(int) {
   const int error = errno;
-  ::eventfd_write(bell(), 1);
+  ::eventfd_write(bell, 1);
   errno = error;
 }
 
 }  // namespace
 
 StopSignals::StopSignals() {
+  if (bell < 0) bell = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  if (bell < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
   eventfd_t rung;
-  ::eventfd_read(bell(), &rung);  // for the one before this
+  ::eventfd_read(bell, &rung);  // for the one before this
   struct sigaction action {};
   action.sa_handler = ring;
   action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
@@ -46,9 +41,9 @@ StopSignals::~StopSignals() {
 }
 
 std::optional<std::monostate> StopSignals::try_take() const {
-  return ready::to_read(bell()).try_take();
+  return ready::to_read(bell).try_take();
 }
 
-Wake StopSignals::wake() const { return ready::to_read(bell()).wake(); }
+Wake StopSignals::wake() const { return ready::to_read(bell).wake(); }
 
 }  // namespace brask

@@ -79,9 +79,9 @@ BaseSnapshotBuildResult WorkspaceBaseSnapshotIndex::build(
   if (!options.force_rebuild) {
     try {
       known = read_snapshot_metadata();
+      // A build that died before its last step has left metadata, but no manifest.
       if (known && known->snapshot_key == snapshot_key(*commit) && known->repo_root == repo_root_ &&
-          known->doc_count) {
-        open_committed();
+          known->doc_count && git_base_of(open_committed()->manifest())) {
         options.on_progress({TaskPhase::finalizing, "Reused existing base snapshot shard", 1, 1});
         return {*known, *known->doc_count, true};
       }

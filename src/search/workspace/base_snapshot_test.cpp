@@ -113,6 +113,17 @@ TEST(BaseSnapshot, StaysAsItWasWhenABuildIsCancelled) {
   }
 }
 
+TEST(BaseSnapshot, IsBuiltAgainAfterADeathBeforeTheLastStep) {
+  ScannedRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  const WorkspaceBaseSnapshotIndex index = index_of(repository.path());
+  index.build();
+  fs::remove(index.index_root() / "CURRENT_MANIFEST");
+  EXPECT_FALSE(index.build().reused);
+  EXPECT_EQ(search(*index.open_committed(), "alpha"), repository.scan("alpha"));
+}
+
 TEST(BaseSnapshot, LearnsFromOldMetadataWhatItWasMadeFrom) {
   ScannedRepository repository;
   repository.write("a", "alpha");

@@ -4,7 +4,7 @@
 #include <system_error>
 #include <utility>
 
-#include "base/text/fill_in.h"
+#include "search/bench/exit_status_text.h"
 #include "search/index/app_error.h"
 #include "search/server/state_file.h"
 
@@ -56,8 +56,8 @@ std::string BenchDaemon::wait_for_address() {
   for (const Deadline deadline = after(kLongestStart); Clock::now() < deadline;) {
     if (fs::exists(state_file_)) return read_state_file(state_file_).addr;
     if (wait_any(process_->end(), at(after(5ms))).index() == 0) {
-      const ExitStatus status = process_->wait();
-      throw protocol_error(fill_in("bench daemon exited before becoming ready: {}", status.code));
+      throw protocol_error("bench daemon exited before becoming ready: " +
+                           exit_status_text(process_->wait()));
     }
   }
   throw protocol_error("timed out waiting for bench daemon state file at " + state_file_.string());

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,26 +10,34 @@
 
 namespace brask::search {
 
-// The files whose caching a cold search is about.
-struct BenchCachePaths {
-  std::vector<std::string> files;
-  std::vector<std::string> index_files;
-};
-
 struct BenchRepo {
   BuildConfig build;
   std::filesystem::path target;  // what is searched of it; empty for all
-  bool is_sample = false;        // has only some of the corpus's files
-  std::optional<BenchCachePaths> cache_paths;
+  bool is_sample = false;        // has only some files of another one
+
+  // Whole paths, for cold searches only: what has to leave the system's cache before each.
+  std::vector<std::string> cached_files;
+  std::vector<std::string> cached_index;
 };
 
 WorkspaceBaseSnapshotIndex base_index(const BuildConfig& build);
 
-// Both throw AppError when there is nothing that could be searched; `label` is named then.
-BenchCachePaths collect_cache_paths(const BuildConfig& build, const std::string& label);
+// The files of a working tree as it is now. Their paths are relative.
+struct BenchFiles {
+  std::vector<std::string> searched;  // by servers
+  // Binary files, for instance, and those of repositories within this one.
+  std::vector<std::string> others;
+};
 
-// What is written to the disk already leaves the system's cache. Parts of the index that a
-// running server has mapped stay.
+// The index has to be there. Throws AppError, or what scan_paths() and git_queries.h throw.
+BenchFiles list_files(const BuildConfig& build);
+
+// Makes the repository one for cold searches. Throws AppError when there is nothing to search;
+// `label` is named then.
+void search_cold(BenchRepo& repo, const std::vector<std::string>& searched,
+                 const std::string& label);
+
+// Parts of files that a server has mapped stay in the cache.
 void drop_from_cache(const std::vector<std::string>& files);
 
 }  // namespace brask::search

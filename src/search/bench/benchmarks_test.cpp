@@ -49,8 +49,10 @@ TEST(BenchConfig, RefusesOptionsThatDontGoTogether) {
 
 struct Suite : TemporaryDirectory {
   explicit Suite(const std::vector<std::string>& files) {
-    std::filesystem::create_directory(path() / "subtitles");
-    for (const std::string& file : files) std::ofstream(path() / file) << "text";
+    for (const std::string& file : files) {
+      std::filesystem::create_directories((path() / file).parent_path());
+      std::ofstream(path() / file) << "text";
+    }
   }
 
   // "target: benchmark benchmark" for each.
@@ -92,8 +94,8 @@ TEST(Benchmarks, NeedOnlyTheCorporaTheySearch) {
 }
 
 TEST(Benchmarks, OfOnesOwnRepositoryAreNamedAfterIt) {
-  const Suite suite({"my app"});
-  const std::string repo = suite / "subtitles/../my app/";
+  const Suite suite({"my app/a"});
+  const std::string repo = suite / "./my app/../my app/";
   const auto target = [&](std::vector<std::string_view> arguments) {
     arguments.insert(arguments.end(), {"--repo", repo, "--pattern", "a"});
     return select_benchmarks(config_of(suite.path(), std::move(arguments))).front();

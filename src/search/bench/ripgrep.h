@@ -3,15 +3,16 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "search/bench/bench_repo.h"
 #include "search/bench/benchmarks.h"
 
 namespace brask::search {
 
-// Notes which files of the repository, as it is now, a server doesn't search. Throws AppError,
-// or what git_queries.h throws.
-void prepare_ripgrep(const BenchRepo& repo);
+// Lets ripgrep leave out these files, with their paths in the repository. Throws
+// std::system_error.
+void exclude_from_ripgrep(const BenchRepo& repo, const std::vector<std::string>& files);
 
 // The number of matching lines. Throws std::system_error when ripgrep can't be started, and
 // AppError when it fails.

@@ -75,9 +75,9 @@ class BenchmarkRun {
   }
 
   void prepare_cache(Runner runner, const BenchRepo& repo) const {
-    if (!repo.cache_paths) return;
-    drop_from_cache(repo.cache_paths->files);
-    if (runner != Runner::rg) drop_from_cache(repo.cache_paths->index_files);
+    if (config_.cache_mode == BenchCacheArg::warm) return;
+    drop_from_cache(repo.cached_files);
+    if (runner != Runner::rg) drop_from_cache(repo.cached_index);
     if (!config_.cold_hook) return;
     const Output output = run({.program = "sh", .arguments = {"-c", *config_.cold_hook}});
     if (!output.status.success()) {
@@ -115,13 +115,13 @@ Prepared prepare(const BenchConfig& config, const BenchTarget& target,
                       .docs = built.document_count,
                       .build_secs = seconds_since(start)});
   }
-  if (config.compare_rg == BenchSwitch::on) prepare_ripgrep(repo);
-  if (config.cache_mode == BenchCacheArg::cold) {
-    repo.cache_paths = collect_cache_paths(repo.build, target.name);
-  }
+  BenchFiles files = list_files(repo.build);
+  if (config.cache_mode == BenchCacheArg::cold) search_cold(repo, files.searched, target.name);
+  exclude_from_ripgrep(repo, files.others);
   Prepared prepared{target, std::move(repo), {}};
   if (config.compare_worktree) {
-    prepared.worktree = prepare_dirty_worktree(config, target, prepared.repo);
+    prepared.worktree =
+        prepare_dirty_worktree(config, target, prepared.repo, std::move(files.searched));
   }
   return prepared;
 }

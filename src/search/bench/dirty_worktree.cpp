@@ -50,9 +50,8 @@ void choose_files(const BenchConfig& config, const BenchTarget& target, const Be
     return path_within(repo.target.native(), file).has_value();
   });
   const Files required = required_match_files(repo.build.repo_path, files, target.benchmarks);
-  std::ranges::stable_partition(
-      files, [&](const std::string& file) { return std::ranges::count(required, file) > 0; });
-  std::ranges::copy(required, files.begin());
+  std::erase_if(files, [&](const auto& file) { return std::ranges::count(required, file) > 0; });
+  files.insert(files.begin(), required.begin(), required.end());
 
   const auto sample = config.worktree_sample_files;
   if (sample && *sample < required.size()) {

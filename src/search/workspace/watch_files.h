@@ -5,20 +5,14 @@
 #include <chrono>
 #include <filesystem>
 #include <memory>
-#include <string>
-#include <vector>
 
-#include "base/async/wait.h"
+#include "base/files/watch.h"
 #include "search/workspace/git_workspace.h"
 
 namespace brask::search {
 
-struct FileChanges {
-  bool all = false;                // anything may have changed, and `paths` doesn't tell
-  std::vector<std::string> paths;  // absolute, files and folders, each once
-
-  bool empty() const { return !all && paths.empty(); }
-};
+// Of files and folders. A folder stands for all that is in it.
+using FileChanges = TreeChanges;
 
 // For any number of tasks.
 class WatchFiles {

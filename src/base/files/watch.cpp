@@ -1,0 +1,358 @@
+#include "base/files/watch.h"
+
+#include <dirent.h>
+#include <sys/inotify.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <map>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+#include "base/async/descriptor.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/task.h"
+
+namespace brask {
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+constexpr std::size_t kMostPaths = 1000;  // more of them are `all`
+
+// A caller may have to wait that long for the one before it.
+constexpr milliseconds kTurn(2);
+// Bounds what a busy writer costs. The kernel has room for 16,384 events meanwhile.
+constexpr milliseconds kPause(10);
+constexpr seconds kRetry(30);
+
+// IN_MOVE_SELF is for the roots, since nobody hears what happens above them.
+constexpr std::uint32_t kHeard = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_MODIFY |
+                                 IN_CLOSE_WRITE | IN_ATTRIB | IN_MOVE_SELF | IN_ONLYDIR |
+                                 IN_DONT_FOLLOW | IN_EXCL_UNLINK;
+
+std::string join(std::string_view directory, std::string_view name) {
+  std::string path(directory);
+  if (!path.ends_with('/')) path += '/';
+  return path.append(name);
+}
+
+// Of a sorted set or map of paths, those below a directory.
+auto below(auto& sorted, const std::string& directory) {
+  std::string edge = join(directory, "");
+  const auto first = sorted.lower_bound(edge);
+  ++edge.back();
+  return std::pair(first, sorted.lower_bound(edge));
+}
+
+// Which directory is at a path; zeros for none.
+using Identity = std::pair<dev_t, ino_t>;
+Identity identity_of(const std::string& path) {
+  struct stat status;
+  if (::lstat(path.c_str(), &status) != 0) return {};
+  return {status.st_dev, status.st_ino};
+}
+
+// The paths of the directories that are watched, by the kernel's number of each watch.
+class Watches {
+ public:
+  // The latest word counts: the directory of a known number may have moved, and another one
+  // may have come to a known path.
+  void add(int number, const std::string& path) {
+    remove(number);
+    const auto [at, is_new] = numbers_.try_emplace(path, number);
+    if (!is_new) paths_.erase(std::exchange(at->second, number));
+    paths_[number] = &at->first;
+  }
+
+  void remove(int number) {
+    const auto found = paths_.find(number);
+    if (found == paths_.end()) return;
+    numbers_.erase(*found->second);
+    paths_.erase(found);
+  }
+
+  // Forgets a directory and those below it. The kernel still has the watches: they are told
+  // apart when one of them speaks up, or get their new path when they are found again.
+  void forget(const std::string& path) {
+    if (const auto it = numbers_.find(path); it != numbers_.end()) remove(it->second);
+    const auto [first, last] = below(numbers_, path);
+    for (auto it = first; it != last; ++it) paths_.erase(it->second);
+    numbers_.erase(first, last);
+  }
+
+  const std::string* path_of(int number) const {
+    const auto found = paths_.find(number);
+    return found == paths_.end() ? nullptr : found->second;
+  }
+
+  bool has(const std::string& path) const { return numbers_.contains(path); }
+
+ private:
+  std::map<std::string, int> numbers_;
+  std::unordered_map<int, const std::string*> paths_;
+};
+
+struct CloseDirectory {
+  void operator()(DIR* directory) const { ::closedir(directory); }
+};
+
+// False when the directory can't be read.
+bool list_directories(const std::string& directory, const auto& found) {
+  const std::unique_ptr<DIR, CloseDirectory> open(::opendir(directory.c_str()));
+  if (!open) return false;
+  errno = 0;
+  while (const dirent* entry = ::readdir(open.get())) {
+    const std::string_view name = entry->d_name;
+    struct stat status;
+    const bool is_directory =
+        entry->d_type == DT_DIR ||
+        (entry->d_type == DT_UNKNOWN && ::lstat(join(directory, name).c_str(), &status) == 0 &&
+         S_ISDIR(status.st_mode));
+    if (is_directory && name != "." && name != "..") found(join(directory, name));
+    errno = 0;
+  }
+  return errno == 0;
+}
+
+}  // namespace
+
+// Two rules make up for all that can happen between an event and its reading. A directory is
+// watched before it is listed. And what is new is told when all of it is watched, and by every
+// take() until then; so it doesn't matter what was missed before.
+struct WatchTree::Impl {
+  struct Root {
+    std::string path;
+    Identity identity;
+  };
+
+  Impl(Watched<bool>& changed, std::vector<std::string> paths,
+       std::function<bool(std::string_view)> leaves_out)
+      : changed(changed), leaves_out(std::move(leaves_out)) {
+    for (std::string& path : paths) roots.push_back({std::move(path), {}});
+    start_anew();
+    // It serves whoever comes, and not only the task that it was made in.
+    const CancelShield shield;
+    reader = spawn([this] { keep_up(); });
+  }
+
+  // Empties the kernel's queue before it is full, and watches what is new.
+  void keep_up() {
+    for (;;) {
+      Deadline retry = kNever;
+      {
+        const auto held = turn.lock();
+        if (!unwatched.empty() && Clock::now() >= retry_at) try_again();
+        if (!look()) continue;
+        if (!unwatched.empty()) retry = retry_at;
+      }
+      sleep_for(kPause);
+      wait_any(ready::to_read(inotify.get()), unfinished.until(true), at(retry));
+    }
+  }
+
+  // Everything below needs the turn.
+
+  // False when there are still new directories to be watched.
+  bool look() {
+    for (Root& root : roots) {
+      const Identity now = identity_of(root.path);
+      if (std::exchange(root.identity, now) == now) continue;
+      forget(root.path);
+      look_into(root.path);
+    }
+    read_events();
+    const bool finished = watch_new(after(kTurn));
+    if (unfinished.get() == finished) unfinished.set(!finished);
+    if (!changes.empty() && !changed.get()) changed.set(true);
+    if (finished) complete = unwatched.empty();
+    return finished;
+  }
+
+  TreeChanges take() {
+    look();
+    for (const auto& [top, directories] : unseen) tell(top);
+    for (const std::string& directory : unwatched) tell(directory);
+    for (const TreeChanges& again : std::exchange(*returned.lock(), {})) {
+      if (again.all) tell(roots.front().path);
+      for (const std::string& path : again.paths) tell(path);
+    }
+    changed.set(false);
+
+    // A directory that was told may have become a link, behind which others lie.
+    auto& paths = changes.paths;
+    for (auto it = paths.begin(); it != paths.end(); ++it) {
+      const auto [first, last] = below(paths, *it);
+      paths.erase(first, last);
+    }
+    const Changes told = std::exchange(changes, {});
+    return {told.all, {told.paths.begin(), told.paths.end()}};
+  }
+
+  // No more than what is there now: somebody may write all the time.
+  void read_events() {
+    alignas(inotify_event) std::array<char, 16384> buffer;
+    int queued = 0;
+    if (inotify) ::ioctl(inotify.get(), FIONREAD, &queued);
+    while (queued > 0) {
+      const ssize_t size = ::read(inotify.get(), buffer.data(), buffer.size());
+      if (size <= 0) return;
+      queued -= static_cast<int>(size);
+      for (const char* at = buffer.data(); at < buffer.data() + size;) {
+        const auto& event = *reinterpret_cast<const inotify_event*>(at);
+        hear(event);
+        at += sizeof event + event.len;
+      }
+    }
+  }
+
+  void hear(const inotify_event& event) {
+    if (event.mask & IN_Q_OVERFLOW) return start_anew();
+    if (event.mask & IN_IGNORED) return watches.remove(event.wd);
+    const std::string* directory = watches.path_of(event.wd);
+    if (!directory) {
+      // It has moved away, which was told. If it is still of interest, it will be found again.
+      ::inotify_rm_watch(inotify.get(), event.wd);
+      return;
+    }
+    if (event.len == 0) {
+      // About the directory itself, as the one above it tells too, if there is one.
+      if (event.mask & IN_UNMOUNT) look_into(*directory);
+      if (event.mask & IN_ATTRIB && is_root(*directory)) tell(*directory);
+      return;
+    }
+    const bool is_directory = event.mask & IN_ISDIR;
+    if (changes.all && !is_directory) return;
+    const std::string path = join(*directory, event.name);
+    if (leaves_out && leaves_out(path)) return;
+    if (is_directory && event.mask & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
+      forget(path);
+    }
+    // Whatever the event says, something else may be there by now.
+    if (is_directory && !watches.has(path)) {
+      look_into(path);
+    } else {
+      tell(path);
+    }
+  }
+
+  void look_into(const std::string& directory) { unseen[directory] = {directory}; }
+
+  void forget(const std::string& directory) {
+    watches.forget(directory);
+    unwatched.erase(directory);
+    const auto [first, last] = below(unwatched, directory);
+    unwatched.erase(first, last);
+  }
+
+  // After this nothing is known, and all of it is told.
+  void start_anew() {
+    if (!inotify) inotify = Descriptor(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    watches = {};
+    unseen.clear();
+    for (const Root& root : roots) look_into(root.path);
+  }
+
+  void try_again() {
+    if (!inotify) start_anew();
+    for (const std::string& directory : unwatched) look_into(directory);
+    retry_at = after(kRetry);
+  }
+
+  // False when time has run out.
+  bool watch_new(Deadline deadline) {
+    while (!unseen.empty()) {
+      const auto now = unseen.begin();
+      auto& [top, directories] = *now;
+      while (!directories.empty()) {
+        if (Clock::now() >= deadline) return false;
+        const std::string directory = std::move(directories.back());
+        directories.pop_back();
+        if (!watch(directory, directories)) unwatched.insert(directory);
+      }
+      tell(top);
+      unseen.erase(now);
+    }
+    return true;
+  }
+
+  // Adds the directories in it to `found`. False when it is there, but can't be watched.
+  bool watch(const std::string& directory, std::vector<std::string>& found) {
+    // What is known of it may be from a time when nobody could hear that it moved.
+    forget(directory);
+    const int number = ::inotify_add_watch(inotify.get(), directory.c_str(), kHeard);
+    if (number >= 0) {
+      watches.add(number, directory);
+      if (list_directories(directory, [&](std::string path) {
+            if (!leaves_out || !leaves_out(path)) found.push_back(std::move(path));
+          })) {
+        return true;
+      }
+    }
+    return (errno == ENOENT || errno == ENOTDIR) && !is_root(directory);
+  }
+
+  bool is_root(const std::string& path) const {
+    return std::ranges::find(roots, path, &Root::path) != roots.end();
+  }
+
+  void tell(const std::string& path) {
+    if (changes.all) return;
+    changes.paths.insert(path);
+    if (changes.paths.size() <= kMostPaths && !is_root(path)) return;
+    changes.paths.clear();
+    changes.all = true;
+  }
+
+  struct Changes {
+    bool all = false;
+    std::set<std::string> paths;
+    bool empty() const { return !all && paths.empty(); }
+  };
+
+  Watched<bool>& changed;
+  Guarded<std::vector<TreeChanges>> returned;
+  const std::function<bool(std::string_view)> leaves_out;
+  std::atomic<bool> complete = true;
+  Watched<bool> unfinished;
+
+  FairMutex turn;
+  Descriptor inotify;
+  std::vector<Root> roots;
+  Watches watches;
+  Changes changes;
+  // What is new, each with the directories in it that are still to be watched.
+  std::map<std::string, std::vector<std::string>> unseen;
+  std::set<std::string> unwatched;  // they can't be
+  Deadline retry_at = after(kRetry);
+
+  Task<> reader;
+};
+
+WatchTree::WatchTree(std::vector<std::string> roots,
+                     std::function<bool(std::string_view path)> leaves_out)
+    : impl_(std::make_unique<Impl>(changed_, std::move(roots), std::move(leaves_out))) {}
+
+WatchTree::~WatchTree() = default;
+
+TreeChanges WatchTree::take() {
+  const auto held = impl_->turn.lock();
+  return impl_->take();
+}
+
+void WatchTree::put_back(TreeChanges changes) {
+  impl_->returned.lock()->push_back(std::move(changes));
+}
+
+bool WatchTree::is_complete() const { return impl_->complete; }
+
+}  // namespace brask

@@ -1,0 +1,64 @@
+// WatchTree: hears what changes in directories and everywhere below them, so that nobody has
+// to look at all of it again.
+//
+//   WatchTree tree({"/home/me/project"});
+//   for (;;) {
+//     wait_any(tree.changed(), jobs);
+//     look_at(tree.take());
+//   }
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/async/watched.h"
+
+namespace brask {
+
+struct TreeChanges {
+  bool all = false;                // anything may have changed, and `paths` is empty
+  std::vector<std::string> paths;  // none below another: a directory stands for all in it
+
+  bool empty() const { return !all && paths.empty(); }
+};
+
+// For any number of tasks. What has come, gone, or been written to or given other rights counts
+// as a change; what was only read doesn't. Links aren't followed.
+//
+// A file that is written to under another name (a hard link) is told by that name only, and
+// writing to mapped memory is heard no sooner than when the file is closed.
+class WatchTree {
+ public:
+  // The roots are absolute paths without links, and may lie in one another. A path for which
+  // `leaves_out` is true isn't heard of, nor is anything below it. It is called on several
+  // threads, one at a time.
+  explicit WatchTree(std::vector<std::string> roots,
+                     std::function<bool(std::string_view path)> leaves_out = nullptr);
+  ~WatchTree();
+
+  // What has changed since the last call, with everything that happened before this one. At
+  // first that is `all`, as long as there are directories to get to know. What can't be
+  // watched is told every time, and tried again now and then. Takes microseconds when there is
+  // little to tell, and a few milliseconds at most.
+  TreeChanges take();
+
+  // What take() told and nobody could deal with is told once more, by the next take(). It is
+  // nothing new for changed(). Never waits.
+  void put_back(TreeChanges changes);
+
+  // The source of the moment when take() has something new.
+  auto changed() const { return changed_.until(true); }
+
+  // Whether everything can be watched. If not, changed() doesn't tell all.
+  bool is_complete() const;
+
+ private:
+  struct Impl;
+  Watched<bool> changed_;
+  const std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace brask

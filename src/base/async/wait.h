@@ -77,7 +77,7 @@ class Sleep {
   void poll(Deadline deadline, std::span<pollfd> descriptors);
 
   std::atomic<int> state_ = awake;
-  int bell_ = -1;  // ends a poll()
+  std::atomic<int> bell_ = -1;  // ends a poll()
   std::array<const Signal*, kMostSources + 1> signals_;
   std::size_t watching_ = 0;
 };

@@ -1,9 +1,11 @@
 #include "base/files/watch.h"
 
 #include <dirent.h>
+#include <linux/magic.h>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +13,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cstdint>
 #include <map>
 #include <set>
 #include <unordered_map>
@@ -27,7 +30,7 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-constexpr std::size_t kMostPaths = 1000;  // more of them are `all`
+constexpr std::size_t kMostPaths = 1000;
 
 // A caller may have to wait that long for the one before it.
 constexpr milliseconds kTurn(2);
@@ -46,6 +49,11 @@ std::string join(std::string_view directory, std::string_view name) {
   return path.append(name);
 }
 
+bool is_below(std::string_view directory, std::string_view path) {
+  return path.size() > directory.size() && path.starts_with(directory) &&
+         (path[directory.size()] == '/' || directory.ends_with('/'));
+}
+
 // Of a sorted set or map of paths, those below a directory.
 auto below(auto& sorted, const std::string& directory) {
   std::string edge = join(directory, "");
@@ -60,6 +68,17 @@ Identity identity_of(const std::string& path) {
   struct stat status;
   if (::lstat(path.c_str(), &status) != 0) return {};
   return {status.st_dev, status.st_ino};
+}
+
+// Whether others may write there without this machine hearing of it.
+bool is_shared(const std::string& directory) {
+  constexpr std::array<std::uint32_t, 11> kShared = {
+      AFS_FS_MAGIC,     AFS_SUPER_MAGIC,  CEPH_SUPER_MAGIC, CIFS_SUPER_MAGIC,
+      CODA_SUPER_MAGIC, FUSE_SUPER_MAGIC, NFS_SUPER_MAGIC,  OCFS2_SUPER_MAGIC,
+      SMB2_SUPER_MAGIC, SMB_SUPER_MAGIC,  V9FS_MAGIC};
+  struct statfs status;
+  return ::statfs(directory.c_str(), &status) == 0 &&
+         std::ranges::count(kShared, static_cast<std::uint32_t>(status.f_type)) > 0;
 }
 
 // The paths of the directories that are watched, by the kernel's number of each watch.
@@ -173,7 +192,7 @@ struct WatchTree::Impl {
     read_events();
     const bool finished = watch_new(after(kTurn));
     if (unfinished.get() == finished) unfinished.set(!finished);
-    if (!changes.empty() && !changed.get()) changed.set(true);
+    if ((all || !paths.empty()) && !changed.get()) changed.set(true);
     if (finished) complete = unwatched.empty();
     return finished;
   }
@@ -183,19 +202,18 @@ struct WatchTree::Impl {
     for (const auto& [top, directories] : unseen) tell(top);
     for (const std::string& directory : unwatched) tell(directory);
     for (const TreeChanges& again : std::exchange(*returned.lock(), {})) {
-      if (again.all) tell(roots.front().path);
+      if (again.all) tell_all();
       for (const std::string& path : again.paths) tell(path);
     }
     changed.set(false);
 
     // A directory that was told may have become a link, behind which others lie.
-    auto& paths = changes.paths;
     for (auto it = paths.begin(); it != paths.end(); ++it) {
       const auto [first, last] = below(paths, *it);
       paths.erase(first, last);
     }
-    const Changes told = std::exchange(changes, {});
-    return {told.all, {told.paths.begin(), told.paths.end()}};
+    const std::set<std::string> told = std::exchange(paths, {});
+    return {std::exchange(all, false), {told.begin(), told.end()}};
   }
 
   // No more than what is there now: somebody may write all the time.
@@ -231,7 +249,7 @@ struct WatchTree::Impl {
       return;
     }
     const bool is_directory = event.mask & IN_ISDIR;
-    if (changes.all && !is_directory) return;
+    if (all && !is_directory) return;
     const std::string path = join(*directory, event.name);
     if (leaves_out && leaves_out(path)) return;
     if (is_directory && event.mask & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
@@ -252,6 +270,10 @@ struct WatchTree::Impl {
     unwatched.erase(directory);
     const auto [first, last] = below(unwatched, directory);
     unwatched.erase(first, last);
+    // Who looks for directories from here on may not come to them.
+    for (const Root& root : roots) {
+      if (is_below(directory, root.path)) look_into(root.path);
+    }
   }
 
   // After this nothing is known, and all of it is told.
@@ -289,6 +311,7 @@ struct WatchTree::Impl {
   bool watch(const std::string& directory, std::vector<std::string>& found) {
     // What is known of it may be from a time when nobody could hear that it moved.
     forget(directory);
+    if (is_shared(directory)) return false;
     const int number = ::inotify_add_watch(inotify.get(), directory.c_str(), kHeard);
     if (number >= 0) {
       watches.add(number, directory);
@@ -306,18 +329,31 @@ struct WatchTree::Impl {
   }
 
   void tell(const std::string& path) {
-    if (changes.all) return;
-    changes.paths.insert(path);
-    if (changes.paths.size() <= kMostPaths && !is_root(path)) return;
-    changes.paths.clear();
-    changes.all = true;
+    if (all) return;
+    if (is_root(path)) return tell_all();
+    paths.insert(path);
+    if (paths.size() > kMostPaths) sum_up();
   }
 
-  struct Changes {
-    bool all = false;
-    std::set<std::string> paths;
-    bool empty() const { return !all && paths.empty(); }
-  };
+  void tell_all() {
+    paths.clear();
+    all = true;
+  }
+
+  // Tells directories instead of what is in them, the deepest first. So much may change where
+  // nobody cares, as in what a compiler leaves, that it must not be `all`.
+  void sum_up() {
+    const auto depth = [](const std::string& path) { return std::ranges::count(path, '/'); };
+    while (paths.size() > kMostPaths / 2) {
+      const auto deepest = depth(*std::ranges::max_element(paths, {}, depth));
+      for (const std::string& path : std::exchange(paths, {})) {
+        const bool stays = depth(path) < deepest;
+        std::string told = stays ? path : path.substr(0, path.rfind('/'));
+        if (is_root(told)) return tell_all();
+        paths.insert(std::move(told));
+      }
+    }
+  }
 
   Watched<bool>& changed;
   Guarded<std::vector<TreeChanges>> returned;
@@ -329,7 +365,8 @@ struct WatchTree::Impl {
   Descriptor inotify;
   std::vector<Root> roots;
   Watches watches;
-  Changes changes;
+  bool all = false;  // as in TreeChanges, to be told by the next take()
+  std::set<std::string> paths;
   // What is new, each with the directories in it that are still to be watched.
   std::map<std::string, std::vector<std::string>> unseen;
   std::set<std::string> unwatched;  // they can't be

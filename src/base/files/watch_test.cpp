@@ -18,7 +18,7 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-using testing::IsEmpty;
+using testing::ElementsAre;
 
 void write(const fs::path& path, std::string_view text = "text") { std::ofstream(path) << text; }
 
@@ -185,8 +185,8 @@ TEST_F(WatchTreeTest, TellsWhatHasChangedAndNothingElse) {
       {"nothing", [] {}, {}},
       {"read", [&] { read(root_ / "a"), fs::directory_iterator(root_ / "d"); }, {}},
       {"write",
-       [&] { write(root_ / "d/e/f"), write(root_ / "a"), write(root_ / "a"); },
-       {"a", "d/e/f"}},
+       [&] { write(root_ / "d/f"), write(root_ / "a"), write(root_ / "a"); },
+       {"a", "d/f"}},
       {"write and keep open", [&] { kept_open << "line" << std::flush; }, {"log"}},
       {"other rights", [&] { fs::permissions(root_ / "a", fs::perms::owner_all); }, {"a"}},
       {"move", [&] { fs::rename(root_ / "a", root_ / "d/a"); }, {"a", "d/a"}},
@@ -204,6 +204,10 @@ TEST_F(WatchTreeTest, TellsWhatHasChangedAndNothingElse) {
       {"write there", [&] { write(directory_ / "full/sub/c"), write(directory_ / "full/c"); }, {}},
       {"move in", [&] { fs::rename(directory_ / "full", root_ / "full"); }, {"full"}},
       {"write there", [&] { write(root_ / "full/sub/c"); }, {"full/sub/c"}},
+      {"move over an empty directory",
+       [&] { fs::rename(root_ / "full", root_ / "d/e"); },
+       {"d/e", "full"}},
+      {"write there", [&] { write(root_ / "d/e/c"); }, {"d/e/c"}},
       {"write what is left out", [&] { write(root_ / "out/a"), write(root_ / "out/b"); }, {}},
   };
   for (const auto& it : cases) {
@@ -213,6 +217,7 @@ TEST_F(WatchTreeTest, TellsWhatHasChangedAndNothingElse) {
     const TreeChanges changes = tree.take();
     EXPECT_FALSE(changes.all) << it.what;
     EXPECT_EQ(changes.paths, told) << it.what;
+    settle(tree);
   }
 }
 
@@ -225,13 +230,20 @@ TEST_F(WatchTreeTest, WakesWhoWaits) {
   EXPECT_EQ(tree.take().paths, std::vector{(root_ / "a").string()});
 }
 
-TEST_F(WatchTreeTest, TellsOfTooManyFilesAtOnce) {
+TEST_F(WatchTreeTest, SumsUpWhatIsTooMuch) {
+  fs::create_directories(root_ / "d/e");
+  fs::create_directories(root_ / "d/f");
   WatchTree tree({root_});
   settle(tree);
-  for (int file = 0; file < 3000; ++file) write(root_ / std::to_string(file));
-  const TreeChanges changes = tree.take();
-  EXPECT_TRUE(changes.all);
-  EXPECT_THAT(changes.paths, IsEmpty());
+  const auto write_many = [&](const fs::path& directory) {
+    for (int file = 0; file < 3000; ++file) write(directory / std::to_string(file));
+  };
+  write(root_ / "a");
+  write(root_ / "d/f/a");
+  write_many(root_ / "d/e");
+  EXPECT_THAT(tree.take().paths, ElementsAre(root_ / "a", root_ / "d/e", root_ / "d/f"));
+  write_many(root_);
+  EXPECT_TRUE(tree.take().all);
   EXPECT_TRUE(tree.take().empty());
 }
 

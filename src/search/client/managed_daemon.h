@@ -18,8 +18,10 @@ struct ManagedRepo {
   std::optional<std::uint64_t> indexed_docs;  // when a base snapshot was built for this
 };
 
-// Both wait for a server as long as one could be starting, and then for its answer. They throw
-// std::system_error or Failure, and Cancelled at once.
+// The server outlives us, and ends when nobody has needed it for long. One that is there but
+// busy is waited for, however long it takes; one that doesn't come up within
+// QUARRIX_DAEMON_START_TIMEOUT_MS is an error. QUARRIX_DAEMON_BIN names the program, if it
+// isn't our own. Both throw Failure, and Cancelled at once.
 ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params);
 ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params);
 

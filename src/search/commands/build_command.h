@@ -2,9 +2,6 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
-#include <filesystem>
-#include <optional>
 
 #include "search/commands/command_line.h"
 #include "search/protocol/requests.h"
@@ -18,19 +15,14 @@ constexpr auto words(TokenizerArg) { return std::array{"trigram", "sparse-ngram"
 enum class CorpusArg { ignore, no_ignore };
 constexpr auto words(CorpusArg) { return std::array{"ignore", "no-ignore"}; }
 
-struct BuildArgs {
-  std::filesystem::path repo;
-  std::optional<std::filesystem::path> storage_root;
+// Which repository to open, and how it is indexed.
+struct OpenArgs {
   TokenizerArg tokenizer = TokenizerArg::sparse_ngram;
-  std::optional<CorpusArg> corpus_mode;
-  bool no_ignore = false;  // wins over corpus_mode
-  bool hidden = false;
-  std::uint64_t max_file_size = 8 << 20;
-  std::size_t min_sparse_len = 3;
-  std::size_t max_sparse_len = 8;
+  CorpusArg corpus_mode = CorpusArg::ignore;
+  protocol::OpenRepoParams others;
 
   void list(OptionList& options);
-  protocol::OpenRepoParams open_repo_params() const;
+  protocol::OpenRepoParams params() const;
 };
 
 Command build_command();

@@ -93,6 +93,8 @@ class OptionList {
       std::ostringstream number;
       number << value;
       option.shown_default = number.str();
+    } else if constexpr (std::same_as<T, std::string>) {
+      option.shown_default = value;
     }
   }
 

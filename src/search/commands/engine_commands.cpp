@@ -1,14 +1,16 @@
 #include "search/commands/engine_commands.h"
 
-#include <unistd.h>
+#include <algorithm>
+#include <functional>
+#include <memory>
 
-#include <system_error>
-
-#include "base/async/descriptor.h"
-#include "search/commands/file_index.h"
+#include "search/commands/file_documents.h"
+#include "search/commands/print_response.h"
 #include "search/index/app_error.h"
 #include "search/index/index_engine.h"
 #include "search/query/index_snapshot_reader.h"
+#include "search/workspace/base_snapshot.h"
+#include "search/workspace/git_blob_reader.h"
 
 namespace brask::search {
 
@@ -67,87 +69,144 @@ struct MergeArgs : RepoArgs {
   }
 };
 
+std::filesystem::path index_of(const RepoArgs& args) {
+  return args.index_root.value_or(default_index(args.repo));
+}
+
 struct Engine : IndexEngine {
   explicit Engine(const RepoArgs& args)
-      : IndexEngine({.index_dir = args.index_root.value_or(default_index(args.repo))},
-                    RestoreMode::documents) {}
+      : IndexEngine({.index_dir = index_of(args)}, RestoreMode::documents) {}
 };
 
+// For commands that may change the index. Those of a server have a source; what we did there
+// would undo what it is doing.
+struct ChangingEngine : Engine {
+  explicit ChangingEngine(const RepoArgs& args) : Engine(args) {
+    if (snapshots().committed()->manifest.source) {
+      throw AppError(AppError::Kind::protocol,
+                     index_of(args).string() + " can only be changed by its daemon");
+    }
+  }
+};
+
+// Gives `look` the index. A server may be replacing it at this moment, and removing what it
+// had before.
+void look_at_index(const RepoArgs& args, const std::function<void(Engine&)>& look) {
+  const ManifestStore manifests(index_of(args));
+  for (Manifest manifest = manifests.load_current();;) {
+    try {
+      Engine engine(args);
+      return look(engine);
+    } catch (const AppError&) {
+      Manifest now = manifests.load_current();
+      if (now == manifest) throw;
+      manifest = std::move(now);
+    }
+  }
+}
+
+// How the terms of an index were made. It says so only by the name of its configuration.
+TokenizerOptions tokenizer_of(const Manifest& manifest) {
+  const GitBase* const base = git_base_of(manifest);
+  if (!base || base->config_fingerprint == base_snapshot_config_fingerprint({})) return {};
+  // No literal is long enough for these: a search looks into every document, and misses none.
+  constexpr std::uint64_t kNever = 1 << 30;
+  return {.min_sparse_len = kNever, .max_sparse_len = kNever};
+}
+
+// The texts of a base snapshot are those of its commit.
+OutsideTexts texts_of(const Manifest& manifest, const std::filesystem::path& repo) {
+  OutsideTexts texts{.repo_root = canonical_or_same(repo)};
+  if (const GitBase* const base = git_base_of(manifest)) {
+    texts.read_git_blob = [blobs = std::make_shared<GitBlobReaderPool>(*texts.repo_root),
+                           commit = base->head_commit](std::string_view path) {
+      return blobs->read_blob(commit, path);
+    };
+  }
+  return texts;
+}
+
 // Writes a line such as "flushed segments=1".
-void print(std::string_view what,
-           const std::vector<std::pair<const char*, std::uint64_t>>& values) {
+void report(std::string_view what,
+            const std::vector<std::pair<const char*, std::uint64_t>>& values) {
   std::string line(what);
   for (const auto& [name, value] : values) {
     line += (line.empty() ? "" : " ") + std::string(name) + "=" + std::to_string(value);
   }
-  with_io_errors([&] { write_all(STDOUT_FILENO, line + "\n"); });
+  print(line + "\n");
 }
 
 void upsert(const UpsertArgs& args) {
-  Engine engine(args);
+  ChangingEngine engine(args);
   const std::filesystem::path root = canonical_or_same(args.repo);
-  print("upserted",
-        {{"seq_no", engine.writer().add_document(read_document(root, root / args.path))}});
+  report("upserted",
+         {{"seq_no", engine.writer().add_document(read_document(root, root / args.path))}});
 }
 
 void remove(const DeleteArgs& args) {
-  Engine engine(args);
-  print("deleted", {{"seq_no", engine.writer().delete_document(key_of(args.repo, args.path))}});
+  ChangingEngine engine(args);
+  report("deleted", {{"seq_no", engine.writer().delete_document(key_of(args.repo, args.path))}});
 }
 
 void refresh(const RepoArgs& args) {
-  print("refreshed", {{"seq_no", Engine(args).writer().refresh()}});
+  report("refreshed", {{"seq_no", ChangingEngine(args).writer().refresh()}});
 }
 
 void flush(const RepoArgs& args) {
-  const FlushResult flushed = Engine(args).writer().flush();
-  print("flushed", {{"max_seq_no", flushed.max_seq_no},
-                    {"segments", flushed.segment_ids.size()},
-                    {"delete_segments", flushed.delete_segment_ids.size()}});
+  const FlushResult flushed = ChangingEngine(args).writer().flush();
+  report("flushed", {{"max_seq_no", flushed.max_seq_no},
+                     {"segments", flushed.segment_ids.size()},
+                     {"delete_segments", flushed.delete_segment_ids.size()}});
 }
 
 void commit(const RepoArgs& args) {
-  print("committed", {{"seq_no", Engine(args).writer().commit()}});
+  report("committed", {{"seq_no", ChangingEngine(args).writer().commit()}});
 }
 
 void search(const SearchArgs& args) {
-  Engine engine(args);
-  IndexReaderFactory readers(engine.segments(), engine.deletes(), engine.snapshots(), {});
   QueryRequest request;
   request.pattern = args.pattern;
   request.case_insensitive = args.ignore_case;
-  const SearchResults results =
-      (args.committed ? readers.open_committed() : readers.open_snapshot()).search(request);
-  print("", {{"candidate_docs", results.candidate_docs},
-             {"searches_with_match", results.searches_with_match},
-             {"matched_lines", results.matched_lines},
-             {"matched_occurrences", results.matched_occurrences}});
+  look_at_index(args, [&](Engine& engine) {
+    const Manifest& manifest = engine.snapshots().committed()->manifest;
+    IndexReaderFactory readers(engine.segments(), engine.deletes(), engine.snapshots(),
+                               tokenizer_of(manifest), texts_of(manifest, args.repo));
+    const SearchResults results =
+        (args.committed ? readers.open_committed() : readers.open_snapshot()).search(request);
+    report("", {{"candidate_docs", results.candidate_docs},
+                {"searches_with_match", results.searches_with_match},
+                {"matched_lines", results.matched_lines},
+                {"matched_occurrences", results.matched_occurrences}});
+  });
 }
 
 void merge(const MergeArgs& args) {
-  Engine engine(args);
+  ChangingEngine engine(args);
   engine.force_merge(args.max_segments);
   const Manifest& manifest = engine.snapshots().committed()->manifest;
-  print("merged", {{"generation", manifest.generation},
-                   {"active_segments", manifest.active_segments.size()},
-                   {"active_delete_segments", manifest.active_delete_segments.size()}});
+  report("merged", {{"generation", manifest.generation},
+                    {"active_segments", manifest.active_segments.size()},
+                    {"active_delete_segments", manifest.active_delete_segments.size()}});
 }
 
-void vacuum(const RepoArgs& args) { print("vacuumed", {{"files", Engine(args).vacuum()}}); }
+void vacuum(const RepoArgs& args) {
+  report("vacuumed", {{"files", ChangingEngine(args).vacuum()}});
+}
 
 void status(const RepoArgs& args) {
-  Engine engine(args);
-  const auto snapshot = engine.snapshots().refreshed();
-  const Manifest& manifest = snapshot->manifest;
-  const std::uint64_t last = engine.writer().last_seq_no();
-  print("", {{"generation", manifest.generation},
-             {"committed_seq_no", manifest.committed_seq_no},
-             {"manifest_refreshed_seq_no", manifest.refreshed_seq_no},
-             {"writer_last_seq_no", last},
-             {"uncommitted_ops", last - std::min(last, manifest.committed_seq_no)},
-             {"pending_docs", snapshot->pending_documents.size()},
-             {"active_segments", manifest.active_segments.size()},
-             {"active_delete_segments", manifest.active_delete_segments.size()}});
+  look_at_index(args, [](Engine& engine) {
+    const auto snapshot = engine.snapshots().refreshed();
+    const Manifest& manifest = snapshot->manifest;
+    const std::uint64_t last = engine.writer().last_seq_no();
+    report("", {{"generation", manifest.generation},
+                {"committed_seq_no", manifest.committed_seq_no},
+                {"manifest_refreshed_seq_no", manifest.refreshed_seq_no},
+                {"writer_last_seq_no", last},
+                {"uncommitted_ops", last - std::min(last, manifest.committed_seq_no)},
+                {"pending_docs", snapshot->pending_documents.size()},
+                {"active_segments", manifest.active_segments.size()},
+                {"active_delete_segments", manifest.active_delete_segments.size()}});
+  });
 }
 
 }  // namespace

@@ -6,12 +6,12 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
-#include "search/commands/build_command.h"
+#include "search/commands/file_documents.h"
+#include "search/index/index_engine.h"
 
 namespace brask::search {
 namespace {
 
-using testing::EndsWith;
 using testing::HasSubstr;
 
 class EngineCommands : public testing::Test {
@@ -19,7 +19,15 @@ class EngineCommands : public testing::Test {
   EngineCommands() {
     write("a.txt", "foo\nfoo bar\n");
     write("b.txt", "bar\n");
-    write("binary", std::string_view("foo\0", 4));
+  }
+
+  // As a program that keeps an index of its own would do it.
+  void index(std::vector<std::string> files) {
+    IndexEngine engine({.index_dir = default_index(directory_.path())}, RestoreMode::documents);
+    for (const std::string& file : files) {
+      engine.writer().add_document(read_document(directory_.path(), directory_ / file));
+    }
+    engine.writer().commit();
   }
 
   void write(const std::string& name, std::string_view text) {
@@ -28,7 +36,7 @@ class EngineCommands : public testing::Test {
 
   // What the command prints.
   std::string run(std::vector<std::string_view> arguments) {
-    const Command root{.name = "quarrix", .commands = {build_command(), engine_commands()}};
+    const Command root{.name = "quarrix", .commands = {engine_commands()}};
     const std::string repo = directory_.path();
     arguments.insert(arguments.end(), {"--repo", repo});
     testing::internal::CaptureStdout();
@@ -44,38 +52,26 @@ class EngineCommands : public testing::Test {
   TemporaryDirectory directory_;
 };
 
-TEST_F(EngineCommands, SearchWhatWasBuilt) {
+TEST_F(EngineCommands, SearchWhatWasCommitted) {
   const std::string nothing =
       "candidate_docs=0 searches_with_match=0 matched_lines=0 matched_occurrences=0\n";
   EXPECT_EQ(run({"engine", "search", "foo"}), nothing);
-  EXPECT_THAT(run({"build"}), EndsWith(" with 2 docs\n"));
+  index({"a.txt", "b.txt"});
   EXPECT_EQ(run({"engine", "search", "-i", "FOO"}),
             "candidate_docs=1 searches_with_match=1 matched_lines=2 matched_occurrences=2\n");
   EXPECT_EQ(run({"engine", "status"}),
             "generation=1 committed_seq_no=2 manifest_refreshed_seq_no=2 writer_last_seq_no=2 "
             "uncommitted_ops=0 pending_docs=0 active_segments=1 active_delete_segments=0\n");
 
-  // A new build takes the place of the old one.
   write("a.txt", "bar");
-  run({"build"});
+  index({"a.txt"});
   EXPECT_EQ(run({"engine", "search", "foo", "--committed"}), nothing);
   EXPECT_EQ(run({"engine", "merge"}),
-            "merged generation=2 active_segments=1 active_delete_segments=0\n");
-}
-
-TEST(BuildArgs, SayHowARepositoryIsIndexed) {
-  using protocol::CorpusModeConfig;
-  const auto corpus = [](BuildArgs args) { return args.open_repo_params().config.corpus_mode; };
-  EXPECT_EQ(corpus({}), CorpusModeConfig::respect_ignore);
-  EXPECT_EQ(corpus({.corpus_mode = CorpusArg::no_ignore}), CorpusModeConfig::no_ignore);
-  EXPECT_EQ(corpus({.corpus_mode = CorpusArg::ignore, .no_ignore = true}),
-            CorpusModeConfig::no_ignore);
-  EXPECT_EQ(BuildArgs{.tokenizer = TokenizerArg::trigram}.open_repo_params().config.tokenizer,
-            protocol::TokenizerModeConfig::trigram);
+            "merged generation=3 active_segments=1 active_delete_segments=0\n");
 }
 
 TEST_F(EngineCommands, NumberChangesThatEndWithTheProgram) {
-  run({"build"});
+  index({"a.txt", "b.txt"});
   const std::string file = directory_.path() / "a.txt";
   EXPECT_EQ(run({"engine", "upsert", "--path", "a.txt"}), "upserted seq_no=3\n");
   EXPECT_EQ(run({"engine", "delete", "--path", file}), "deleted seq_no=3\n");

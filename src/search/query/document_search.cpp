@@ -2,14 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
-#include <system_error>
 #include <vector>
 
 #include "base/async/cancel.h"
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/parallel.h"
-#include "base/files/read_file.h"
 #include "search/index/app_error.h"
+#include "search/query/search_in_parts.h"
 #include "search/text/regex_parser.h"
 #include "search/text/text_search.h"
 
@@ -67,6 +67,31 @@ std::size_t useful_threads(const DocumentList& documents) {
   return std::min<std::size_t>(most, bytes / kWorthAThread + 1);
 }
 
+// Searches texts for one thread.
+class Searcher {
+ public:
+  // Large files are searched one at a time, each by all processors.
+  Searcher(const TextSearch& search, FairMutex& large_files)
+      : search_(search), large_files_(large_files) {}
+
+  SearchedText search(const DocumentList& documents, std::size_t document, std::uint64_t limit) {
+    constexpr std::uint64_t kLarge = 8 << 20;
+    const DocumentList::Text text = documents.text(document, holder_);
+    if (const auto* whole = std::get_if<std::string_view>(&text)) {
+      return search_.search(*whole, limit);
+    }
+    const TextFile& file = std::get<TextFile>(text);
+    if (file.size() < kLarge) return search_.search(file.text(holder_), limit);
+    const auto held = large_files_.lock();
+    return search_in_parts(search_, file, limit);
+  }
+
+ private:
+  TextSearch search_;
+  FairMutex& large_files_;
+  std::string holder_;
+};
+
 void cut_off(SearchedText& text, std::uint64_t lines) {
   if (text.line_numbers.size() <= lines) return;
   text.line_numbers.resize(lines);
@@ -75,17 +100,6 @@ void cut_off(SearchedText& text, std::uint64_t lines) {
 }
 
 }  // namespace
-
-std::string text_of_file(const std::filesystem::path& path) {
-  try {
-    return read_file(path).value_or("");
-  } catch (const std::system_error& error) {
-    if (error.code() == std::errc::is_a_directory || error.code() == std::errc::not_a_directory) {
-      return "";
-    }
-    throw AppError(AppError::Kind::io, error.what());
-  }
-}
 
 SearchResults search_documents(const QueryConfig& query, const DocumentList& documents) {
   const TextSearch search = search_for(query);
@@ -99,17 +113,17 @@ SearchResults search_documents(const QueryConfig& query, const DocumentList& doc
   std::atomic<std::size_t> next = 0;
   std::atomic<std::uint64_t> results = 0, bytes_read = 0;
   Guarded<std::vector<Found>> all;
+  FairMutex large_files;
   in_parallel(useful_threads(documents), [&] {
-    TextSearch mine = search;
+    Searcher searcher(search, large_files);
     std::vector<Found> found;
-    std::string holder;
     std::uint64_t bytes = 0;
     try {
       while (results < limit) {
         const std::size_t document = next++;
         if (document >= documents.size()) break;
         throw_if_cancelled();
-        SearchedText text = mine.search(documents.text(document, holder), most);
+        SearchedText text = searcher.search(documents, document, most);
         bytes += text.bytes_searched;
         if (text.matched_lines == 0 && text.matched_occurrences == 0) continue;
         results += lines ? text.line_numbers.size() : 1;

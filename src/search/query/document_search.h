@@ -3,12 +3,13 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <filesystem>
 #include <string>
 #include <string_view>
+#include <variant>
 
 #include "search/query/query_request.h"
 #include "search/query/search_results.h"
+#include "search/query/text_file.h"
 
 namespace brask::search {
 
@@ -22,12 +23,9 @@ class DocumentList {
   // As far as it is known without reading the text.
   virtual std::uint64_t bytes(std::size_t document) const = 0;
   // `holder` may be used to hold it.
-  virtual std::string_view text(std::size_t document, std::string& holder) const = 0;
+  using Text = std::variant<std::string_view, TextFile>;
+  virtual Text text(std::size_t document, std::string& holder) const = 0;
 };
-
-// For lists whose texts are files. One that is gone, or no file any more, has no text. Throws
-// AppError for those that can't be read.
-std::string text_of_file(const std::filesystem::path& path);
 
 // What is found comes in the order of the list, cut off where the query's limit is reached.
 //

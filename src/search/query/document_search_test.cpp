@@ -16,12 +16,13 @@ class Numbers : public DocumentList {
   std::size_t size() const override { return 5000; }
   std::string path(std::size_t document) const override { return std::to_string(document); }
   std::uint64_t bytes(std::size_t) const override { return 1 << 20; }
-  std::string_view text(std::size_t document, std::string& holder) const override {
+  Text text(std::size_t document, std::string& holder) const override {
     ++read;
     if (document == broken) throw Failure("broken");
     if (document > broken) sleep_for(std::chrono::milliseconds(1));  // until that is known
     const std::string number = std::to_string(document);
-    return holder = number + " " + number + "\n" + number + "\n";
+    holder = number + " " + number + "\n" + number + "\n";
+    return std::string_view(holder);
   }
 
   std::size_t broken = SIZE_MAX;

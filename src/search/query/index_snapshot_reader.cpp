@@ -123,9 +123,9 @@ class IndexSnapshotReader::Candidates : public DocumentList {
         .size;
   }
 
-  std::string_view text(std::size_t at, std::string& holder) const override {
+  Text text(std::size_t at, std::string& holder) const override {
     const Candidate& it = candidates_[at];
-    if (!it.segment) return *it.added->content;
+    if (!it.segment) return std::string_view(*it.added->content);
     const DocSourceKind kind = it.segment->documents.record(it.document).kind;
     if (kind == DocSourceKind::inline_source)
       return it.segment->documents.source(it.document, holder);
@@ -136,13 +136,14 @@ class IndexSnapshotReader::Candidates : public DocumentList {
         throw bad_index("segment " + it.segment->meta.segment_id + " cannot read " +
                         std::string(path) + " from git blob storage");
       }
-      return holder = texts.read_git_blob(path);
+      holder = texts.read_git_blob(path);
+      return std::string_view(holder);
     }
     if (!texts.repo_root) {
       throw bad_index("segment " + it.segment->meta.segment_id + " cannot resolve " +
                       std::string(path) + " without repo root");
     }
-    return holder = text_of_file(*texts.repo_root / path);
+    return TextFile(*texts.repo_root / path);
   }
 
  private:

@@ -19,9 +19,7 @@ class ScannedFiles : public DocumentList {
   std::size_t size() const override { return files_.size(); }
   std::string path(std::size_t file) const override { return to_utf8(files_[file].path); }
   std::uint64_t bytes(std::size_t file) const override { return files_[file].size; }
-  std::string_view text(std::size_t file, std::string& holder) const override {
-    return holder = text_of_file(files_[file].path);
-  }
+  Text text(std::size_t file, std::string&) const override { return TextFile(files_[file].path); }
 
  private:
   const std::vector<RepositoryFile> files_;

@@ -13,7 +13,11 @@ struct ServerOptions {
   bool stdio = false;  // one client on the standard streams, and neither of the above
 };
 
-// Returns when all is closed. Throws Failure, or std::system_error, when it can't serve.
+// Returns when all is closed. Throws Failure when it can't serve, or for what isn't the protocol on
+// the standard streams.
 void serve(const ServerOptions& options);
+
+// What `stdio` does, with any two pipes.
+void serve_pipes(int input, int output);
 
 }  // namespace brask::search

@@ -27,4 +27,22 @@ struct DaemonStateFile {
 // state file: {}".
 DaemonStateFile read_state_file(const std::filesystem::path& path);
 
+// Says where this process serves, from its creation to its end.
+class OwnStateFile {
+ public:
+  // Makes the directory if need be. Throws std::system_error.
+  OwnStateFile(std::filesystem::path path, const std::string& address);
+  // Removes the file, unless another server has replaced it.
+  ~OwnStateFile();
+  OwnStateFile(const OwnStateFile&) = delete;
+  OwnStateFile& operator=(const OwnStateFile&) = delete;
+
+  // False when it is gone or another server's.
+  bool is_there() const;
+
+ private:
+  const std::filesystem::path path_;
+  const std::string text_;
+};
+
 }  // namespace brask::search

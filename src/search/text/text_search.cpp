@@ -11,7 +11,8 @@ namespace brask::search {
 
 namespace {
 
-constexpr std::size_t kBinaryCheck = 65'536;  // bytes at the start of a text
+constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF", kLittleMark = "\xFF\xFE",
+                           kBigMark = "\xFE\xFF";
 
 // Whether every match is one of a few given words, whatever stands around it.
 bool are_plain_words(const std::vector<std::string>& patterns, const MatchOptions& options) {
@@ -29,11 +30,8 @@ bool are_plain_words(const std::vector<std::string>& patterns, const MatchOption
   });
 }
 
-// A text behind a byte order mark, in UTF-8; nothing if there is no mark.
-std::optional<std::string> without_mark(std::string_view text) {
-  if (text.starts_with("\xEF\xBB\xBF")) return std::string(text.substr(3));
-  const bool little = text.starts_with("\xFF\xFE");
-  if (!little && !text.starts_with("\xFE\xFF")) return std::nullopt;
+std::string utf8_of_marked_utf16(std::string_view text) {
+  const bool little = text.starts_with(kLittleMark);
   const auto unit = [&](std::size_t at) -> char32_t {
     const auto first = static_cast<unsigned char>(text[at]);
     const auto second = static_cast<unsigned char>(text[at + 1]);
@@ -51,18 +49,6 @@ std::optional<std::string> without_mark(std::string_view text) {
   }
   if (at < text.size()) append_utf8(utf8, 0xFFFD);
   return utf8;
-}
-
-std::uint64_t count_line_feeds(std::string_view text) {
-  // Compilers turn steps of a fixed length into vector code.
-  constexpr std::size_t kStep = 128;
-  std::uint64_t count = 0;
-  for (; text.size() >= kStep; text.remove_prefix(kStep)) {
-    std::uint8_t in_step = 0;
-    for (std::size_t i = 0; i < kStep; ++i) in_step += text[i] == '\n';
-    count += in_step;
-  }
-  return count + static_cast<std::uint64_t>(std::ranges::count(text, '\n'));
 }
 
 // Numbers lines in ascending order.
@@ -89,29 +75,30 @@ TextSearch::TextSearch(const std::vector<std::string>& patterns, const MatchOpti
       wanted_(wanted),
       plain_words_(are_plain_words(patterns, options)) {}
 
-SearchedText TextSearch::search(std::string_view text, std::uint64_t limit) {
-  SearchedText found;
-  if (limit == 0) return found;
-  const bool plain = plain_words_ && (wanted_ == Wanted::line_numbers || limit == kNoLimit);
-  std::optional<std::string> decoded;
-  if (!plain) {
-    if ((decoded = without_mark(text))) {
-      text = std::string_view(*decoded).substr(0, decoded->find('\0'));
-    } else if (text.substr(0, kBinaryCheck).find('\0') != text.npos) {
-      return found;
-    }
+TextForm TextSearch::form_of(std::string_view start, std::uint64_t limit) const {
+  if (plain_words_ && (wanted_ == Wanted::line_numbers || limit == kNoLimit)) {
+    return TextForm::bytes;
   }
-  found.bytes_searched = text.size();
-  if (matcher_.across_lines()) {
-    search_across(text, limit, found);
-  } else {
-    search_lines(text, limit, plain, found);
-  }
-  return found;
+  if (start.starts_with(kUtf8Mark)) return TextForm::marked_utf8;
+  if (start.starts_with(kLittleMark) || start.starts_with(kBigMark)) return TextForm::marked_utf16;
+  return start.find('\0') == start.npos ? TextForm::text : TextForm::binary;
 }
 
-void TextSearch::search_lines(std::string_view text, std::uint64_t limit, bool plain,
-                              SearchedText& found) {
+SearchedText TextSearch::search(std::string_view text, std::uint64_t limit) {
+  const TextForm form = form_of(text.substr(0, kTextStart), limit);
+  if (limit == 0 || form == TextForm::binary) return {};
+  std::string decoded;
+  if (form == TextForm::marked_utf16) text = decoded = utf8_of_marked_utf16(text);
+  if (form == TextForm::marked_utf8) text.remove_prefix(kUtf8Mark.size());
+  if (!across_lines()) return search_part(text, form, limit);
+  return search_across(form == TextForm::text ? text : text.substr(0, text.find('\0')), limit);
+}
+
+SearchedText TextSearch::search_part(std::string_view text, TextForm form, std::uint64_t limit) {
+  SearchedText found;
+  const bool plain = form == TextForm::bytes;
+  if (!plain && form != TextForm::text) text = text.substr(0, text.find('\0'));
+  found.bytes_searched = text.size();
   LineNumbers numbers(text);
   for (std::size_t at = 0; const auto line = matcher_.next_line(text, at);) {
     at = line->end;
@@ -119,7 +106,7 @@ void TextSearch::search_lines(std::string_view text, std::uint64_t limit, bool p
       const std::size_t binary = text.substr(0, line->end).find('\0', line->start);
       if (binary != text.npos) {
         found.bytes_searched = binary;
-        return;
+        return found;
       }
     }
     const bool is_last = --limit == 0;
@@ -130,9 +117,10 @@ void TextSearch::search_lines(std::string_view text, std::uint64_t limit, bool p
     if (wanted_ == Wanted::line_numbers) found.line_numbers.push_back(numbers.of(line->start));
     if (is_last) {
       if (!plain) found.bytes_searched = line->end;
-      return;
+      return found;
     }
   }
+  return found;
 }
 
 std::uint64_t TextSearch::count_matches(std::string_view text, Span line) {
@@ -150,7 +138,9 @@ std::uint64_t TextSearch::count_matches(std::string_view text, Span line) {
   return count;
 }
 
-void TextSearch::search_across(std::string_view text, std::uint64_t limit, SearchedText& found) {
+SearchedText TextSearch::search_across(std::string_view text, std::uint64_t limit) {
+  SearchedText found;
+  found.bytes_searched = text.size();
   LineNumbers numbers(text);
   std::optional<Span> group;  // lines that matches touch, without a line between them
   std::uint64_t matches = 0;
@@ -189,11 +179,12 @@ void TextSearch::search_across(std::string_view text, std::uint64_t limit, Searc
       ++matches;
       continue;
     }
-    if (group && !report()) return;
+    if (group && !report()) return found;
     group = lines;
     matches = 1;
   }
   if (group) report();
+  return found;
 }
 
 }  // namespace brask::search

@@ -17,12 +17,19 @@ struct SearchedText {
   std::uint64_t matched_lines = 0;
   std::uint64_t matched_occurrences = 0;
   std::uint64_t bytes_searched = 0;
+
+  bool operator==(const SearchedText&) const = default;
 };
 
-// A text with a NUL byte is binary: nothing is searched if one stands near its start, and a
-// later one ends the search where a line with it would match. Plain words, though, are
-// found in binary texts too. UTF-16 is recognised by its byte order mark.
-//
+// How a text is searched, as its beginning says.
+enum class TextForm {
+  bytes,        // for plain words: as it is, whatever that may be
+  text,         // up to a matching line with a NUL byte
+  marked_utf8,  // up to the first NUL byte, and without the byte order mark
+  marked_utf16,
+  binary  // not at all: there is a NUL byte near the start
+};
+
 // As with a Matcher, every thread needs a copy of its own.
 class TextSearch {
  public:
@@ -40,9 +47,18 @@ class TextSearch {
   // Ends after `limit` matching lines; across lines, after as many groups of them.
   SearchedText search(std::string_view text, std::uint64_t limit = kNoLimit);
 
+  // For texts that aren't searched as a whole. The form is that of the first kTextStart bytes;
+  // a part is some whole lines, without the mark, and `limit` at least 1. Not for UTF-16, and not
+  // for matches across lines.
+  static constexpr std::size_t kTextStart = 65'536;
+  TextForm form_of(std::string_view start, std::uint64_t limit = kNoLimit) const;
+  SearchedText search_part(std::string_view lines, TextForm form, std::uint64_t limit = kNoLimit);
+
+  bool across_lines() const { return matcher_.across_lines(); }
+  Wanted wanted() const { return wanted_; }
+
  private:
-  void search_lines(std::string_view text, std::uint64_t limit, bool plain, SearchedText& found);
-  void search_across(std::string_view text, std::uint64_t limit, SearchedText& found);
+  SearchedText search_across(std::string_view text, std::uint64_t limit);
   std::uint64_t count_matches(std::string_view text, Span line);
 
   Matcher matcher_;

@@ -31,7 +31,7 @@ class Paths {
       : root_(workspace.repo_root),
         git_dir_(workspace.git_dir),
         common_dir_(workspace.git_common_dir),
-        storage_root_(normalize_path(storage_root)) {
+        storage_root_(normalize_path(storage_root, workspace.repo_root)) {
     // Whoever keeps his index around the files themselves still wants to hear of them.
     if (path_within(storage_root_, root_)) storage_root_.clear();
   }
@@ -56,8 +56,12 @@ class Paths {
   }
 
  private:
+  // Git's directory may lie in the working tree, and the tree in a bare repository.
   bool is_in_git(std::string_view path) const {
-    return path_within(git_dir_, path) || path_within(common_dir_, path);
+    const auto holds = [&](const std::string& git) {
+      return path_within(git, path) && (git.size() > root_.size() || !path_within(root_, path));
+    };
+    return holds(git_dir_) || holds(common_dir_);
   }
 
   bool is_git_file(std::string_view path) const {

@@ -19,15 +19,16 @@ class WatchFiles {
  public:
   // Leaves out the storage root, and of git's own files all but those that tell what is
   // tracked and ignored, and at which commit the tree is; when one of these changes, that is
-  // `all`. Whatever can't be watched is `all` every time. Throws Cancelled only.
+  // `all`. Never waits.
   WatchFiles(const GitWorkspace& workspace, const std::filesystem::path& storage_root);
   ~WatchFiles();
 
   // What has changed since the last call, with everything that was written before this one.
-  // The first time it is `all`. Never waits.
+  // At first it is `all`, for some seconds in a very large tree. Whatever can't be watched is
+  // told every time. Throws Cancelled only, and nothing is lost then.
   FileChanges take();
 
-  // What take() told and nobody could deal with is told once more.
+  // What take() told and nobody could deal with is told once more. Never waits.
   void put_back(FileChanges changes);
 
   // Waits until take() has something new, or for the moment.

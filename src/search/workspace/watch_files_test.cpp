@@ -30,6 +30,7 @@ void expect(WatchFiles& files, const fs::path& root, const std::vector<Case>& ca
     const FileChanges changes = files.take();
     EXPECT_EQ(changes.all, it.all) << it.what;
     EXPECT_EQ(changes.paths, paths) << it.what;
+    settle(files);
   }
 }
 
@@ -116,6 +117,32 @@ TEST(WatchFiles, KnowsLinkedTreesApart) {
            {}}});
 }
 
+TEST(WatchFiles, HearsOfATreeInABareRepository) {
+  const TestRepository repository;
+  repository.write("file", "1");
+  repository.commit();
+  const fs::path bare = repository / "bare", tree = bare / "tree";
+  repository.git({"clone", "-q", "--bare", ".", bare});
+  repository.git({"-C", bare, "worktree", "add", "-q", tree});
+  WatchFiles files(GitWorkspace::discover(tree), bare / "storage");
+  settle(files);
+
+  expect(files, tree,
+         {{"a file", [&] { std::ofstream(tree / "file") << "2"; }, false, {"file"}},
+          {"an object",
+           [&] {
+             repository.git({"-C", tree, "hash-object", "-w", "file"});
+           },
+           false,
+           {}},
+          {"staged",
+           [&] {
+             repository.git({"-C", tree, "add", "file"});
+           },
+           true,
+           {}}});
+}
+
 TEST(WatchFiles, TellsAgainWhatIsPutBack) {
   const TestRepository repository;
   repository.commit();
@@ -123,13 +150,14 @@ TEST(WatchFiles, TellsAgainWhatIsPutBack) {
   settle(files);
 
   repository.write("d/file", "1");
-  files.take();
+  settle(files);
   repository.write("d/file", "2");
   FileChanges changes = files.take();
   EXPECT_EQ(changes.paths, std::vector{(repository / "d/file").string()});
   files.put_back(std::move(changes));
   fs::remove_all(repository / "d");
   EXPECT_EQ(files.take().paths, std::vector{(repository / "d").string()});
+  settle(files);
   files.put_back({.all = true});
   EXPECT_TRUE(files.take().all);
   EXPECT_TRUE(files.take().empty());

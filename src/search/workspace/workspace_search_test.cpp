@@ -4,6 +4,7 @@
 
 #include "base/async/task.h"
 #include "base/files/other_process.h"
+#include "search/index/app_error.h"
 #include "search/workspace/base_snapshot.h"
 #include "search/workspace/scanned_repository.h"
 
@@ -187,6 +188,63 @@ TEST(WorkspaceSearch, SeesWholeStatesWhileEverythingChanges) {
   }
   done = true;
   while (!others.empty()) wait_for(others.next()).join();
+}
+
+// Whatever file of the index it is: what is wrong is told, or found out and put right.
+TEST(WorkspaceSearch, NeverTakesADamagedIndexForOneWithoutMatches) {
+  namespace fs = std::filesystem;
+  SearchedRepository repository;
+  for (int changes = 0; changes < 10; ++changes) repository.change_files();
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  for (int round = 0; round < 4; ++round) {
+    repository.change_files();
+    if (round == 1) repository.base.advance_to_head(repository.commit(), 1);
+    repository.refresh();
+    repository.overlay->checkpoint();
+  }
+  const fs::path storage = repository.config.storage_root, whole = repository / ".git/whole";
+  const std::string word = "alpha";
+  const LineCounts expected = repository.scan(word);
+  ASSERT_FALSE(expected.empty());
+  const auto forget = [&] { repository.view = {}, repository.overlay.reset(); };
+  forget();
+  fs::rename(storage, whole);
+  std::vector<fs::path> files;
+  for (const auto& entry : fs::recursive_directory_iterator(whole)) {
+    if (entry.is_regular_file() && entry.file_size() > 0) {
+      files.push_back(entry.path().lexically_relative(whole));
+    }
+  }
+
+  int told = 0, mended = 0;
+  for (const fs::path& file : files) {
+    for (const bool cut : {false, true}) {
+      fs::copy(whole, storage, fs::copy_options::recursive);
+      const auto size = static_cast<int>(fs::file_size(storage / file));
+      const int at = repository.pick(size);
+      if (cut) {
+        fs::resize_file(storage / file, static_cast<std::uintmax_t>(at));
+      } else {
+        std::fstream bytes(storage / file, std::ios::binary | std::ios::in | std::ios::out);
+        const auto byte = static_cast<char>(bytes.seekg(at).get() ^ 1 << repository.pick(8));
+        bytes.seekp(at).put(byte);
+      }
+      try {
+        repository.open();
+        repository.refresh();
+        EXPECT_EQ(repository.search(word), expected) << file << (cut ? " cut at " : " at ") << at;
+        ++mended;
+      } catch (const AppError&) {
+        ++told;
+      }
+      forget();
+      fs::remove_all(storage);
+    }
+  }
+  EXPECT_GT(told, 0);
+  EXPECT_GT(mended, 0);
 }
 
 // Commits the same change to many files again and again.

@@ -1,0 +1,179 @@
+#include "search/client/bridge.h"
+
+#include <exception>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <variant>
+
+#include "base/async/descriptor.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "base/time/wall_clock.h"
+#include "search/client/answer_id.h"
+#include "search/client/connect.h"
+#include "search/client/managed_daemon.h"
+#include "search/index/app_error.h"
+#include "search/protocol/message_reader.h"
+#include "search/protocol/responses.h"
+#include "search/server/handshake.h"
+
+namespace brask::search {
+
+namespace {
+
+namespace request = protocol::request;
+namespace response = protocol::response;
+using protocol::Framing;
+using protocol::MessageReader;
+using protocol::RequestEnvelope;
+using protocol::ResponseEnvelope;
+
+template <class... Methods>
+bool asks_for(const RequestEnvelope& envelope) {
+  return (std::holds_alternative<Methods>(envelope.request) || ...);
+}
+
+// The one on the other side of the pipes.
+class Client {
+ public:
+  Client(int input, int output) : messages(input, Framing::headers), output_(output) {}
+
+  // Nothing at the end.
+  std::optional<RequestEnvelope> next_request() { return request_in(wait_for(messages)); }
+  static std::optional<RequestEnvelope> request_in(const MessageReader::Message& message) {
+    const auto* text = std::get_if<std::string>(&message);
+    return text ? std::optional(protocol::read_request(*text)) : std::nullopt;
+  }
+
+  // For any task.
+  void tell(std::string_view message) {
+    const auto turn = writing_.lock();
+    write_all(output_, protocol::framed(message, Framing::headers));
+  }
+  void answer(const RequestEnvelope& to, protocol::Response result) {
+    if (to.id) tell(write_record(ResponseEnvelope::success(to.id, std::move(result))));
+  }
+  void refuse(std::uint64_t request_id, const std::string& why) {
+    tell(write_record(
+        ResponseEnvelope{.id = request_id, .error = protocol::ErrorResponse{-32000, why, {}}}));
+  }
+
+  MessageReader messages;
+
+ private:
+  const int output_;
+  FairMutex writing_;
+};
+
+// Both this and Relay::serve() begin with the `next` request, if it was read already.
+void refuse_everything(Client& client, std::optional<RequestEnvelope> next,
+                       const std::string& why) {
+  if (!next) next = client.next_request();
+  for (; next && !asks_for<request::Exit>(*next); next = client.next_request()) {
+    if (asks_for<request::Shutdown>(*next)) {
+      client.answer(*next, response::ShutdownAck());
+    } else if (next->id && !asks_for<request::Initialized>(*next)) {
+      client.refuse(*next->id, why);
+    }
+  }
+}
+
+class Relay {
+ public:
+  Relay(Client& client, const std::string& address)
+      : client_(client), server_(connect_to(address)) {}
+
+  // The client has got an answer already.
+  void greet(const RequestEnvelope& greeting) {
+    send(greeting);
+    if (greeting.id) wait_for(answers_);
+  }
+
+  void serve(std::optional<RequestEnvelope> next) {
+    passing_ = spawn([this] { return pass_answers(); });
+    if (!next) next = next_request();
+    for (; next && !asks_for<request::Shutdown, request::Exit>(*next); next = next_request()) {
+      if (next->id) unanswered_.update([&](auto& ids) { ids.insert(*next->id); });
+      send(*next);
+    }
+    // The server would do the same: first what was asked before.
+    const auto all_answered = unanswered_.until([](const auto& ids) { return ids.empty(); });
+    if (wait_any(all_answered, passing_.end()).index() == 1) fail();
+    if (next && asks_for<request::Shutdown>(*next)) client_.answer(*next, response::ShutdownAck());
+  }
+
+ private:
+  std::optional<RequestEnvelope> next_request() {
+    const auto event = wait_any(passing_.end(), client_.messages);
+    if (event.index() == 0) fail();
+    return Client::request_in(std::get<1>(event));
+  }
+
+  void send(const RequestEnvelope& request) try {
+    write_all(server_.get(), protocol::framed(protocol::write_request(request), Framing::lines));
+  } catch (const std::system_error&) {
+    // The connection is broken, and pass_answers() is about to find out why.
+  }
+
+  // Gives the reason why no more will come.
+  std::string pass_answers() {
+    for (;;) {
+      MessageReader::Message next;
+      try {
+        next = wait_for(answers_);
+      } catch (const std::exception& error) {
+        return error.what();
+      }
+      const auto* answer = std::get_if<std::string>(&next);
+      if (!answer) return "daemon closed connection";
+      client_.tell(*answer);
+      if (const auto id = answer_id(*answer)) {
+        unanswered_.update([&](auto& ids) { ids.extract(*id); });
+      }
+    }
+  }
+
+  // The server is lost, or the client.
+  [[noreturn]] void fail() {
+    const AppError error(AppError::Kind::protocol, passing_.join());
+    for (const std::uint64_t id : unanswered_.get()) client_.refuse(id, error.what());
+    throw error;
+  }
+
+  Client& client_;
+  const Descriptor server_;
+  MessageReader answers_{server_.get(), Framing::lines};
+  Watched<std::multiset<std::uint64_t>> unanswered_;
+  Task<std::string> passing_;  // the answers
+};
+
+}  // namespace
+
+void serve_managed_stdio_bridge(const protocol::OpenRepoParams& params, int input, int output) {
+  Client client(input, output);
+  auto first = client.next_request();
+  for (; first && asks_for<request::Ping>(*first); first = client.next_request()) {
+    client.answer(*first, response::Pong{static_cast<std::uint64_t>(unix_seconds())});
+  }
+  if (!first) return;
+  std::optional<RequestEnvelope> greeting;
+  if (asks_for<request::Initialize>(*first)) {
+    client.answer(*first, handshake());
+    greeting = std::exchange(first, std::nullopt);
+  }
+
+  std::optional<Relay> relay;
+  try {
+    const ManagedRepo repo = open_managed_repo(params);
+    with_io_errors([&] { relay.emplace(client, repo.addr); });
+  } catch (const std::exception& error) {
+    return refuse_everything(client, std::move(first), error.what());
+  }
+  if (greeting) relay->greet(*greeting);
+  relay->serve(std::move(first));
+}
+
+}  // namespace brask::search

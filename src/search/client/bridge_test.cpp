@@ -1,0 +1,135 @@
+#include "search/client/bridge.h"
+
+#include <gmock/gmock.h>
+
+#include <variant>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "base/json/json.h"
+#include "search/client/daemon_client.h"
+#include "search/client/managed_repository.h"
+#include "search/protocol/message_reader.h"
+
+namespace brask::search {
+namespace {
+
+using protocol::Framing;
+using testing::HasSubstr;
+
+const std::string kInitialize = R"("method":"initialize","params":{}})";
+const std::string kPing = R"("method":"ping"})";
+
+// A client of a bridge.
+class BridgeClient {
+ public:
+  explicit BridgeClient(const protocol::OpenRepoParams& params)
+      : bridge_(spawn([this, params] {
+          serve_managed_stdio_bridge(params, requests_.read.get(), answers_.write.get());
+        })) {}
+
+  void send(int id, const std::string& rest) {
+    tell(R"({"id":)" + std::to_string(id) + "," + rest);
+  }
+  void tell(const std::string& message) {
+    write_all(requests_.write.get(), protocol::framed(message, Framing::headers));
+  }
+  Json next() { return parse_json(std::get<std::string>(wait_for(reader_))); }
+  // "3 pong", "4 error"
+  std::string next_in_short() {
+    const Json answer = next();
+    const auto kind = answer["result"]["kind"].text();
+    return std::to_string(answer["id"].natural().value_or(0)) + " " +
+           std::string(kind.value_or("error"));
+  }
+
+  void hang_up() { requests_.write.close(); }
+  void join() { bridge_.join(); }
+
+ private:
+  Pipe requests_ = make_pipe(), answers_ = make_pipe();
+  protocol::MessageReader reader_{answers_.read.get(), Framing::headers};
+  Task<> bridge_;
+};
+
+TEST(Bridge, PassesOnWhatIsSaid) {
+  const ManagedRepository repository;
+  BridgeClient client(repository.params());
+  client.send(1, kPing);
+  EXPECT_EQ(client.next_in_short(), "1 pong");
+  EXPECT_EQ(repository.starts(), 0);
+  client.send(7, kInitialize);
+  const Json greeting = client.next();
+
+  client.tell(R"({"method":"initialized"})");
+  // The same id again is another request.
+  client.send(
+      7, R"("method":"ensure_repo","params":{"repo_path":")" + repository.path().string() + "\"}}");
+  EXPECT_EQ(client.next_in_short(), "7 repo_ensured");
+  client.send(0, kInitialize);
+  EXPECT_EQ(client.next()["result"], greeting["result"]);
+
+  client.send(8, R"("method":"search/line_matches_compact","params":{"repo_id":")" +
+                     repository.path().string() + R"(","query":{"pattern":"alpha"}}})");
+  client.send(9, R"("method":"shutdown"})");
+  EXPECT_EQ(client.next_in_short(), "8 search_line_matches_compact_completed");
+  EXPECT_EQ(client.next_in_short(), "9 shutdown_ack");
+  client.join();
+  // Only the bridge has ended.
+  DaemonClient(read_state_file(repository.state_file()).addr).send(protocol::request::Ping());
+}
+
+TEST(Bridge, AnswersAllWhenItsClientEnds) {
+  const ManagedRepository repository;
+  BridgeClient client(repository.params());
+  for (int id = 1; id < 4; ++id)
+    client.send(id, R"("method":"close_repo","params":{"repo_id":"x"}})");
+  client.hang_up();
+  client.join();
+  for (int id = 1; id < 4; ++id) EXPECT_EQ(client.next_in_short(), std::to_string(id) + " error");
+}
+
+TEST(Bridge, SaysWhenTheServerIsLost) {
+  const ManagedRepository repository;
+  BridgeClient client(repository.params());
+  client.send(1, kInitialize);
+  client.next();
+  client.send(
+      2, R"("method":"open_repo","params":{"repo_path":")" + repository.path().string() + "\"}}");
+  client.next();
+  repository.signal_server(SIGSTOP);
+  client.send(3, kPing);
+  client.send(4, kPing);
+  repository.signal_server(SIGKILL);
+  EXPECT_EQ(client.next_in_short(), "3 error");
+  EXPECT_EQ(client.next_in_short(), "4 error");
+  EXPECT_THAT(failure_of([&] { client.join(); }), HasSubstr("protocol error: "));
+}
+
+TEST(Bridge, RefusesEverythingWithoutARepository) {
+  BridgeClient client({.repo_path = "/"});
+  client.send(1, kInitialize);
+  EXPECT_EQ(client.next_in_short(), "1 initialize_result");
+  client.tell(R"({"method":"initialized"})");
+  client.send(2, kPing);
+  const Json refusal = client.next();
+  EXPECT_EQ(refusal["id"], Json(2));
+  EXPECT_EQ(refusal["error"]["code"], Json(-32000));
+  EXPECT_THAT(std::string(*refusal["error"]["message"].text()),
+              HasSubstr("protocol error: indexed daemon workspace requires"));
+  client.send(3, R"("method":"shutdown"})");
+  EXPECT_EQ(client.next_in_short(), "3 shutdown_ack");
+  client.tell(R"({"method":"exit"})");
+  client.join();
+}
+
+TEST(Bridge, StartsNothingForNobody) {
+  const ManagedRepository repository;
+  BridgeClient client(repository.params());
+  client.hang_up();
+  client.join();
+  EXPECT_EQ(repository.starts(), 0);
+}
+
+}  // namespace
+}  // namespace brask::search

@@ -1,0 +1,145 @@
+#include "search/client/managed_daemon.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+
+#include <cerrno>
+#include <chrono>
+#include <filesystem>
+#include <ratio>
+#include <system_error>
+#include <utility>
+
+#include "base/files/file_lock.h"
+#include "base/files/read_file.h"
+#include "base/process/process_group.h"
+#include "base/process/start_program.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "search/client/daemon_client.h"
+#include "search/files/repository_paths.h"
+#include "search/index/app_error.h"
+#include "search/server/state_file.h"
+#include "search/workspace/git_workspace.h"
+
+namespace brask::search {
+
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+Milliseconds longest_start() {
+  const char* const text = ::getenv("QUARRIX_DAEMON_START_TIMEOUT_MS");
+  const auto number = text ? parse_number<std::uint64_t>(trim(text)) : std::nullopt;
+  return number.value_or(0) > 0 ? Milliseconds(*number) : 120s;
+}
+
+std::string program() {
+  const char* const chosen = ::getenv("QUARRIX_DAEMON_BIN");
+  return chosen ? chosen : fs::read_symlink("/proc/self/exe").string();
+}
+
+// The system gives the id of a dead server to other processes. This one has to be a server
+// that was started with that very file.
+bool is_server_of(pid_t process, const fs::path& state_file) {
+  if (!is_alive(process)) return false;
+  const auto arguments = read_file("/proc/" + std::to_string(process) + "/cmdline");
+  return arguments && arguments->find(state_file.string() + '\0') != std::string::npos;
+}
+
+// The address of the server that is there, busy or not.
+std::optional<std::string> find_server(const fs::path& state_file) try {
+  DaemonStateFile state = read_state_file(state_file);
+  if (!is_server_of(static_cast<pid_t>(state.pid), state_file)) return std::nullopt;
+  return std::move(state.addr);
+} catch (const std::exception&) {
+  // There is no file, or one that no server has written. A new server replaces it.
+  return std::nullopt;
+}
+
+// Returns its address when it listens.
+std::string start_server(const fs::path& state_file) {
+  // The new server may get the very process id that a dead one had.
+  fs::remove(state_file);
+  const fs::path log_path = fs::path(state_file).replace_extension("log");
+  fs::remove(log_path);
+  const Descriptor log(::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!log) throw std::system_error(errno, std::generic_category(), log_path);
+  const pid_t server =
+      start_program({.program = program(),
+                     .arguments = {"serve", "--bind", "127.0.0.1:0", "--state-file", state_file}},
+                    {-1, log.get(), log.get()});
+
+  for (const Deadline deadline = after(longest_start());; sleep_for(5ms)) {
+    if (auto address = find_server(state_file)) return *std::move(address);
+    const bool ended = !is_alive(server);
+    if (!ended && Clock::now() < deadline) continue;
+    ::kill(-server, SIGKILL);
+    ::waitpid(server, nullptr, 0);
+    throw AppError(
+        AppError::Kind::protocol,
+        (ended ? "the daemon ended before it was ready: " : "the daemon was not ready in time: ") +
+            std::string(trim(read_file(log_path).value_or(""))));
+  }
+}
+
+struct Server {
+  std::string address;
+  bool is_new;  // started just now, by us
+};
+
+Server find_or_start_server(const fs::path& state_file) {
+  if (auto address = find_server(state_file)) return {*std::move(address), false};
+  const auto starting = FileLock::acquire(fs::path(state_file).replace_extension("lock"));
+  // Somebody else may have started one while we waited.
+  if (auto address = find_server(state_file)) return {*std::move(address), false};
+  return {start_server(state_file), true};
+}
+
+template <class Request, class Expected>
+ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
+  const GitWorkspace workspace = GitWorkspace::discover(wanted.repo_path);
+  const fs::path storage =
+      normalize_path(wanted.storage_root.value_or(workspace.repo_root / ".quarrix-index-engine"));
+  Request request{{wanted}};
+  request.params.repo_path = workspace.repo_root;
+  request.params.storage_root = storage;
+
+  for (;; sleep_for(100ms)) {
+    const Server server = with_io_errors([&] {
+      fs::create_directories(storage);
+      return find_or_start_server(storage / "daemon-state.json");
+    });
+    try {
+      const protocol::Response response = DaemonClient(server.address).send(request);
+      if (const auto* repo = response.as<Expected>()) {
+        ManagedRepo managed{server.address, repo->repo_id, repo->status, {}};
+        if constexpr (requires { repo->indexed_docs; }) managed.indexed_docs = repo->indexed_docs;
+        return managed;
+      }
+      throw AppError(AppError::Kind::protocol, "unexpected " + std::string(Request::method) +
+                                                   " response: " + protocol::describe(response));
+    } catch (const NoAnswer&) {
+      // One that was there may just be ending. But what ended the one that we started for this
+      // would end the next one too.
+      if (server.is_new) throw;
+    }
+  }
+}
+
+}  // namespace
+
+ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params) {
+  return ask_server<protocol::request::OpenRepo, protocol::response::RepoOpened>(params);
+}
+
+ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params) {
+  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params);
+}
+
+}  // namespace brask::search

@@ -1,0 +1,96 @@
+#include "search/client/managed_daemon.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <vector>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "search/client/managed_repository.h"
+
+namespace brask::search {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST(ManagedDaemon, IsStartedOnceForAllWhoNeedIt) {
+  const ManagedRepository repository;
+  TaskGroup<ManagedRepo> clients;
+  for (int i = 0; i < 5; ++i) {
+    clients.spawn([&] { return ensure_managed_repo(repository.params()); });
+  }
+  const std::string address = wait_for(clients.next()).join().addr;
+  while (!clients.empty()) EXPECT_EQ(wait_for(clients.next()).join().addr, address);
+  EXPECT_EQ(open_managed_repo(repository.params()).repo_id, repository.path());
+  EXPECT_EQ(repository.starts(), 1);
+}
+
+TEST(ManagedDaemon, IsReplacedWhenItWasKilled) {
+  const ManagedRepository repository;
+  EXPECT_EQ(ensure_managed_repo(repository.params()).indexed_docs, 2);
+  repository.signal_server(SIGKILL);
+  EXPECT_EQ(ensure_managed_repo(repository.params()).indexed_docs, std::nullopt);
+  EXPECT_EQ(repository.starts(), 2);
+}
+
+TEST(ManagedDaemon, IsWaitedForWhileItIsBusy) {
+  const ManagedRepository repository;
+  open_managed_repo(repository.params());
+  repository.signal_server(SIGSTOP);
+  auto opening = spawn([&] { return open_managed_repo(repository.params()); });
+  sleep_for(300ms);
+  EXPECT_FALSE(opening.finished());
+  repository.signal_server(SIGCONT);
+  opening.join();
+  EXPECT_EQ(repository.starts(), 1);
+}
+
+// The process of that id is somebody else by now, or the file was never a server's.
+TEST(ManagedDaemon, IsNotTakenForAnotherProcess) {
+  const auto state_of = [](pid_t process) {
+    return R"({"version":1,"addr":"127.0.0.1:1","pid":)" + std::to_string(process) +
+           R"(,"updated_unix_secs":1})";
+  };
+  for (const std::string& state : {state_of(::getpid()), state_of(0), std::string("{")}) {
+    const ManagedRepository repository;
+    repository.write(".quarrix-index-engine/daemon-state.json", state);
+    open_managed_repo(repository.params());
+    EXPECT_EQ(repository.starts(), 1);
+  }
+}
+
+TEST(ManagedDaemon, TellsWhyItCannotBeStarted) {
+  const ManagedRepository repository;
+  const auto failure = [&] { return failure_of([&] { open_managed_repo(repository.params()); }); };
+  repository.use_program("echo the port is taken >&2");
+  EXPECT_EQ(failure(), "protocol error: the daemon ended before it was ready: the port is taken");
+
+  ::setenv("QUARRIX_DAEMON_START_TIMEOUT_MS", " +50 ", 1);
+  repository.use_program("exec sleep 100");
+  EXPECT_EQ(failure(), "protocol error: the daemon was not ready in time: ");
+  ::unsetenv("QUARRIX_DAEMON_START_TIMEOUT_MS");
+
+  ::setenv("QUARRIX_DAEMON_BIN", "/nowhere", 1);
+  EXPECT_THAT(failure(), AllOf(StartsWith("io error: "), HasSubstr("/nowhere")));
+}
+
+TEST(ManagedDaemon, AnswersErrorsToo) {
+  const ManagedRepository repository;
+  protocol::OpenRepoParams params = repository.params();
+  params.refresh.base_delta_max_bytes_ratio = -1;
+  EXPECT_THAT(failure_of([&] { ensure_managed_repo(params); }),
+              HasSubstr("must be a finite non-negative number"));
+  EXPECT_EQ(repository.starts(), 1);
+
+  params.repo_path = "/";
+  EXPECT_THAT(failure_of([&] { ensure_managed_repo(params); }),
+              HasSubstr("requires a Git worktree with a HEAD commit: /"));
+}
+
+}  // namespace
+}  // namespace brask::search

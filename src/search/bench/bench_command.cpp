@@ -3,7 +3,9 @@
 #include <iostream>
 #include <string>
 
+#include "base/async/task.h"
 #include "base/failure.h"
+#include "base/process/stop_signals.h"
 #include "search/bench/run_benchmarks.h"
 
 namespace brask::search {
@@ -11,7 +13,10 @@ namespace brask::search {
 namespace {
 
 void bench(const BenchConfig& config) {
-  const BenchReport report = run_benchmarks(config);
+  const StopSignals stop;
+  auto running = spawn([&] { return run_benchmarks(config); });
+  if (wait_any(running.end(), stop).index() == 1) throw Failure("the benchmarks were stopped");
+  const BenchReport report = running.join();
   std::cout << render_report(report) << std::flush;
   const std::string faults = find_faults(report);
   if (!faults.empty()) throw Failure("these searches can't be compared:\n" + faults);

@@ -1,7 +1,6 @@
 #include "search/bench/bench_daemon.h"
 
 #include <chrono>
-#include <system_error>
 #include <utility>
 
 #include "search/bench/exit_status_text.h"
@@ -50,14 +49,18 @@ BenchDaemon::BenchDaemon(const BenchRepo& repo)
   repo_id_ = answer<response::RepoEnsured>(*client_, request::EnsureRepo{params}).repo_id;
 }
 
-BenchDaemon::~BenchDaemon() { stop(); }
+BenchDaemon::~BenchDaemon() {
+  const CancelShield shield;
+  client_.reset();
+  process_.terminate(kLongestEnd);
+}
 
 std::string BenchDaemon::wait_for_address() {
   for (const Deadline deadline = after(kLongestStart); Clock::now() < deadline;) {
     if (fs::exists(state_file_)) return read_state_file(state_file_).addr;
-    if (wait_any(process_->end(), at(after(5ms))).index() == 0) {
+    if (wait_any(process_.end(), at(after(5ms))).index() == 0) {
       throw protocol_error("bench daemon exited before becoming ready: " +
-                           exit_status_text(process_->wait()));
+                           exit_status_text(process_.wait()));
     }
   }
   throw protocol_error("timed out waiting for bench daemon state file at " + state_file_.string());
@@ -78,20 +81,6 @@ Sample BenchDaemon::count(const std::string& pattern, bool case_insensitive,
           .match_count = found.results.matched_lines,
           .used_index = found.backend == protocol::SearchBackend::indexed_clean ||
                         found.backend == protocol::SearchBackend::indexed_workspace_view};
-}
-
-void BenchDaemon::stop() {
-  if (!process_) return;
-  const CancelShield shield;
-  try {
-    client_->send(request::Shutdown());
-  } catch (const std::exception&) {
-    // It may be gone; if it isn't, it is killed.
-  }
-  wait_any(process_->end(), at(after(kLongestEnd)));
-  process_.reset();
-  std::error_code ignored;
-  fs::remove(state_file_, ignored);
 }
 
 }  // namespace brask::search

@@ -16,20 +16,18 @@ class BenchDaemon {
   // Returns when the repository can be searched, which outlives the server. Throws AppError
   // when the server doesn't come up, and whatever keeps it from opening the repository.
   explicit BenchDaemon(const BenchRepo& repo);
-  ~BenchDaemon();  // as stop()
+  // Returns when the server has ended. One that doesn't end when it is asked to is killed.
+  ~BenchDaemon();
 
   // Counts the matching lines. Gives everything but the time. Throws what DaemonClient does.
   Sample count(const std::string& pattern, bool case_insensitive, std::uint64_t top_k_tokens);
-
-  // Returns when the server has ended. One that doesn't end when it is asked to is killed.
-  void stop();
 
  private:
   std::string wait_for_address();
 
   const BenchRepo& repo_;
   const std::filesystem::path state_file_;
-  std::optional<Child> process_;
+  Child process_;
   std::unique_ptr<DaemonClient> client_;
   std::string repo_id_;
 };

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <utility>
 
+#include "base/async/cancel.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "search/files/repository_files.h"
@@ -87,6 +88,7 @@ BenchRepo prepare_dirty_worktree(const BenchConfig& config, const BenchTarget& t
   choose_files(config, target, repo, searched);
   fs::remove_all(fixture);
   for (const std::string& file : searched) {
+    throw_if_cancelled();
     fs::create_directories((worktree / file).parent_path());
     fs::copy_file(repo.build.repo_path / file, worktree / file);
   }

@@ -1,12 +1,15 @@
 #include "search/bench/bench_command.h"
 
-#include <iostream>
+#include <unistd.h>
+
 #include <string>
 
+#include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/failure.h"
 #include "base/process/stop_signals.h"
 #include "search/bench/run_benchmarks.h"
+#include "search/index/app_error.h"
 
 namespace brask::search {
 
@@ -17,7 +20,7 @@ void bench(const BenchConfig& config) {
   auto running = spawn([&] { return run_benchmarks(config); });
   if (wait_any(running.end(), stop).index() == 1) throw Failure("the benchmarks were stopped");
   const BenchReport report = running.join();
-  std::cout << render_report(report) << std::flush;
+  with_io_errors([&] { write_all(STDOUT_FILENO, render_report(report)); });
   const std::string faults = find_faults(report);
   if (!faults.empty()) throw Failure("these searches can't be compared:\n" + faults);
 }

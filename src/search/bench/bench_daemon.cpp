@@ -1,5 +1,7 @@
 #include "search/bench/bench_daemon.h"
 
+#include <signal.h>
+
 #include <chrono>
 #include <utility>
 
@@ -52,7 +54,9 @@ BenchDaemon::BenchDaemon(const BenchRepo& repo)
 BenchDaemon::~BenchDaemon() {
   const CancelShield shield;
   client_.reset();
-  process_.terminate(kLongestEnd);
+  // Child::terminate() may return some time after the end, and this is measured.
+  ::kill(process_.id(), SIGTERM);
+  wait_any(process_.end(), at(after(kLongestEnd)));
 }
 
 std::string BenchDaemon::wait_for_address() {

@@ -65,8 +65,9 @@ struct Statistics {
     if (candidates) *candidates /= samples.size();
     if (samples.size() == 1) return;
     double squares = 0;
-    for (const Sample& sample : samples)
+    for (const Sample& sample : samples) {
       squares += (sample.seconds - mean) * (sample.seconds - mean);
+    }
     stddev = std::sqrt(squares / static_cast<double>(samples.size() - 1));
   }
 };

@@ -86,6 +86,17 @@ Json steer_dialog_turn(Call& call, LiveSessions& sessions) {
   return {{"success", true}, {"steeringId", sessions.steer(session, std::move(input))}};
 }
 
+Json compact_session(Call& call, LiveSessions& sessions) {
+  const auto compaction = sessions.compact(
+      open_request(call), first_text(call.params(), {"turnId", "turn_id"}).value_or(""),
+      call.events());
+  return {{"success", true},
+          {"message",
+           compaction.already_applied ? "Compaction already applied" : "Compaction accepted"},
+          {"alreadyApplied", compaction.already_applied},
+          {"turnId", compaction.turn_id}};
+}
+
 struct SubmitTurnRequest {
   static constexpr std::string_view record_name = "struct KernelSubmitTurnRequest";
 
@@ -119,6 +130,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     const auto active = sessions.cancel_session(call.filled_text("sessionId", "session_id"));
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
+  router.add("compact_session", [&](Call& call) { return compact_session(call, sessions); });
   router.add("steer_dialog_turn", [&](Call& call) { return steer_dialog_turn(call, sessions); });
 
   router.add("brask_kernel_list_presets", [](Call&) { return to_json(agent_mode_infos()); });

@@ -12,10 +12,10 @@ template struct RecordCode<KernelSessionSummary>;
 LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
                          std::shared_ptr<DaemonEventBridge> bridge)
     : kernel_(std::move(kernel)), queue_(kernel_->queue()), bridge_(std::move(bridge)) {
-  summarize();
+  note_state();
 }
 
-void LiveSession::summarize() {
+void LiveSession::note_state() {
   const SessionTree& history = kernel_->history();
   *summary_.lock() = {.session_id = kernel_->id(),
                       .preset_id = kernel_->mode().id,
@@ -23,6 +23,11 @@ void LiveSession::summarize() {
                       .provider = kernel_->config().provider,
                       .active_leaf_id = history.active_leaf(),
                       .entry_count = history.size()};
+  std::set<std::string> compactions;
+  for (const SessionEntry* entry : history.compactions()) {
+    if (entry->turn_id) compactions.insert(*entry->turn_id);
+  }
+  compactions_.lock()->swap(compactions);
 }
 
 void LiveSession::end() {
@@ -32,11 +37,42 @@ void LiveSession::end() {
 
 void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
+  std::string id = turn.input.turn_id;
+  auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
+    bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
+    kernel_->set_mode(std::move(turn.mode));
+    kernel_->set_config(std::move(turn.config));
+    kernel_->run(std::move(turn.input), epoch);
+  };
+  Task<> finished;
+  enqueue(*state_.lock(), {std::move(id), std::move(run)}, finished);
+}
+
+bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings) {
+  const CancelShield shield;
+  if (owns_turn(turn_id)) return true;
+  const auto run = [this, turn_id, settings, epoch = queue_->cancel_epoch()] {
+    CorvaleConfig config = kernel_->config();
+    config.compaction = settings;
+    kernel_->set_config(std::move(config));
+    kernel_->compact(turn_id, epoch);
+  };
   Task<> finished;
   const auto state = state_.lock();
-  state->waiting.push_back({std::move(turn), queue_->cancel_epoch()});
-  if (std::exchange(state->working, true)) return;
-  finished = std::exchange(state->worker, spawn([this] { work(); }));
+  // A turn that has told its end is over, also when its task still tidies up.
+  if (!state->waiting.empty() || !bridge_->active_turn().empty() || queue_->has_input()) {
+    throw Failure("Session is busy; cannot compact during another operation");
+  }
+  if (compactions_.lock()->contains(turn_id)) return false;
+  enqueue(*state, {turn_id, run}, finished);
+  return true;
+}
+
+// `finished` has to be dropped when the state is locked no more.
+void LiveSession::enqueue(State& state, Waiting next, Task<>& finished) {
+  state.waiting.push_back(std::move(next));
+  if (std::exchange(state.working, true)) return;
+  finished = std::exchange(state.worker, spawn([this] { work(); }));
 }
 
 void LiveSession::work() {
@@ -52,40 +88,35 @@ void LiveSession::work() {
       }
       next = std::move(state->waiting.front());
       state->waiting.pop_front();
-      state->running = next->turn.input.turn_id;
+      state->running = next->turn_id;
       state->running_token = token;
     }
-    run(*std::move(next), token);
+    run(*next, token);
   }
 }
 
-void LiveSession::run(Waiting next, const CancelToken& token) {
-  Turn& turn = next.turn;
-  const std::string id = turn.input.turn_id;
-  bridge_->expect(id, std::move(turn.metadata));
+void LiveSession::run(const Waiting& next, const CancelToken& token) {
   try {
     const UseToken use(token);
-    kernel_->set_mode(std::move(turn.mode));
-    kernel_->set_config(std::move(turn.config));
-    kernel_->run(std::move(turn.input), next.epoch);
+    next.run();
   } catch (const std::exception& error) {
-    log_warning("chat", "Turn " + id + " could not run: " + error.what());
-    bridge_->emit(kernel::TurnFinished{id, "error", error.what()});
+    log_warning("chat", "Turn " + next.turn_id + " could not run: " + error.what());
+    bridge_->emit(kernel::TurnFinished{next.turn_id, "error", error.what()});
   }
-  summarize();
+  note_state();
 }
 
 std::optional<std::string> LiveSession::active_turn() const {
   const auto state = state_.lock();
   if (state->running || state->waiting.empty()) return state->running;
-  return state->waiting.front().turn.input.turn_id;
+  return state->waiting.front().turn_id;
 }
 
 bool LiveSession::owns_turn(const std::string& turn_id) const {
   const auto state = state_.lock();
   return state->running == turn_id || bridge_->active_turn() == turn_id ||
          std::ranges::any_of(state->waiting,
-                             [&](const Waiting& it) { return it.turn.input.turn_id == turn_id; });
+                             [&](const Waiting& it) { return it.turn_id == turn_id; });
 }
 
 DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
@@ -97,7 +128,7 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
   {
     const auto state = state_.lock();
     const auto found = std::ranges::find_if(
-        state->waiting, [&](const Waiting& it) { return it.turn.input.turn_id == turn_id; });
+        state->waiting, [&](const Waiting& it) { return it.turn_id == turn_id; });
     if (found != state->waiting.end()) {
       dropped = std::move(*found);
       state->waiting.erase(found);
@@ -121,7 +152,7 @@ void LiveSession::cancel() {
   queue_->cancel();
   std::deque<Waiting> dropped;
   state_.lock()->waiting.swap(dropped);
-  for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn.input.turn_id);
+  for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn_id);
 }
 
 }  // namespace brask

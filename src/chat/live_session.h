@@ -2,8 +2,10 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -55,6 +57,10 @@ class LiveSession {
 
   // Returns at once.
   void submit(Turn turn);
+  // Has the older part of the conversation summed up, as a turn of that id. Returns at once:
+  // false when that turn has done so already. Throws Failure while the session does anything
+  // else.
+  bool compact(const std::string& turn_id, CompactionConfig settings);
 
   // The turn that runs or, if there is none, waits first.
   std::optional<std::string> active_turn() const;
@@ -76,8 +82,8 @@ class LiveSession {
 
  private:
   struct Waiting {
-    Turn turn;
-    std::uint64_t epoch;  // of the queue when it was submitted
+    std::string turn_id;
+    std::function<void()> run;
   };
   struct State {
     std::deque<Waiting> waiting;
@@ -87,15 +93,16 @@ class LiveSession {
     Task<> worker;
   };
 
-  void summarize();
+  void note_state();
+  void enqueue(State& state, Waiting next, Task<>& finished);
   void work();
-  void run(Waiting next, const CancelToken& token);
-  void tell_cancelled(const std::vector<std::string>& turn_ids);
+  void run(const Waiting& next, const CancelToken& token);
 
   const std::unique_ptr<KernelSession> kernel_;  // for the worker alone
   const std::shared_ptr<DualInputQueue> queue_;
   const std::shared_ptr<DaemonEventBridge> bridge_;
   Guarded<KernelSessionSummary> summary_;
+  Guarded<std::set<std::string>> compactions_;  // turns that have ended in one
   Guarded<State> state_;
 };
 

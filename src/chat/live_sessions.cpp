@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/compaction_settings.h"
 #include "chat/execution_place.h"
 #include "chat/session_permissions.h"
 #include "chat/session_questions.h"
@@ -106,6 +107,26 @@ void LiveSessions::start_turn(const OpenSessionRequest& request, const std::stri
   close_idle(request.session_id);
 }
 
+LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request,
+                                               const std::string& turn_id, const EventBus& events) {
+  const std::string& id = request.session_id;
+  const auto metadata = store_.find_metadata(id, request.scope);
+  if (id.starts_with("acp:") || (metadata && metadata->agent_type.starts_with("acp:"))) {
+    throw Failure("Native compaction is not supported for an external ACP session");
+  }
+  Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
+  {
+    const auto alone = opening_.lock(id);
+    auto session = find(id);
+    if (!session) session = ensure_open(request, setup(request, events), events).session;
+    const auto settings = config_.document();
+    compaction.already_applied =
+        !session->compact(compaction.turn_id, compaction_settings((*settings)["ai"], metadata));
+  }
+  close_idle(id);
+  return compaction;
+}
+
 // With the session's own lock held.
 LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request, const Setup& setup,
                                               const EventBus& events) {
@@ -127,6 +148,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const auto settings = config_.document();
   apply_limits((*settings)["ai"], config);
   config.permission_policy = permission_policy(*settings);
+  config.compaction = compaction_settings((*settings)["ai"], metadata);
   const auto scratch = store_.engine_sessions() / request.session_id;
   const auto root = execution_root(request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());

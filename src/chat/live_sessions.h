@@ -48,6 +48,15 @@ class LiveSessions {
   void start_turn(const OpenSessionRequest& request, const std::string& turn_id, UserInput input,
                   TurnMetadata metadata, const EventBus& events);
 
+  struct Compaction {
+    std::string turn_id;
+    bool already_applied = false;
+  };
+  // Has the older part of the conversation summed up, as a turn of that id or a new one. Returns
+  // when it begins. Throws Failure while the session does anything else.
+  Compaction compact(const OpenSessionRequest& request, const std::string& turn_id,
+                     const EventBus& events);
+
   DialogCancelStatus cancel_turn(const std::string& session_id, const std::string& turn_id);
 
   // Stops whatever the session does or is about to do. Gives the turn that was active.

@@ -1,5 +1,6 @@
 #include "chat/session_projection.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "base/json/first_member.h"
@@ -38,6 +39,10 @@ Json SessionProjection::in_round(Json::Members more) const {
 
 std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
   metadata_ = expected_.turn_id == event.turn_id ? std::move(expected_.metadata) : TurnMetadata();
+  if (event.is_compaction) {
+    metadata_ = {.user_input = "/compact",
+                 .user_message_metadata = Json({{"kind", "manual_compaction"}})};
+  }
   expected_ = {};
   turn_ = event.turn_id;
   turn_index_ = event.turn > 0 ? event.turn - 1 : 0;
@@ -150,7 +155,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::Usage& event) {
             {"totalTokens", tokens.total_tokens.value_or(total)},
             {"maxContextTokens", event.context_window},
             {"tokenDetails",
-             {{"compressionTriggerTokens", nullptr},
+             {{"compressionTriggerTokens", event.compaction_threshold},
               {"estimatedContextTokens",
                tokens.input_tokens == 0 ? Json(event.context_tokens) : Json()}}},
             {"cachedTokens", if_cached(tokens.cached_tokens)},
@@ -263,6 +268,46 @@ std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& eve
             {"steeringId", event.id},
             {"content", event.text},
             {"displayContent", event.text}}}};
+}
+
+HostEvent SessionProjection::compression_event(const char* name, const std::string& id,
+                                               Json::Members more) const {
+  Json payload = {{"sessionId", session_id_}, {"turnId", turn_}, {"compressionId", id}};
+  for (const auto& [member, value] : more) payload[member] = value;
+  return {std::string("agentic://context-compression-") + name, std::move(payload)};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::CompactionStarted& event) {
+  return {compression_event("started", event.id,
+                            {{"trigger", to_word(event.trigger)},
+                             {"tokensBefore", event.tokens_before},
+                             {"contextWindow", event.context_window}})};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::CompactionProgress& event) {
+  return {compression_event("progress", event.id, {{"stage", event.stage}})};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::CompactionCompleted& event) {
+  const CompactionReceipt& receipt = event.receipt;
+  const auto before = static_cast<double>(std::max<std::uint64_t>(1, event.tokens_before));
+  return {
+      compression_event("completed", receipt.id,
+                        {{"compressionCount", event.count},
+                         {"tokensBefore", event.tokens_before},
+                         {"tokensAfter", receipt.tokens_after},
+                         {"compressionRatio", static_cast<double>(receipt.tokens_after) / before},
+                         {"contextWindow", receipt.context_window},
+                         {"durationMs", receipt.duration_ms},
+                         {"trigger", receipt.trigger},
+                         {"summarySource", receipt.summary_source},
+                         {"summaryContent", event.summary},
+                         {"hasSummary", true},
+                         {"applied", true}})};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::CompactionFailed& event) {
+  return {compression_event("failed", event.id, {{"error", event.error}})};
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::TurnFinished& event) {

@@ -71,12 +71,17 @@ class SessionProjection {
   HostEvents on(kernel::ToolUpdated event);
   HostEvents on(kernel::ToolFinished event);
   HostEvents on(const kernel::SteeringInjected& event);
+  HostEvents on(const kernel::CompactionStarted& event);
+  HostEvents on(const kernel::CompactionProgress& event);
+  HostEvents on(const kernel::CompactionCompleted& event);
+  HostEvents on(const kernel::CompactionFailed& event);
   HostEvents on(const kernel::TurnFinished& event);
 
   HostEvent round_completed(const std::string& turn_id) const;
   HostEvent tool_event(Json tool_event) const;
   HostEvent command_event(const Command& command, std::string_view status,
                           std::optional<std::int64_t> exit_code, bool ended) const;
+  HostEvent compression_event(const char* name, const std::string& id, Json::Members more) const;
   // The members that every event of a round has, and some more.
   Json in_round(Json::Members more) const;
 

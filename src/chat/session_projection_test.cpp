@@ -90,5 +90,22 @@ TEST_F(SessionProjectionTest, SaysWhatWasAskedWhenATurnFails) {
   EXPECT_EQ(stopped[0].payload["hasFinalResponse"], false);
 }
 
+TEST_F(SessionProjectionTest, TellsOfCompactions) {
+  projection.expect("other", {.user_input = "hi"});
+  const auto started = projection.project(kernel::TurnStarted{"t", 1, true});
+  EXPECT_EQ(started[0].payload["userInput"], "/compact");
+  EXPECT_EQ(started[0].payload["userMessageMetadata"]["kind"], "manual_compaction");
+
+  names(kernel::CompactionStarted{"c", CompactionTrigger::manual, 400, 8000});
+  EXPECT_EQ(write_json(last), R"({"compressionId":"c","contextWindow":8000,"sessionId":"s",)"
+                              R"("tokensBefore":400,"trigger":"manual","turnId":"t"})");
+  EXPECT_THAT(
+      names(kernel::CompactionCompleted{
+          .receipt = {.id = "c", .tokens_after = 100}, .summary = "S", .tokens_before = 400}),
+      ElementsAre("context-compression-completed"));
+  EXPECT_EQ(last["compressionRatio"], 0.25);
+  EXPECT_EQ(last["applied"], true);
+}
+
 }  // namespace
 }  // namespace brask

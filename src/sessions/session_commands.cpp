@@ -1,7 +1,5 @@
 #include "sessions/session_commands.h"
 
-#include <algorithm>
-#include <array>
 #include <filesystem>
 
 #include "base/json/first_member.h"
@@ -28,14 +26,6 @@ const Json& required_value(const Call& call, const std::string& name, const char
   if (!value) value = call.params().find(other);
   if (!value) throw Failure("Missing '" + name + "' parameter");
   return *value;
-}
-
-// The user may want to be asked before a session's history is cut short.
-bool allows_automatic_compaction(const Json& config) {
-  constexpr std::array kNames = {"auto_compact", "autoCompact", "enable_context_compression",
-                                 "enableContextCompression"};
-  return std::ranges::none_of(kNames,
-                              [&](const char* name) { return config[name].boolean() == false; });
 }
 
 void check_worktree(const Json& target) {

@@ -28,6 +28,13 @@ struct ChatTest : testing::Test {
   ChatTest() {
     std::filesystem::create_directories(workspace);
     start();
+    use_model(128'000);
+    const Json created = daemon->result(
+        "create_session", {{"workspacePath", workspace.string()}, {"sessionName", "Chat"}});
+    session = created["sessionId"].text().value();
+  }
+
+  void use_model(std::uint64_t context_window) {
     daemon->result("set_config", {{"path", "ai.models"},
                                   {"value", JsonArray{{{"id", "m1"},
                                                        {"name", "Model one"},
@@ -35,10 +42,8 @@ struct ChatTest : testing::Test {
                                                        {"model_name", "coder-2"},
                                                        {"base_url", model.url()},
                                                        {"api_key", "secret-key"},
+                                                       {"context_window", context_window},
                                                        {"enabled", true}}}}});
-    const Json created = daemon->result(
-        "create_session", {{"workspacePath", workspace.string()}, {"sessionName", "Chat"}});
-    session = created["sessionId"].text().value();
   }
 
   // Again, after it has died.
@@ -225,6 +230,55 @@ TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
   EXPECT_EQ(shown, whole);
 }
 
+// It goes on with a summary, also after a restart.
+TEST_F(ChatTest, AConversationOutgrowsItsModel) {
+  use_model(16'000);
+  const auto message = [](int number) {
+    return "message " + std::to_string(number) + " " + std::string(12'000, 'x');
+  };
+  const auto answer = [](const char* text, std::uint64_t tokens_so_far) {
+    const Json usage = {{"prompt_tokens", tokens_so_far}, {"completion_tokens", 5}};
+    return event_stream().delta({{"content", text}}).finish("stop", usage).end();
+  };
+  const auto say = [&](int number) {
+    ask(message(number));
+    daemon->event("agentic://dialog-turn-completed");
+  };
+  model.reply(text({"One."}));
+  say(1);
+  model.reply(answer("Two.", 9'000));
+  say(2);
+  model.reply(text({"THE ", "SUMMARY"}));
+  model.reply(text({"Three."}));
+  ask(message(3));
+  const Json compression = daemon->event("agentic://context-compression-completed");
+  EXPECT_EQ(compression["trigger"], "threshold");
+  EXPECT_EQ(compression["summaryContent"], "THE SUMMARY");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Three.");
+
+  start();
+  model.reply(answer("Four.", 12'000));
+  say(4);
+  for (int i = 0; i < 2; ++i) model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("[User]: message 1 "));
+  model.request();
+  const auto history = messages(model.request());
+  ASSERT_EQ(history.size(), 7u);
+  EXPECT_THAT(history[1], HasSubstr("<summary>\nTHE SUMMARY\n</summary>"));
+  EXPECT_EQ(history[2], "user: " + message(2));
+  EXPECT_EQ(history[5], "assistant: Three.");
+
+  // The user may ask for it as well.
+  const Json wish = {{"sessionId", session}, {"turnId", "compact-1"}};
+  model.reply(text({"NEW SUMMARY"}));
+  daemon->call("compact_session", wish);
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["userInput"], "/compact");
+  EXPECT_EQ(daemon->event("agentic://context-compression-completed")["compressionCount"], 2);
+  daemon->event("agentic://dialog-turn-completed");
+  start();
+  EXPECT_EQ(daemon->result("compact_session", wish)["alreadyApplied"], true);
+}
+
 // A cancel ends a turn within a second, whatever it waits for.
 struct CancelTest : ChatTest {
   void cancels(const std::string& turn) {
@@ -313,6 +367,9 @@ TEST_F(CancelTest, OfAllThatWaits) {
   ask("First");
   const std::string second = ask("Second");
   model.request();
+  EXPECT_EQ(
+      daemon->answer(daemon->call("compact_session", {{"sessionId", session}}))["error"]["message"],
+      "Session is busy; cannot compact during another operation");
   cancels(second);
   ask("Third");
   daemon->call("cancel_session", {{"sessionId", session}});

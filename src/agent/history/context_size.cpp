@@ -59,7 +59,7 @@ std::uint64_t units_of(const Json& value, ProviderKind kind) {
 
 std::uint64_t tokens_of(std::span<const Json> items, ProviderKind kind) {
   std::uint64_t all = 0;
-  for (const Json& item : items) all += tokens(units_of(item, kind));
+  for (const Json& item : items) all += estimate_item_tokens(item, kind);
   return all;
 }
 
@@ -79,9 +79,18 @@ std::string digest_of_frame(const ModelRequest& request) {
                                      request.instructions, request.tools}));
 }
 
-std::uint64_t window_of(const CorvaleConfig& config) {
-  const std::uint64_t window = config.context_window.value_or(0);
-  return window == 0 ? 128'000 : window;
+// What the user has set for all models, or for this one.
+CompactionBudgetOverride budget_of(const CorvaleConfig& config) {
+  const CompactionConfig& all = config.compaction;
+  CompactionBudgetOverride budget{all.threshold_tokens, all.reserve_tokens, all.keep_recent_tokens};
+  const auto found =
+      all.model_overrides.find(std::string(to_word(config.provider)) + "/" + config.model);
+  if (found == all.model_overrides.end()) return budget;
+  const CompactionBudgetOverride& own = found->second;
+  if (own.threshold_tokens) budget.threshold_tokens = own.threshold_tokens;
+  if (own.reserve_tokens) budget.reserve_tokens = own.reserve_tokens;
+  if (own.keep_recent_tokens) budget.keep_recent_tokens = own.keep_recent_tokens;
+  return budget;
 }
 
 }  // namespace
@@ -104,8 +113,17 @@ std::uint64_t estimate_context_tokens(const ModelRequest& request,
          tokens_of(items, kind);
 }
 
+std::uint64_t estimate_item_tokens(const Json& item, ProviderKind kind) {
+  return tokens(units_of(item, kind));
+}
+
+std::uint64_t context_window(const CorvaleConfig& config) {
+  const std::uint64_t window = config.context_window.value_or(0);
+  return window == 0 ? 128'000 : window;
+}
+
 std::uint64_t available_input_tokens(const CorvaleConfig& config) {
-  const std::uint64_t window = window_of(config);
+  const std::uint64_t window = context_window(config);
   std::uint64_t reply = window / 4;
   for (const std::uint64_t usual : {8'000, 16'000, 24'000, 32'000}) {
     if (usual <= window / 4) reply = usual;
@@ -116,21 +134,17 @@ std::uint64_t available_input_tokens(const CorvaleConfig& config) {
 }
 
 std::uint64_t effective_threshold(const CorvaleConfig& config) {
-  CompactionBudgetOverride budget{.threshold_tokens = config.compaction.threshold_tokens,
-                                  .reserve_tokens = config.compaction.reserve_tokens};
-  const auto& overrides = config.compaction.model_overrides;
-  const auto found = overrides.find(std::string(to_word(config.provider)) + "/" + config.model);
-  if (found != overrides.end()) {
-    const CompactionBudgetOverride& own = found->second;
-    if (own.threshold_tokens) budget.threshold_tokens = own.threshold_tokens;
-    if (own.reserve_tokens) budget.reserve_tokens = own.reserve_tokens;
-  }
-  const std::uint64_t window = window_of(config);
+  const CompactionBudgetOverride budget = budget_of(config);
+  const std::uint64_t window = context_window(config);
   const std::uint64_t unreserved = window - std::min(*budget.reserve_tokens, window / 2);
   const std::uint64_t most =
       std::max<std::uint64_t>(1, std::min(available_input_tokens(config), unreserved));
   const std::uint64_t wanted = budget.threshold_tokens.value_or(0);
   return wanted == 0 ? most : std::min(wanted, most);
+}
+
+std::uint64_t recent_tokens_to_keep(const CorvaleConfig& config) {
+  return std::min(*budget_of(config).keep_recent_tokens, effective_threshold(config) / 2);
 }
 
 }  // namespace brask

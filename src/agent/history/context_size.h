@@ -32,11 +32,20 @@ struct CompactionUsageCheckpoint {
 std::uint64_t estimate_context_tokens(const ModelRequest& request,
                                       const std::optional<CompactionUsageCheckpoint>& last);
 
+// Of one item alone.
+std::uint64_t estimate_item_tokens(const Json& item, ProviderKind kind);
+
+// How many tokens the model takes at all, as far as is known.
+std::uint64_t context_window(const CorvaleConfig& config);
+
 // How many tokens a request may have, so that there is room for the reply and for what an
 // estimate gets wrong.
 std::uint64_t available_input_tokens(const CorvaleConfig& config);
 
 // With how many tokens a conversation counts as full: at most those, fewer if so configured.
 std::uint64_t effective_threshold(const CorvaleConfig& config);
+
+// How many tokens of a full conversation stay as they are when the rest is summed up.
+std::uint64_t recent_tokens_to_keep(const CorvaleConfig& config);
 
 }  // namespace brask

@@ -15,17 +15,6 @@ bool is_text_part(const Json& part) {
   return type == "text" || type == "input_text" || type == "output_text";
 }
 
-std::string plain_text(const Json& content) {
-  if (const auto text = content.text()) return std::string(*text);
-  std::string all;
-  if (const auto* parts = content.array()) {
-    for (const Json& part : *parts) {
-      if (is_text_part(part)) all += text_or(part["text"]);
-    }
-  }
-  return all;
-}
-
 // A part of what a user said, as chat completions have it. Nothing for what they can't take.
 std::optional<Json> chat_part(const Json& part) {
   if (is_text_part(part)) {
@@ -47,7 +36,7 @@ std::optional<Json> chat_user_message(const Json& content) {
     if (auto converted = chat_part(part)) parts.push_back(*std::move(converted));
   }
   if (std::ranges::all_of(parts, is_text_part)) {
-    return Json({{"role", "user"}, {"content", plain_text(parts)}});
+    return Json({{"role", "user"}, {"content", text_of_content(parts)}});
   }
   return Json({{"role", "user"}, {"content", std::move(parts)}});
 }
@@ -95,23 +84,34 @@ WireItems responses_to_chat(const WireItems& items) {
     if (type == "function_call_output") {
       messages.push_back({{"role", "tool"},
                           {"tool_call_id", text_or(item["call_id"])},
-                          {"content", plain_text(item["output"])}});
+                          {"content", text_of_content(item["output"])}});
     } else if (type == "function_call") {
       add_call(messages, item);
     } else if (type == "reasoning") {
       continue;
     } else if (role == "system" || role == "developer") {
-      messages.push_back({{"role", "user"}, {"content", plain_text(content)}});
+      messages.push_back({{"role", "user"}, {"content", text_of_content(content)}});
     } else if (role == "user") {
       if (auto message = chat_user_message(content)) messages.push_back(*std::move(message));
     } else if (role == "assistant") {
-      add_assistant_text(messages, plain_text(content));
+      add_assistant_text(messages, text_of_content(content));
     }
   }
   return messages;
 }
 
 }  // namespace
+
+std::string text_of_content(const Json& content) {
+  if (const auto text = content.text()) return std::string(*text);
+  std::string all;
+  if (const auto* parts = content.array()) {
+    for (const Json& part : *parts) {
+      if (is_text_part(part)) all += text_or(part["text"]);
+    }
+  }
+  return all;
+}
 
 WireItems convert_items(const WireItems& items, ProviderKind from, ProviderKind to) {
   if (from == to) return items;

@@ -10,4 +10,7 @@ namespace brask {
 // format to the other.
 WireItems convert_items(const WireItems& items, ProviderKind from, ProviderKind to);
 
+// The text of a message, from its "content": one text, or several parts.
+std::string text_of_content(const Json& content);
+
 }  // namespace brask

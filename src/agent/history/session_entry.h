@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/history/branch_facts.h"
 #include "agent/tool.h"
 #include "base/json/record.h"
 #include "models/engine_config.h"
@@ -50,11 +51,38 @@ struct WireItem {
   ProviderKind provider{};  // whose format it has
   Json wire;
   std::optional<DisplayHint> display_hint;
+  std::optional<FactReceipt> fact_receipt;  // of tools; what the user says speaks for itself
 
   static void fields(auto& f, auto& it) {
     f("provider", it.provider, required);
     f("wire", it.wire, required);
     f("display_hint", it.display_hint);
+    f("fact_receipt", it.fact_receipt);
+  }
+};
+
+// Why a conversation was compacted: it had become too long by our count, or by that of the
+// model service, or the user wished it.
+enum class CompactionTrigger { threshold, overflow, manual };
+constexpr auto words(CompactionTrigger) { return std::array{"threshold", "overflow", "manual"}; }
+
+struct CompactionReceipt {
+  std::string id;
+  std::string trigger;  // a CompactionTrigger, as far as this version knows it
+  std::uint64_t tokens_after = 0;
+  std::uint64_t context_window = 0;
+  std::uint64_t turn_index = 0;  // from 0
+  std::uint64_t duration_ms = 0;
+  std::string summary_source = "model";
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("trigger", it.trigger, required);
+    f("tokens_after", it.tokens_after, required);
+    f("context_window", it.context_window, required);
+    f("turn_index", it.turn_index, required);
+    f("duration_ms", it.duration_ms, required);
+    f("summary_source", it.summary_source, required);
   }
 };
 
@@ -65,8 +93,9 @@ struct CompactionCut {
   std::string summary;
   std::optional<std::string> kept_from_entry_id;  // it still sees the entries from this on
   std::uint64_t tokens_before = 0;
-  std::optional<std::string> archive_ref;
-  std::optional<Json> receipt;
+  std::optional<std::string> archive_ref;  // the range of the manifest
+  std::optional<CompactionReceipt> receipt;
+  std::optional<CompactionManifest> compaction_manifest;
 
   static void fields(auto& f, auto& it) {
     f("summary", it.summary, required);
@@ -74,6 +103,7 @@ struct CompactionCut {
     f("tokens_before", it.tokens_before, required);
     f("archive_ref", it.archive_ref);
     f("receipt", it.receipt);
+    f("compaction_manifest", it.compaction_manifest);
   }
 };
 

@@ -9,11 +9,13 @@
 #include <system_error>
 
 #include "agent/history/convert_items.h"
+#include "agent/history/summary_text.h"
 #include "base/async/descriptor.h"
 #include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -96,6 +98,27 @@ SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id
           .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
           .turn_id = std::move(turn_id),
           .kind = std::move(kind)};
+}
+
+bool is_cut(const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); }
+
+// Whether these are the user's own words, and not a remark of the program in their place.
+bool is_said(const WireItem& item, std::string_view text) {
+  const auto& hint = item.display_hint;
+  return hint && hint->role == "user" && !text.empty() &&
+         hint->preview == first_characters(text, 120) && !text.starts_with("[harness]") &&
+         !text.starts_with("[Tool visual attachment");
+}
+
+void add_facts(BranchFacts& facts, const SessionEntry& entry) {
+  const auto* item = entry.kind.as<WireItem>();
+  if (!item) return;
+  if (item->fact_receipt) {
+    std::visit([&](const auto& found) { facts.add(entry.id, found); },
+               static_cast<const FactReceipt::variant&>(*item->fact_receipt));
+  } else if (const auto text = text_of_content(item->wire["content"]); is_said(*item, text)) {
+    facts.add(entry.id, UserFacts::in(text));
+  }
 }
 
 }  // namespace
@@ -197,6 +220,40 @@ void SessionTree::switch_branch(const std::string& entry_id, std::string_view su
   if (!is_blank(summary)) append(BranchSummary{left, std::string(summary)});
 }
 
+CompactionManifest SessionTree::prepare_compaction_manifest(
+    const std::optional<std::string>& kept_from) const {
+  CompactionManifest manifest;
+  ArchiveRange& range = manifest.archive_ref;
+  range.after_entry_id = entries_.front()->id;
+  range.through_entry_id = kept_from ? entry_before(*kept_from) : active_leaf_;
+  const auto branch = active_branch();
+  auto from = branch.begin();
+  if (const auto last = std::find_if(branch.rbegin(), branch.rend(), is_cut);
+      last != branch.rend()) {
+    const auto& cut = *(*last)->kind.as<CompactionCut>();
+    const auto& kept = cut.kept_from_entry_id;
+    range.after_entry_id = kept ? entry_before(*kept) : (*last)->id;
+    range.previous_cut_entry_id = (*last)->id;
+    if (cut.compaction_manifest) {
+      manifest.facts = cut.compaction_manifest->facts;
+      from = last.base();
+    }
+  }
+  for (; from != branch.end(); ++from) add_facts(manifest.facts, **from);
+  return manifest;
+}
+
+std::vector<const SessionEntry*> SessionTree::compactions() const {
+  auto all = active_branch();
+  std::erase_if(all, [](const SessionEntry* entry) { return !is_cut(entry); });
+  return all;
+}
+
+const std::string& SessionTree::entry_before(const std::string& id) const {
+  const auto& parent = by_id_.at(id)->parent_id;
+  return parent ? *parent : id;
+}
+
 const SessionEntry* SessionTree::find(const std::string& id) const {
   const auto found = by_id_.find(id);
   return found == by_id_.end() ? nullptr : found->second;
@@ -212,47 +269,54 @@ std::vector<const SessionEntry*> SessionTree::active_branch() const {
   return branch;
 }
 
-WireItems SessionTree::active_wire_items(ProviderKind provider) const {
+ModelContext SessionTree::active_context(ProviderKind provider) const {
   const auto branch = active_branch();
-  const WireFormat& format = wire_format(provider);
-  const auto user_message = [&](const std::string& text) {
-    return format.user_message({{{"type", "input_text"}, {"text", text}}});
+  ModelContext context;
+  const auto add = [&](Json item, const SessionEntry* origin) {
+    context.items.push_back(std::move(item));
+    context.origins.push_back(origin);
   };
 
-  WireItems items;
   auto from = branch.begin();
-  const auto is_cut = [](const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); };
   if (const auto last = std::find_if(branch.rbegin(), branch.rend(), is_cut);
       last != branch.rend()) {
     const auto* cut = (*last)->kind.as<CompactionCut>();
-    items.push_back(user_message(
-        "The conversation history before this point was compacted into the following summary:"
-        "\n\n<summary>\n" +
-        cut->summary + "\n</summary>"));
+    context.summary = cut->summary;
+    add(summary_item(provider, cut->summary, cut->compaction_manifest), nullptr);
     from = last.base();
     if (cut->kept_from_entry_id) {
-      from = std::ranges::find(branch, *cut->kept_from_entry_id, &SessionEntry::id);
+      from = std::ranges::find(branch.begin(), from, *cut->kept_from_entry_id, &SessionEntry::id);
     }
   }
   // What was said to one kind of service is converted in one piece.
   WireItems run;
+  const SessionEntry* run_begin = nullptr;
   ProviderKind spoken = provider;
   const auto end_run = [&] {
-    std::ranges::move(convert_items(run, spoken, provider), std::back_inserter(items));
+    for (Json& item : convert_items(run, spoken, provider)) {
+      add(std::move(item), std::exchange(run_begin, nullptr));
+    }
     run.clear();
   };
   for (; from != branch.end(); ++from) {
     if (const auto* item = (*from)->kind.as<WireItem>()) {
       if (item->provider != spoken) end_run();
       spoken = item->provider;
-      run.push_back(item->wire);
+      if (spoken == provider) {
+        add(item->wire, *from);
+      } else {
+        if (run.empty()) run_begin = *from;
+        run.push_back(item->wire);
+      }
     } else if (const auto* left = (*from)->kind.as<BranchSummary>()) {
       end_run();
-      items.push_back(user_message("[branch summary]\n" + left->summary));
+      add(wire_format(provider).user_message(
+              {{{"type", "input_text"}, {"text", "[branch summary]\n" + left->summary}}}),
+          *from);
     }
   }
   end_run();
-  return items;
+  return context;
 }
 
 }  // namespace brask

@@ -19,6 +19,16 @@ struct SessionTreeError : Failure {
   using Failure::Failure;
 };
 
+// What a model gets to see of a conversation.
+struct ModelContext {
+  WireItems items;
+  // For each item the entry from which on the history gives it and all that follow; null
+  // where there is none, as for a summary and inside of what had to be converted.
+  std::vector<const SessionEntry*> origins;
+  // Of what the model sees no more. The first item tells it.
+  std::optional<std::string> summary;
+};
+
 // Used by one task at a time. Every entry is on its way to the disk when append()
 // returns; when that fails, tree and file are as before. Lines that other programs add
 // meanwhile are kept, and seen when the file is opened again.
@@ -36,6 +46,12 @@ class SessionTree {
   // Goes on from another entry. A summary of the branch that is left is told to the model.
   void switch_branch(const std::string& entry_id, std::string_view summary = {});
 
+  // What is to stand beside the summary when the conversation is compacted now, up to an entry
+  // that stays, or whole.
+  CompactionManifest prepare_compaction_manifest(const std::optional<std::string>& kept_from) const;
+  // Those of the branch, from the first.
+  std::vector<const SessionEntry*> compactions() const;
+
   const SessionEntry* find(const std::string& id) const;
   const std::string& active_leaf() const { return active_leaf_; }
   std::size_t size() const { return entries_.size(); }
@@ -43,15 +59,16 @@ class SessionTree {
   // From the header to the active leaf.
   std::vector<const SessionEntry*> active_branch() const;
 
-  // What the model gets to see: since the last compaction, behind its summary.
-  // Throws Failure when some of it was said to a service whose format can't be converted.
-  WireItems active_wire_items(ProviderKind provider) const;
+  // What was said since the last compaction, behind its summary. Throws Failure when some of
+  // it was said to a service whose format can't be converted.
+  ModelContext active_context(ProviderKind provider) const;
 
  private:
   SessionTree() = default;
   void load();
   void ingest(SessionEntry entry);
   void check(const SessionEntry& entry) const;
+  const std::string& entry_before(const std::string& id) const;
 
   std::optional<std::filesystem::path> path_;
   std::vector<std::unique_ptr<const SessionEntry>> entries_;

@@ -36,7 +36,7 @@ BENCHMARK(AppendEntry);
 void ActiveItems(benchmark::State& state) {
   SessionTree tree = SessionTree::in_memory({});
   for (int at = 0; at < 2000; ++at) tree.append(item(1000));
-  for (auto _ : state) benchmark::DoNotOptimize(tree.active_wire_items(kChat));
+  for (auto _ : state) benchmark::DoNotOptimize(tree.active_context(kChat));
 }
 BENCHMARK(ActiveItems)->Unit(benchmark::kMicrosecond);
 

@@ -39,7 +39,7 @@ TEST_F(SessionTreeTest, KeepsWhatWasAppended) {
   EXPECT_EQ(tree.active_leaf(), leaf);
   EXPECT_EQ(tree.active_branch().size(), 3u);
   EXPECT_EQ(tree.active_branch()[1]->turn_id, "t1");
-  EXPECT_EQ(tree.active_wire_items(kChat), WireItems{said("a").wire});
+  EXPECT_EQ(tree.active_context(kChat).items, WireItems{said("a").wire});
   EXPECT_TRUE(text().starts_with(R"({"id":"e_)"));
   EXPECT_NE(text().find(R"(,"kind":"session_header","schema_version":1,"workspace_hint":"/w")"),
             std::string::npos);
@@ -52,14 +52,14 @@ TEST_F(SessionTreeTest, GoesOnBehindALineThatACrashCutOff) {
     // Without its last byte, which leaves half a character in the second case.
     write(whole + torn.substr(0, torn.size() - 1));
     SessionTree tree = open();
-    EXPECT_EQ(tree.active_wire_items(kChat).size(), 1u);
+    EXPECT_EQ(tree.active_context(kChat).items.size(), 1u);
     tree.append(said("b"));
-    EXPECT_EQ(open().active_wire_items(kChat).size(), 2u);
+    EXPECT_EQ(open().active_context(kChat).items.size(), 2u);
   }
   // The line end alone may be missing as well.
   write(whole.substr(0, whole.size() - 1));
   open().append(said("b"));
-  EXPECT_EQ(open().active_wire_items(kChat).size(), 2u);
+  EXPECT_EQ(open().active_context(kChat).items.size(), 2u);
 }
 
 TEST_F(SessionTreeTest, RefusesAFileThatIsNoHistory) {
@@ -92,7 +92,7 @@ TEST_F(SessionTreeTest, BranchesAndShowsTheModelOnlyItsBranch) {
   tree.append(said("c"));
   const auto texts = [](const SessionTree& tree) {
     std::string all;
-    for (const Json& item : tree.active_wire_items(kChat)) all += write_json(item["content"]);
+    for (const Json& item : tree.active_context(kChat).items) all += write_json(item["content"]);
     return all;
   };
   EXPECT_EQ(texts(open()), texts(tree));
@@ -107,7 +107,7 @@ TEST_F(SessionTreeTest, ShowsTheModelASummaryOfWhatWasCompacted) {
   const std::string kept = tree.append(said("b"));
   tree.append(CompactionCut{.summary = "about a", .kept_from_entry_id = kept});
   tree.append(said("c"));
-  const auto items = tree.active_wire_items(kChat);
+  const auto items = tree.active_context(kChat).items;
   ASSERT_EQ(items.size(), 3u);
   EXPECT_NE(write_json(items[0]).find("<summary>\\nabout a\\n</summary>"), std::string::npos);
   EXPECT_EQ(items[1], said("b").wire);

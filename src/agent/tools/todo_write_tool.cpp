@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "agent/todo_list.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/json/record_code.h"
@@ -8,30 +9,6 @@
 namespace brask {
 
 namespace {
-
-enum class TodoStatus { pending, in_progress, completed, cancelled };
-constexpr auto words(TodoStatus) {
-  return std::array{"pending", "in_progress", "completed", "cancelled"};
-}
-
-struct TodoItem {
-  static constexpr bool object_only = true;
-
-  std::string id;
-  std::string content;
-  TodoStatus status = TodoStatus::pending;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id, required);
-    f("content", it.content, required);
-    f("status", it.status, required);
-  }
-};
-
-struct TodoList {
-  std::vector<TodoItem> todos;
-  static void fields(auto& f, auto& it) { f("todos", it.todos); }
-};
 
 // Some models send the list as a text.
 Json unpacked(const Json& todos) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <variant>
 
+#include "agent/history/session_entry.h"
 #include "agent/tool.h"
 #include "models/wire/model_call.h"
 
@@ -19,7 +20,8 @@ struct Notice {
 };
 struct TurnStarted {
   std::string turn_id;
-  std::uint64_t turn = 0;  // from 1
+  std::uint64_t turn = 0;      // from 1
+  bool is_compaction = false;  // which the user has asked for
 };
 struct RoundStarted {
   std::string turn_id;
@@ -36,6 +38,7 @@ struct Usage {
   bool is_subagent = false;
   std::uint64_t context_tokens = 0;
   std::optional<std::uint64_t> context_window;
+  std::optional<std::uint64_t> compaction_threshold;  // nothing when it is off
 };
 struct ToolStarted {
   std::string call_id;
@@ -62,6 +65,28 @@ struct SteeringInjected {
   std::string id;
   std::string text;
 };
+// The older part of the conversation is being replaced by a summary. One of the last two
+// follows in any case.
+struct CompactionStarted {
+  std::string id;
+  CompactionTrigger trigger{};
+  std::uint64_t tokens_before = 0;
+  std::uint64_t context_window = 0;
+};
+struct CompactionProgress {
+  std::string id;
+  std::string stage;  // "summarizing", then "persisting"
+};
+struct CompactionCompleted {
+  CompactionReceipt receipt;
+  std::string summary;
+  std::uint64_t count = 0;  // of compactions of this conversation so far
+  std::uint64_t tokens_before = 0;
+};
+struct CompactionFailed {
+  std::string id;
+  std::string error;
+};
 struct TurnFinished {
   std::string turn_id;
   std::string status;
@@ -73,7 +98,9 @@ struct TurnFinished {
 using KernelEvent =
     std::variant<kernel::Notice, kernel::TurnStarted, kernel::RoundStarted, StreamEvent,
                  kernel::AttemptSuperseded, kernel::Usage, kernel::ToolStarted, kernel::ToolUpdated,
-                 kernel::ToolFinished, kernel::SteeringInjected, kernel::TurnFinished>;
+                 kernel::ToolFinished, kernel::SteeringInjected, kernel::CompactionStarted,
+                 kernel::CompactionProgress, kernel::CompactionCompleted, kernel::CompactionFailed,
+                 kernel::TurnFinished>;
 
 class EventSinkPort {
  public:

@@ -5,8 +5,11 @@
 #include <set>
 
 #include "agent/history/context_size.h"
+#include "agent/history/find_cut.h"
 #include "agent/history/fold_outputs.h"
 #include "agent/history/image_budget.h"
+#include "agent/history/summary_text.h"
+#include "agent/turn/summarize.h"
 #include "agent/turn/tool_output.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -25,11 +28,6 @@ constexpr std::size_t kMostImages = 20;
 DisplayHint hint(std::string role, std::string_view text,
                  std::optional<std::string> tool = std::nullopt) {
   return {std::move(role), std::string(first_characters(text, 120)), std::move(tool)};
-}
-
-std::string turn_id_of(const TurnInput& input, std::uint64_t number) {
-  if (!is_blank(input.turn_id)) return std::string(trim(input.turn_id));
-  return "turn_" + std::to_string(number) + "_" + new_uuid().substr(0, 8);
 }
 
 SessionHeader header_of(const AgentMode& mode, const KernelPorts& ports) {
@@ -72,7 +70,8 @@ void KernelSession::set_mode(AgentMode mode) {
 
 TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
   for (;;) {
-    TurnOutcome outcome = run_turn(input, epoch);
+    const Turn turn = next_turn(input.turn_id);
+    TurnOutcome outcome = run_turn(turn, epoch, [&] { return run_rounds(turn, input); });
     if (outcome.status != TerminalStatus::completed) return outcome;
     auto next = queue_->pop_follow_up(epoch);
     if (!next) return outcome;
@@ -80,17 +79,33 @@ TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
   }
 }
 
-TurnOutcome KernelSession::run_turn(const TurnInput& input, std::uint64_t epoch) {
+TurnOutcome KernelSession::compact(const std::string& turn_id, std::uint64_t epoch) {
+  Turn turn = next_turn(turn_id);
+  turn.is_compaction = true;
+  return run_turn(turn, epoch, [&] {
+    run_compaction(turn, CompactionTrigger::manual,
+                   size_of(items_to_send(turn), meta_.compaction_usage));
+    return TurnOutcome();
+  });
+}
+
+KernelSession::Turn KernelSession::next_turn(std::string_view id) const {
+  const std::uint64_t number = meta_.turn + 1;
+  if (!is_blank(id)) return {std::string(trim(id)), number};
+  return {"turn_" + std::to_string(number) + "_" + new_uuid().substr(0, 8), number};
+}
+
+TurnOutcome KernelSession::run_turn(const Turn& turn, std::uint64_t epoch,
+                                    const std::function<TurnOutcome()>& work) {
   const CancelToken token = queue_->begin_turn(epoch);
-  const Turn turn{turn_id_of(input, meta_.turn + 1), meta_.turn + 1};
   TurnOutcome outcome = TurnOutcome::cancelled();
   if (!token.cancelled()) {
     meta_.turn = turn.number;
-    queue_->open_steering();
-    emit(kernel::TurnStarted{turn.id, turn.number});
+    if (!turn.is_compaction) queue_->open_steering();
+    emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction});
     try {
       const UseToken use(token);
-      outcome = run_rounds(turn, input);
+      outcome = work();
     } catch (const Cancelled&) {
       // Of this turn, or of all the task does: its next wait will tell.
     } catch (const std::exception& error) {
@@ -147,15 +162,33 @@ std::optional<TurnOutcome> KernelSession::reached_limit(std::uint64_t round) con
 }
 
 ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
-  const WireFormat& format = wire_format(config_.provider);
-  WireItems items = tree_.active_wire_items(config_.provider);
-  // Services refuse a conversation with unanswered calls, and a crash may have left some.
-  format.pair_calls(items,
-                    "[harness] this tool may have run before interruption; its result was not "
-                    "saved. Inspect the workspace before deciding whether to run it again.");
-  if (round == 1) earlier_items_ = items.size() - 1;
-  downgrade_historical_images(std::span(items).first(std::min(earlier_items_, items.size())),
-                              config_.provider);
+  constexpr std::uint64_t kNearlyFull = 85;  // percent
+  const std::uint64_t threshold = effective_threshold(config_);
+  WireItems items = items_to_send(turn);
+  std::uint64_t size = size_of(items, meta_.compaction_usage);
+  if (size >= threshold && make_room(turn, size)) {
+    items = items_to_send(turn);
+    size = size_of(items);
+  }
+  if (size * 100 >= threshold * kNearlyFull) fold_outputs(items);
+  emit(kernel::RoundStarted{turn.id, config_.model, round});
+  std::optional<ModelError> too_long;
+  try {
+    return send(turn, round, items);
+  } catch (const ModelError& error) {
+    if (!error.is_context_overflow()) throw;
+    too_long = error;
+  }
+  bool is_shorter = false;
+  try {
+    is_shorter = run_compaction(turn, CompactionTrigger::overflow, size_of(items));
+  } catch (const std::exception&) {  // an event has told why
+  }
+  if (!is_shorter) throw *too_long;
+  return send(turn, round, items_to_send(turn));
+}
+
+ReplyDigest KernelSession::send(const Turn& turn, std::uint64_t round, const WireItems& items) {
   const ModelRequest request{
       .config = config_,
       .instructions = mode_.system_prompt,
@@ -165,26 +198,54 @@ ReplyDigest KernelSession::ask_model(const Turn& turn, std::uint64_t round) {
       .rejected = &rejected_,
       .on_event = [this](const StreamEvent& event) { emit(event); },
       .on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); }};
-  fold_outputs(items, request);
-  enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
-  emit(kernel::RoundStarted{turn.id, config_.model, round});
   const ModelReply reply = call_model(request);
-  count(turn, request, reply);
+  count(reply);
+  note_usage(turn, request, reply.usage.value_or(ReplyUsage()));
   watch_cache(round, reply);
-  return format.digest(reply, config_.keep_reasoning_items);
+  return wire_format(config_.provider).digest(reply, config_.keep_reasoning_items);
 }
 
-// Makes room in a request with these items, when it is nearly full. What was folded once
-// stays so: a service finds in its cache only what begins in the same way.
-void KernelSession::fold_outputs(WireItems& items, const ModelRequest& request) {
-  constexpr std::size_t kRecentItems = 8;
-  constexpr std::uint64_t kNearlyFull = 85;  // percent
+// The conversation as it is now. Images are seen in their own turn only.
+ModelContext KernelSession::visible_context(const Turn& turn) const {
+  ModelContext context = tree_.active_context(config_.provider);
+  std::size_t earlier = context.items.size();
+  while (earlier > 0 && context.origins[earlier - 1] &&
+         context.origins[earlier - 1]->turn_id == turn.id) {
+    --earlier;
+  }
+  downgrade_historical_images(std::span(context.items).first(earlier), config_.provider);
+  return context;
+}
+
+WireItems KernelSession::items_to_send(const Turn& turn) {
+  WireItems items = visible_context(turn).items;
+  // Services refuse a conversation with unanswered calls, and a crash may have left some.
+  wire_format(config_.provider)
+      .pair_calls(items,
+                  "[harness] this tool may have run before interruption; its result was not "
+                  "saved. Inspect the workspace before deciding whether to run it again.");
+  // What was folded once stays so: a service finds in its cache only what begins in the same way.
   std::uint64_t& cutoff = meta_.epistemic_decay_cutoff;
   if (cutoff > items.size()) cutoff = 0;  // the history is another one
   fold_aged_tool_outputs(items, cutoff);
+  enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
+  return items;
+}
+
+std::uint64_t KernelSession::size_of(const WireItems& items,
+                                     const std::optional<CompactionUsageCheckpoint>& last) const {
+  return estimate_context_tokens({.config = config_,
+                                  .instructions = mode_.system_prompt,
+                                  .input = items,
+                                  .tools = tools_.specs()},
+                                 last);
+}
+
+// Makes some room in a request without losing anything that was said.
+void KernelSession::fold_outputs(WireItems& items) {
+  constexpr std::size_t kRecentItems = 8;
+  std::uint64_t& cutoff = meta_.epistemic_decay_cutoff;
   if (items.size() <= cutoff + kRecentItems) return;
-  const std::uint64_t size = estimate_context_tokens(request, meta_.compaction_usage);
-  if (size * 100 < effective_threshold(config_) * kNearlyFull) return;
   const std::size_t limit = items.size() - kRecentItems;
   const FoldedOutputs folded = fold_aged_tool_outputs(items, limit);
   if (folded.outputs == 0) return;
@@ -195,7 +256,113 @@ void KernelSession::fold_outputs(WireItems& items, const ModelRequest& request) 
                       " cutoff=" + std::to_string(limit)});
 }
 
-void KernelSession::count(const Turn& turn, const ModelRequest& request, const ModelReply& reply) {
+void KernelSession::CompactionBackoff::failed() {
+  constexpr std::chrono::seconds kLongest(300);
+  until = after(std::min(std::chrono::seconds(5) * (1 << std::min(failures, 6u)), kLongest));
+  ++failures;
+}
+
+// Whether it has changed the conversation, which has that size and is full.
+bool KernelSession::make_room(const Turn& turn, std::uint64_t size) {
+  if (!config_.compaction.enabled || Clock::now() < compaction_backoff_.until) return false;
+  try {
+    if (!run_compaction(turn, CompactionTrigger::threshold, size)) return false;
+  } catch (const std::exception&) {  // an event has told why
+    compaction_backoff_.failed();
+    return false;
+  }
+  // Where even the summary is too long, another one in every round would help nobody.
+  if (meta_.last_context_tokens >= effective_threshold(config_)) {
+    compaction_backoff_.failed();
+  } else {
+    compaction_backoff_ = {};
+  }
+  return true;
+}
+
+// Has the older part of the conversation summed up, and goes on with the summary and the rest.
+// False when there is nothing to sum up. Throws when it fails, and nothing has changed then;
+// events tell of either end.
+bool KernelSession::run_compaction(const Turn& turn, CompactionTrigger trigger,
+                                   std::uint64_t tokens_before) {
+  const ModelContext context = visible_context(turn);
+  std::uint64_t keep = recent_tokens_to_keep(config_);
+  if (trigger != CompactionTrigger::threshold) {
+    std::uint64_t all = 0;
+    for (const Json& item : context.items) all += estimate_item_tokens(item, config_.provider);
+    keep = std::min(keep, all / 2);
+  }
+  const auto end = find_cut(context, config_.provider, keep);
+  if (!end && trigger != CompactionTrigger::manual) return false;
+
+  CompactionReceipt receipt{.id = "cmp_" + new_hex_id(),
+                            .trigger = std::string(to_word(trigger)),
+                            .context_window = context_window(config_),
+                            .turn_index = turn.number - 1};
+  emit(kernel::CompactionStarted{receipt.id, trigger, tokens_before, receipt.context_window});
+  try {
+    if (!end) throw Failure("Not enough compressible history");
+    replace_by_summary(turn, context, *end, {.tokens_before = tokens_before, .receipt = receipt});
+    return true;
+  } catch (const Cancelled&) {
+    emit(kernel::CompactionFailed{receipt.id, "cancelled by user"});
+    throw;
+  } catch (const std::exception& error) {
+    emit(kernel::CompactionFailed{receipt.id, error.what()});
+    throw;
+  }
+}
+
+// What stands before `end`.
+void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& context,
+                                       std::size_t end, CompactionCut cut) {
+  const auto start = Clock::now();
+  CompactionReceipt& receipt = *cut.receipt;
+  emit(kernel::CompactionProgress{receipt.id, "summarizing"});
+  const WireItems older(context.items.begin() + (context.summary ? 1 : 0),
+                        context.items.begin() + end);
+  cut.summary = trim(summarize({.config = config_,
+                                .conversation = serialize_for_summary(older, config_.provider),
+                                .previous_summary = context.summary.value_or(""),
+                                .session_id = id_,
+                                .rejected = &rejected_,
+                                .on_reply = [this](const ModelReply& reply) { count(reply); }}));
+
+  const auto size_when_sent = [&](WireItems items) {
+    enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
+    return size_of(items);
+  };
+  if (end < context.items.size()) cut.kept_from_entry_id = context.origins[end]->id;
+  cut.compaction_manifest = tree_.prepare_compaction_manifest(cut.kept_from_entry_id);
+  cut.archive_ref = cut.compaction_manifest->archive_ref.text();
+
+  WireItems left = {summary_item(config_.provider, cut.summary, cut.compaction_manifest)};
+  left.insert(left.end(), context.items.begin() + end, context.items.end());
+  receipt.tokens_after = size_when_sent(std::move(left));
+  if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {
+    throw Failure("Summary would not reduce context; original history preserved");
+  }
+  throw_if_cancelled();
+  const CancelShield shield;
+  emit(kernel::CompactionProgress{receipt.id, "persisting"});
+  receipt.duration_ms =
+      std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  tree_.append(cut, turn.id);
+
+  // From here on it can't fail any more.
+  prompt_cache_ = {};
+  meta_.compaction_usage.reset();
+  meta_.last_model_usage.reset();
+  meta_.epistemic_decay_cutoff = 0;
+  meta_.last_context_tokens = receipt.tokens_after;
+  save_meta();
+  emit(kernel::CompactionCompleted{.receipt = receipt,
+                                   .summary = cut.summary,
+                                   .count = tree_.compactions().size(),
+                                   .tokens_before = cut.tokens_before});
+}
+
+void KernelSession::count(const ModelReply& reply) {
   const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
   ++meta_.model_calls;
   meta_.input_tokens += usage.input_tokens;
@@ -209,7 +376,10 @@ void KernelSession::count(const Turn& turn, const ModelRequest& request, const M
   const auto cost = compute_cost_usd(config_.model, config_.pricing_per_token, usage);
   meta_.cost_usd += cost.value_or(0);
   meta_.cost_known = meta_.cost_known && cost;
+}
 
+void KernelSession::note_usage(const Turn& turn, const ModelRequest& request,
+                               const ReplyUsage& usage) {
   const bool is_told = usage.input_tokens != 0;
   if (is_told) meta_.compaction_usage = CompactionUsageCheckpoint::of(request, usage.input_tokens);
   meta_.last_context_tokens =
@@ -226,7 +396,10 @@ void KernelSession::count(const Turn& turn, const ModelRequest& request, const M
                      .catalog_model_id = model.empty() ? std::nullopt : std::optional(model),
                      .is_subagent = config_.metadata_value("is_subagent") == "true",
                      .context_tokens = meta_.last_context_tokens,
-                     .context_window = config_.context_window});
+                     .context_window = config_.context_window,
+                     .compaction_threshold = config_.compaction.enabled
+                                                 ? std::optional(effective_threshold(config_))
+                                                 : std::nullopt});
 }
 
 void KernelSession::watch_cache(std::uint64_t round, const ModelReply& reply) {
@@ -259,7 +432,8 @@ std::vector<BatchObservation> KernelSession::run_tools(
       meta_.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
     }
     append_item(turn, wire_format(config_.provider).tool_result(call.id, output.text),
-                hint("tool", output.text, call.name), "tool result for " + call.id);
+                hint("tool", output.text, call.name), "tool result for " + call.id,
+                std::move(result.facts));
     if (!result.finished) return;
     const bool failed = is_failure(output);
     ++meta_.tool_calls;
@@ -314,19 +488,27 @@ bool KernelSession::inject_steering(const Turn& turn) {
 
 void KernelSession::end_turn(const Turn& turn, const TurnOutcome& outcome) {
   const CancelShield shield;
-  queue_->close_steering(outcome.status == TerminalStatus::completed);
+  if (!turn.is_compaction) queue_->close_steering(outcome.status == TerminalStatus::completed);
   meta_.status = to_word(outcome.status);
   meta_.finish_summary = outcome.text;
   meta_.elapsed_s = std::max(0.0, SessionMeta::now() - meta_.t0);
+  save_meta();
   try {
     TurnReceipt::of(id_, turn.id, outcome).save(directory_);
-    meta_.save(directory_);
-    capture(turn, CheckpointPort::Boundary::after_turn);
+    if (!turn.is_compaction) capture(turn, CheckpointPort::Boundary::after_turn);
   } catch (const std::exception& error) {
     // The history has the turn; what's missing only helps to find its way back sooner.
     emit(kernel::Notice{std::string("Failed to save how the turn ended: ") + error.what()});
   }
   emit(kernel::TurnFinished{turn.id, std::string(to_word(outcome.status)), outcome.text});
+}
+
+void KernelSession::save_meta() {
+  try {
+    meta_.save(directory_);
+  } catch (const std::exception& error) {
+    emit(kernel::Notice{std::string("Failed to save the counters: ") + error.what()});
+  }
 }
 
 void KernelSession::capture(const Turn& turn, CheckpointPort::Boundary boundary) {
@@ -337,9 +519,10 @@ void KernelSession::capture(const Turn& turn, CheckpointPort::Boundary boundary)
 }
 
 void KernelSession::append_item(const Turn& turn, Json item, DisplayHint hint,
-                                const std::string& what) {
+                                const std::string& what, std::optional<FactReceipt> facts) {
   try {
-    tree_.append(WireItem{config_.provider, std::move(item), std::move(hint)}, turn.id);
+    tree_.append(WireItem{config_.provider, std::move(item), std::move(hint), std::move(facts)},
+                 turn.id);
   } catch (const SessionTreeError& error) {
     throw Failure("Failed to persist " + what + ": " + error.what());
   }

@@ -17,7 +17,7 @@ namespace {
 
 using testing::ElementsAre;
 
-// What the model answers to one request.
+// What the model answers to one request: a message, or an error.
 using Answer = std::function<Json(const Json& request)>;
 
 Json says(const std::string& text) { return {{"role", "assistant"}, {"content", text}}; }
@@ -30,6 +30,8 @@ Json calls(std::vector<std::pair<std::string, std::string>> wanted) {
   }
   return {{"role", "assistant"}, {"content", nullptr}, {"tool_calls", std::move(all)}};
 }
+
+const Json kTooLong{{"error", {{"message", "no"}, {"code", "context_length_exceeded"}}}};
 
 struct TestTool : KernelTool {
   std::string name_;
@@ -71,8 +73,18 @@ struct AllowAll : PermissionPort {
 
 struct Events : EventSinkPort {
   Guarded<std::vector<std::string>> seen;
+  Guarded<std::vector<kernel::CompactionCompleted>> compactions;
+
   void emit(KernelEvent event) override {
     std::string text;
+    if (const auto* it = std::get_if<kernel::CompactionStarted>(&event)) {
+      text = std::string(to_word(it->trigger)) + " compaction";
+    }
+    if (const auto* it = std::get_if<kernel::CompactionFailed>(&event)) text = it->error;
+    if (const auto* it = std::get_if<kernel::CompactionCompleted>(&event)) {
+      compactions.lock()->push_back(*it);
+      text = "compacted";
+    }
     if (const auto* it = std::get_if<kernel::ToolFinished>(&event)) text = it->name + " done";
     if (const auto* it = std::get_if<kernel::SteeringInjected>(&event))
       text = "steered " + it->text;
@@ -84,18 +96,26 @@ struct Events : EventSinkPort {
 struct KernelSessionTest : testing::Test {
   TemporaryDirectory directory;
   Guarded<std::deque<Answer>> answers;
+  Guarded<std::deque<Answer>> summaries;  // answers to requests for one
   Guarded<std::vector<Json>> requests;
   std::atomic<bool> tells_usage = true;
   TestServer server{[this](TestServer::Connection& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
       const Json body = parse_json(request.substr(request.find("\r\n\r\n") + 4));
       requests.lock()->push_back(body);
+      const bool sums_up = is_for_summary(body);
       Answer answer;
-      if (const auto left = answers.lock(); !left->empty()) {
+      if (const auto left = (sums_up ? summaries : answers).lock(); !left->empty()) {
         answer = std::move(left->front());
         left->pop_front();
       }
-      const Json message = answer ? answer(body) : says("done");
+      const Json message = answer ? answer(body) : says(sums_up ? "SUMMARY" : "done");
+      if (message.find("error")) {
+        const std::string text = write_json(message);
+        connection.send("HTTP/1.1 400 No\r\nContent-Length: " + std::to_string(text.size()) +
+                        "\r\n\r\n" + text);
+        continue;
+      }
       Json reply = {{"choices", JsonArray{{{"message", message}, {"finish_reason", "stop"}}}}};
       if (tells_usage) reply["usage"] = {{"prompt_tokens", 10}, {"completion_tokens", 1}};
       connection.answer(write_json(reply), "Content-Type: application/json\r\n");
@@ -131,6 +151,10 @@ struct KernelSessionTest : testing::Test {
   TurnOutcome run(KernelSession& session, const std::string& text) {
     return session.run({.text = text}, session.queue()->cancel_epoch());
   }
+  static bool is_for_summary(const Json& request) {
+    const auto prompt = (*request["messages"].array())[0]["content"].text();
+    return prompt.value_or("").starts_with("You are a context summarization assistant.");
+  }
   // The messages of the last request, each as its role and text.
   std::vector<std::string> conversation() {
     std::vector<std::string> all;
@@ -141,6 +165,7 @@ struct KernelSessionTest : testing::Test {
     }
     return all;
   }
+  std::string history() { return read_file(directory / "s" / "session.jsonl").value(); }
 };
 
 TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
@@ -320,6 +345,210 @@ TEST_F(KernelSessionTest, EstimatesTheContextWhenAServiceDoesNotTellIt) {
   EXPECT_EQ(meta["model_calls"], 2);
   EXPECT_GT(meta["last_context_tokens"].natural(), 10u);
   EXPECT_EQ(meta["last_model_usage"]["estimated"], true);
+}
+
+// A model with so small a context that a few long messages fill it.
+struct CompactionTest : KernelSessionTest {
+  CompactionTest() {
+    config.compaction.enabled = true;
+    config.context_window = 8000;  // some 3,300 for a request
+    tells_usage = false;
+  }
+
+  // 1,000 tokens.
+  static std::string long_text(const std::string& begin) {
+    return begin + std::string(4000 - begin.size(), 'Z');
+  }
+  // The conversation as the model saw it last, without what fills it.
+  std::vector<std::string> outline() {
+    auto all = conversation();
+    for (std::string& it : all) {
+      it = it.substr(0, it.find('Z'));
+      if (it.starts_with("user The conversation history before this point was compacted")) {
+        it = "summary" + it.substr(it.find("<summary>") + 9);
+        it = it.substr(0, it.find("\n</summary>"));
+      }
+    }
+    return all;
+  }
+  // What the model was given to sum up.
+  std::vector<std::string> summed_up() {
+    std::vector<std::string> all;
+    for (const Json& request : *requests.lock()) {
+      if (!is_for_summary(request)) continue;
+      all.emplace_back((*request["messages"].array())[1]["content"].text().value());
+    }
+    return all;
+  }
+  std::vector<std::string> events_seen() { return *events->seen.lock(); }
+};
+
+TEST_F(CompactionTest, GoesOnWithASummaryAndTheRecentTurns) {
+  {
+    auto session = open();
+    for (const char* text : {"one", "two", "three", "four"}) run(session, long_text(text));
+  }
+  EXPECT_THAT(outline(), ElementsAre("system prompt", "summary\nSUMMARY", "user three",
+                                     "assistant done", "user four"));
+  ASSERT_EQ(summed_up().size(), 1u);
+  EXPECT_THAT(summed_up()[0], testing::HasSubstr("[User]: one"));
+  EXPECT_THAT(summed_up()[0], testing::HasSubstr("[User]: two"));
+  EXPECT_THAT(summed_up()[0], testing::Not(testing::HasSubstr("three")));
+  EXPECT_THAT(history(), testing::HasSubstr("\"oneZZ"));
+  const auto compaction = events->compactions.lock()->at(0);
+  EXPECT_EQ(compaction.count, 1u);
+  EXPECT_GT(compaction.tokens_before, 3300u);
+  EXPECT_LT(compaction.receipt.tokens_after, 2500u);
+
+  // Opened again, and compacted again.
+  auto session = open();
+  run(session, "five");
+  EXPECT_EQ(outline().size(), 7u);
+  EXPECT_EQ(outline()[1], "summary\nSUMMARY");
+  summaries.lock()->push_back([](const Json&) { return says("NEWER"); });
+  run(session, long_text("six"));
+  run(session, long_text("seven"));
+  ASSERT_EQ(summed_up().size(), 2u);
+  EXPECT_THAT(summed_up()[1],
+              testing::HasSubstr("<previous-summary>\nSUMMARY\n</previous-summary>"));
+  EXPECT_EQ(outline()[1], "summary\nNEWER");
+  EXPECT_EQ(outline().back(), "user seven");
+}
+
+TEST_F(CompactionTest, HasHappenedOrHasNotWhenTheProcessDies) {
+  {
+    auto session = open();
+    for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
+    EXPECT_EQ(session.compact("c", 0).status, TerminalStatus::completed);
+  }
+  const std::string whole = history();
+  const auto reopened = [&](const std::string& history) {
+    std::ofstream(directory / "s" / "session.jsonl") << history;
+    config.compaction.enabled = false;
+    auto session = open();
+    run(session, "on");
+    return outline();
+  };
+  EXPECT_THAT(reopened(whole.substr(0, whole.size() - 10)),
+              ElementsAre("system prompt", "user one", "assistant done", "user two",
+                          "assistant done", "user three", "assistant done", "user on"));
+  EXPECT_THAT(reopened(whole),
+              ElementsAre("system prompt", "summary\nSUMMARY", "user two", "assistant done",
+                          "user three", "assistant done", "user on"));
+}
+
+TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
+  int reads = 0;
+  tool("Read", [&] { return long_text("text " + std::to_string(++reads)); });
+  for (int round = 0; round < 5; ++round) answer(calls({{"Read", "{}"}}));
+  auto session = open();
+  EXPECT_EQ(run(session, "go").text, "done");
+  EXPECT_EQ(events->compactions.lock()->size(), 1u);
+  EXPECT_THAT(summed_up()[0], testing::HasSubstr("[User]: go\n\n[Assistant tool call]: Read({})"));
+  EXPECT_THAT(outline(),
+              ElementsAre("system prompt", "summary\nSUMMARY", "assistant ", "tool text 5"));
+}
+
+TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
+  struct EditTool : TestTool {
+    ToolOutput execute(const Json&, const ToolCtx& context) const override {
+      context.checkpoints->record_file_mutation(context.session_id, context.turn_id, "a.c",
+                                                std::nullopt, "123");
+      return {.text = long_text("edited")};
+    }
+  };
+  auto edit = std::make_shared<EditTool>();
+  edit->name_ = "Edit";
+  tools.push_back(edit);
+  auto session = open();
+  answer(calls({{"Edit", "{}"}}));
+  run(session, "Never push.");
+  for (const char* text : {"[urgent] Only test.", "two", "three"}) run(session, long_text(text));
+  session.compact("c", 0);
+  run(session, "go on");
+  const std::string seen = conversation()[1];
+  EXPECT_THAT(seen, testing::HasSubstr(R"("hard_constraints":{"Never push.":"e_)"));
+  EXPECT_THAT(seen, testing::HasSubstr(R"("[urgent] Only test.ZZ)"));
+  EXPECT_THAT(seen, testing::HasSubstr(R"("value":{"before_sha":null,"after_sha":"123"})"));
+  EXPECT_EQ(events->compactions.lock()->size(), 2u);
+}
+
+TEST_F(CompactionTest, IsTheAnswerToAModelThatTakesLess) {
+  config.context_window.reset();
+  config.compaction.enabled = false;  // that is only for what we do before we have to
+  auto session = open();
+  for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
+  answer(kTooLong);
+  EXPECT_EQ(run(session, "four").status, TerminalStatus::completed);
+  EXPECT_THAT(outline(),
+              ElementsAre("system prompt", "summary\nSUMMARY", "user two", "assistant done",
+                          "user three", "assistant done", "user four"));
+
+  answer(kTooLong);
+  answer(kTooLong);
+  EXPECT_EQ(run(session, "five").status, TerminalStatus::context_full);
+  EXPECT_EQ(events_seen().back(), "context_full");
+  EXPECT_EQ(run(session, "six").status, TerminalStatus::completed);
+}
+
+TEST_F(CompactionTest, LosesNothingWhenItFailsAndIsNotTriedAgainAtOnce) {
+  auto session = open();
+  for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
+  summaries.lock()->push_back([](const Json&) { return says(" "); });
+  run(session, long_text("four"));
+  run(session, "five");
+  EXPECT_EQ(summed_up().size(), 1u);
+  EXPECT_EQ(outline().size(), 10u);
+  EXPECT_THAT(
+      events_seen(),
+      ElementsAre("completed", "completed", "completed", "threshold compaction",
+                  "Compaction summarizer returned no usable summary", "completed", "completed"));
+}
+
+// Else a model that is given too little would be asked for a summary in every round.
+TEST_F(CompactionTest, IsNotRepeatedWhenItDoesNotHelp) {
+  tool("Read", [&] { return long_text("text"); });
+  for (int round = 0; round < 4; ++round) answer(calls({{"Read", "{}"}}));
+  config.compaction.threshold_tokens = 10;
+  auto session = open();
+  run(session, "go");
+  EXPECT_EQ(summed_up().size(), 1u);
+}
+
+TEST_F(CompactionTest, SumsUpInPartsWhatIsTooLongForOneRequest) {
+  auto session = open();
+  config.compaction.enabled = false;
+  session.set_config(config);
+  for (const char* text : {"one", "two", "three", "four"}) run(session, long_text(text));
+  for (const char* text : {"FIRST", "SECOND"}) {
+    summaries.lock()->push_back([=](const Json&) { return says(text); });
+  }
+  // The model takes even less than we think.
+  summaries.lock()->push_front([](const Json&) { return kTooLong; });
+  EXPECT_EQ(session.compact("c", 0).status, TerminalStatus::completed);
+  const auto parts = summed_up();
+  ASSERT_EQ(parts.size(), 3u);
+  EXPECT_LT(parts[1].size(), parts[0].size());
+  EXPECT_THAT(parts[2], testing::HasSubstr("<previous-summary>\nFIRST\n"));
+  run(session, "five");
+  EXPECT_EQ(outline()[1], "summary\nSECOND");
+}
+
+TEST_F(CompactionTest, EndsInOrderWhenItIsCancelledOrPointless) {
+  auto session = open();
+  EXPECT_EQ(session.compact("c", 0).text, "Not enough compressible history");
+  for (const char* text : {"one", "two"}) run(session, long_text(text));
+  const std::string before = history();
+  summaries.lock()->push_back([&](const Json&) {
+    session.queue()->cancel();
+    return says("late");
+  });
+  EXPECT_EQ(session.compact("c", 0).status, TerminalStatus::cancelled);
+  EXPECT_EQ(history(), before);
+  summaries.lock()->push_back([&](const Json&) { return says(std::string(20000, 'x')); });
+  EXPECT_EQ(session.compact("c", 1).text,
+            "Summary would not reduce context; original history preserved");
+  EXPECT_EQ(history(), before);
 }
 
 }  // namespace

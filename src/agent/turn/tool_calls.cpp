@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/text/ascii.h"
@@ -61,6 +62,42 @@ ToolOutput execute(const KernelTool& tool, const Json& arguments, const ToolCtx&
   }
 }
 
+// Stands before the checkpoints of a call and notes which files it changes.
+class ChangedFiles final : public CheckpointPort {
+ public:
+  explicit ChangedFiles(CheckpointPort* checkpoints) : checkpoints_(checkpoints) {}
+
+  std::optional<std::string> capture_boundary(const std::string& session, const std::string& turn,
+                                              std::uint64_t number, Boundary boundary) override {
+    if (!checkpoints_) return std::nullopt;
+    return checkpoints_->capture_boundary(session, turn, number, boundary);
+  }
+  void record_file_mutation(const std::string& session, const std::string& turn,
+                            const std::string& path, const std::optional<std::string>& before,
+                            const std::optional<std::string>& after) override {
+    if (!before || before != after)
+      files_.lock()->insert_or_assign(path, FileVersion{before, after});
+    if (checkpoints_) checkpoints_->record_file_mutation(session, turn, path, before, after);
+  }
+
+  std::map<std::string, FileVersion> take() { return std::exchange(*files_.lock(), {}); }
+
+ private:
+  CheckpointPort* const checkpoints_;  // may be missing
+  Guarded<std::map<std::string, FileVersion>> files_;
+};
+
+// What is left of the list that the call has set, if it has.
+std::optional<std::vector<TodoItem>> pending_items(const std::string& tool,
+                                                   const ToolOutput& output) {
+  if (tool != "TodoWrite" || output.is_error || !output.structured) return std::nullopt;
+  auto items = from_json<TodoList>(*output.structured).todos;
+  std::erase_if(items, [](const TodoItem& it) {
+    return it.status != TodoStatus::pending && it.status != TodoStatus::in_progress;
+  });
+  return items;
+}
+
 class ToolCall {
  public:
   ToolCall(const ExtractedToolCall& call, const ToolCallScope& scope)
@@ -89,26 +126,30 @@ class ToolCall {
         return rejected("turn cancelled");
       }
     }
+    ChangedFiles changed(scope_.ports.checkpoints.get());
     ToolOutput output;
     try {
-      output = execute(*tool_, arguments_, context(), tool_->is_workspace_read(arguments_));
+      output = execute(*tool_, arguments_, context(changed), tool_->is_workspace_read(arguments_));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
-    return end(std::move(output), Finished::How::completed);
+    ToolFacts facts{changed.take(), pending_items(call_.name, output)};
+    ToolResult result = end(std::move(output), Finished::How::completed);
+    if (!facts.empty()) result.facts = std::move(facts);
+    return result;
   }
 
  private:
   void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
 
-  ToolCtx context() const {
+  ToolCtx context(CheckpointPort& checkpoints) const {
     return {.session_id = scope_.session_id,
             .session_directory = scope_.session_directory,
             .turn_id = scope_.turn_id,
             .call_id = call_.id,
             .config = scope_.config,
             .workspace = *scope_.ports.workspace,
-            .checkpoints = scope_.ports.checkpoints.get(),
+            .checkpoints = &checkpoints,
             .user_input = scope_.ports.user_input.get(),
             .update = [this](const ToolUpdate& update) {
               emit(kernel::ToolUpdated{call_.id, call_.name, update});

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/history/branch_facts.h"
 #include "agent/permission.h"
 #include "agent/tool.h"
 #include "agent/turn/kernel_event.h"
@@ -39,6 +40,7 @@ struct ToolResult {
   ToolOutput output;
   // Told once the result is safe. Nothing for a call that reached no tool.
   std::optional<kernel::ToolFinished> finished;
+  std::optional<FactReceipt> facts = {};
 };
 
 // Runs the calls in their order, those that allow it side by side. Each gets a result

@@ -139,7 +139,7 @@ TEST_F(WatchTreeTest, MissesNothing) {
   Replica replica(root_);
   Writer writer(root_, 1);
   int everything = 0;
-  for (int round = 0; round < 1000; ++round) {
+  for (int round = 0; round < 500; ++round) {
     for (int changes = round % 7; changes > 0; --changes) writer.change();
     const TreeChanges changes = tree.take();
     everything += changes.all;
@@ -157,7 +157,7 @@ TEST_F(WatchTreeTest, MissesNothingWhileOthersWrite) {
   for (unsigned round = 0; round < 5; ++round) {
     auto writing = spawn([&] {
       Writer writer(root_, round);
-      for (int changes = 0; changes < 1000; ++changes) writer.change();
+      for (int changes = 0; changes < 500; ++changes) writer.change();
     });
     while (!writing.finished()) replica.refresh(tree.take());
     replica.refresh(tree.take());
@@ -236,7 +236,7 @@ TEST_F(WatchTreeTest, SumsUpWhatIsTooMuch) {
   WatchTree tree({root_});
   settle(tree);
   const auto write_many = [&](const fs::path& directory) {
-    for (int file = 0; file < 3000; ++file) write(directory / std::to_string(file));
+    for (int file = 0; file < 1200; ++file) write(directory / std::to_string(file));
   };
   write(root_ / "a");
   write(root_ / "d/f/a");

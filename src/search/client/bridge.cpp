@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include "base/async/descriptor.h"
 #include "base/async/fair_mutex.h"
@@ -62,16 +63,15 @@ class Client {
   }
 
   MessageReader messages;
+  std::vector<RequestEnvelope> greetings;  // that every server has to hear
 
  private:
   const int output_;
   FairMutex writing_;
 };
 
-// Both this and Relay::serve() begin with the `next` request, if it was read already.
 void refuse_everything(Client& client, std::optional<RequestEnvelope> next,
                        const std::string& why) {
-  if (!next) next = client.next_request();
   for (; next && !asks_for<request::Exit>(*next); next = client.next_request()) {
     if (asks_for<request::Shutdown>(*next)) {
       client.answer(*next, response::ShutdownAck());
@@ -81,37 +81,40 @@ void refuse_everything(Client& client, std::optional<RequestEnvelope> next,
   }
 }
 
+// Between the client and one server.
 class Relay {
  public:
   Relay(Client& client, const std::string& address)
-      : client_(client), server_(connect_to(address)) {}
-
-  // The client has got an answer already.
-  void greet(const RequestEnvelope& greeting) {
-    send(greeting);
-    if (greeting.id) wait_for(answers_);
+      : client_(client), server_(connect_to(address)) {
+    for (RequestEnvelope greeting : client.greetings) {
+      greeting.id.reset();  // the client has its answer
+      send(greeting);
+    }
+    passing_ = spawn([this] { return pass_answers(); });
   }
 
-  void serve(std::optional<RequestEnvelope> next) {
-    passing_ = spawn([this] { return pass_answers(); });
-    if (!next) next = next_request();
-    for (; next && !asks_for<request::Shutdown, request::Exit>(*next); next = next_request()) {
+  // True when the client has had enough, and all that it asked for is answered. False when the
+  // server is lost; what it has left unanswered is refused.
+  bool serve(std::optional<RequestEnvelope> next) {
+    for (;; next.reset()) {
+      if (!next) {
+        const auto event = wait_any(passing_.end(), client_.messages);
+        if (event.index() == 0) return refuse_unanswered(), false;
+        next = Client::request_in(std::get<1>(event));
+      }
+      if (!next || asks_for<request::Shutdown, request::Exit>(*next)) break;
+      if (asks_for<request::Initialized>(*next)) client_.greetings.push_back(*next);
       if (next->id) unanswered_.update([&](auto& ids) { ids.insert(*next->id); });
       send(*next);
     }
     // The server would do the same: first what was asked before.
     const auto all_answered = unanswered_.until([](const auto& ids) { return ids.empty(); });
-    if (wait_any(all_answered, passing_.end()).index() == 1) fail();
+    if (wait_any(all_answered, passing_.end()).index() == 1) refuse_unanswered();
     if (next && asks_for<request::Shutdown>(*next)) client_.answer(*next, response::ShutdownAck());
+    return true;
   }
 
  private:
-  std::optional<RequestEnvelope> next_request() {
-    const auto event = wait_any(passing_.end(), client_.messages);
-    if (event.index() == 0) fail();
-    return Client::request_in(std::get<1>(event));
-  }
-
   void send(const RequestEnvelope& request) try {
     write_all(server_.get(), protocol::framed(protocol::write_request(request), Framing::lines));
   } catch (const std::system_error&) {
@@ -128,7 +131,7 @@ class Relay {
         return error.what();
       }
       const auto* answer = std::get_if<std::string>(&next);
-      if (!answer) return "daemon closed connection";
+      if (!answer) return "the daemon has closed the connection";
       client_.tell(*answer);
       if (const auto id = answer_id(*answer)) {
         unanswered_.update([&](auto& ids) { ids.extract(*id); });
@@ -136,11 +139,9 @@ class Relay {
     }
   }
 
-  // The server is lost, or the client.
-  [[noreturn]] void fail() {
-    const AppError error(AppError::Kind::protocol, passing_.join());
-    for (const std::uint64_t id : unanswered_.get()) client_.refuse(id, error.what());
-    throw error;
+  void refuse_unanswered() {
+    const std::string why = passing_.join();
+    for (const std::uint64_t id : unanswered_.get()) client_.refuse(id, why);
   }
 
   Client& client_;
@@ -154,26 +155,30 @@ class Relay {
 
 void serve_managed_stdio_bridge(const protocol::OpenRepoParams& params, int input, int output) {
   Client client(input, output);
-  auto first = client.next_request();
-  for (; first && asks_for<request::Ping>(*first); first = client.next_request()) {
-    client.answer(*first, response::Pong{static_cast<std::uint64_t>(unix_seconds())});
+  auto next = client.next_request();
+  for (; next && asks_for<request::Ping>(*next); next = client.next_request()) {
+    client.answer(*next, response::Pong{static_cast<std::uint64_t>(unix_seconds())});
   }
-  if (!first) return;
-  std::optional<RequestEnvelope> greeting;
-  if (asks_for<request::Initialize>(*first)) {
-    client.answer(*first, handshake());
-    greeting = std::exchange(first, std::nullopt);
+  if (!next) return;
+  if (asks_for<request::Initialize>(*next)) {
+    client.answer(*next, handshake());
+    client.greetings.push_back(*std::exchange(next, std::nullopt));
   }
 
-  std::optional<Relay> relay;
-  try {
-    const ManagedRepo repo = open_managed_repo(params);
-    with_io_errors([&] { relay.emplace(client, repo.addr); });
-  } catch (const std::exception& error) {
-    return refuse_everything(client, std::move(first), error.what());
+  for (;;) {
+    std::optional<Relay> relay;
+    try {
+      const ManagedRepo repo = open_managed_repo(params);
+      with_io_errors([&] { relay.emplace(client, repo.addr); });
+    } catch (const std::exception& error) {
+      if (!next) next = client.next_request();
+      return refuse_everything(client, std::move(next), error.what());
+    }
+    if (relay->serve(std::move(next))) return;
+    // Another server is for the client to ask for.
+    next = client.next_request();
+    if (!next) return;
   }
-  if (greeting) relay->greet(*greeting);
-  relay->serve(std::move(first));
 }
 
 }  // namespace brask::search

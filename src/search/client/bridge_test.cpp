@@ -2,10 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <variant>
+#include <vector>
 
 #include "base/async/task.h"
-#include "base/failure_of.h"
 #include "base/json/json.h"
 #include "search/client/daemon_client.h"
 #include "search/client/managed_repository.h"
@@ -14,8 +15,11 @@
 namespace brask::search {
 namespace {
 
+using namespace std::chrono_literals;
 using protocol::Framing;
+using testing::AnyOf;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
 const std::string kInitialize = R"("method":"initialize","params":{}})";
 const std::string kPing = R"("method":"ping"})";
@@ -89,21 +93,31 @@ TEST(Bridge, AnswersAllWhenItsClientEnds) {
   for (int id = 1; id < 4; ++id) EXPECT_EQ(client.next_in_short(), std::to_string(id) + " error");
 }
 
-TEST(Bridge, SaysWhenTheServerIsLost) {
+TEST(Bridge, OutlivesItsServer) {
   const ManagedRepository repository;
   BridgeClient client(repository.params());
-  client.send(1, kInitialize);
+  client.send(1, R"("method":"initialize","params":{"capabilities":{"task_notifications":true}}})");
   client.next();
-  client.send(
-      2, R"("method":"open_repo","params":{"repo_path":")" + repository.path().string() + "\"}}");
-  client.next();
+  client.tell(R"({"method":"initialized"})");
+  client.send(2, kPing);
+  EXPECT_EQ(client.next_in_short(), "2 pong");
   repository.signal_server(SIGSTOP);
   client.send(3, kPing);
-  client.send(4, kPing);
+  sleep_for(50ms);
   repository.signal_server(SIGKILL);
-  EXPECT_EQ(client.next_in_short(), "3 error");
-  EXPECT_EQ(client.next_in_short(), "4 error");
-  EXPECT_THAT(failure_of([&] { client.join(); }), HasSubstr("protocol error: "));
+  // If the first server didn't even get the request, the second has answered it.
+  EXPECT_THAT(client.next_in_short(), AnyOf("3 error", "3 pong"));
+
+  client.send(4, R"("method":"build_base_snapshot","params":{"repo_id":")" +
+                     repository.path().string() + "\"}}");
+  // The new server knows what the client wants to hear.
+  std::vector<std::string> told;
+  while (told.size() < 2) {
+    const Json message = client.next();
+    told.emplace_back(message["method"].text().value_or("an answer"));
+  }
+  EXPECT_THAT(told, UnorderedElementsAre("task/finished", "an answer"));
+  EXPECT_EQ(repository.starts(), 2);
 }
 
 TEST(Bridge, RefusesEverythingWithoutARepository) {

@@ -95,12 +95,18 @@ TEST(DaemonClient, GivesRawAnswersWhateverTheyTell) {
 
 // The answer to a request that nobody waits for any more must not be taken for the next one's.
 TEST(DaemonClient, ForgetsWhatWasCancelled) {
-  ScriptedServer server([](const std::string&, int number) {
-    if (number == 1) sleep_for(50ms);
+  Watched<bool> asked, cancelled;
+  ScriptedServer server([&](const std::string&, int number) {
+    asked.set(true);
+    if (number == 1) wait_for(cancelled.until(true));
     return pong(number);
   });
   DaemonClient client(server.address());
-  EXPECT_FALSE(within(10ms, [&] { client.send(protocol::request::Ping()); }));
+  {
+    const auto asking = spawn([&] { client.send(protocol::request::Ping()); });
+    wait_for(asked.until(true));
+  }
+  cancelled.set(true);
   client.send(protocol::request::Ping());
   EXPECT_EQ(server.connections(), 2);
 }

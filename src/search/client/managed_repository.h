@@ -4,6 +4,7 @@
 
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -47,8 +48,11 @@ class ManagedRepository : public TestRepository {
   std::filesystem::path state_file() const {
     return *this / ".quarrix-index-engine/daemon-state.json";
   }
+  // Returns when a server that is to stop or to end has done so.
   void signal_server(int signal) const {
-    ::kill(static_cast<pid_t>(read_state_file(state_file()).pid), signal);
+    const auto server = static_cast<pid_t>(read_state_file(state_file()).pid);
+    ::kill(server, signal);
+    if (signal != SIGCONT) ::waitpid(server, nullptr, WUNTRACED);
   }
 
   protocol::OpenRepoParams params() const { return {.repo_path = path()}; }

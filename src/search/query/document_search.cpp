@@ -9,7 +9,7 @@
 #include "base/async/guarded.h"
 #include "base/async/parallel.h"
 #include "search/index/app_error.h"
-#include "search/query/search_in_parts.h"
+#include "search/query/search_file.h"
 #include "search/text/regex_parser.h"
 #include "search/text/text_search.h"
 
@@ -81,9 +81,9 @@ class Searcher {
       return search_.search(*whole, limit);
     }
     const TextFile& file = std::get<TextFile>(text);
-    if (file.size() < kLarge) return search_.search(file.text(holder_), limit);
+    if (file.size() < kLarge) return search_file(search_, file, limit, holder_);
     const auto held = large_files_.lock();
-    return search_in_parts(search_, file, limit);
+    return search_file(search_, file, limit, holder_, {.threads = processor_count()});
   }
 
  private:

@@ -38,29 +38,17 @@ class Connection {
     service.add_client(outbox_);
   }
 
-  void serve() {
-    std::exception_ptr failure;
-    try {
-      while (auto next = next_request()) handle(*std::move(next));
-    } catch (const std::exception&) {
-      failure = std::current_exception();
-    }
-    // Who sends no more may still be reading, or be gone. The system knows only after a write.
-    if (!searches_.empty()) outbox_->probe();
-    finish_searches();
-    outbox_->close();
-    writing_.join();
-    if (failure) std::rethrow_exception(failure);
-  }
+  void serve();
 
  private:
-  // Waits for the first of `sources`, as long as the client reads.
+  // Waits for the first of `sources`, as long as the client reads what it gets.
   auto next_of(auto&&... sources) {
-    auto won = wait_any(sources..., writing_.end(), outbox_->has_overflown(), ready{output_, 0});
-    if (won.index() >= sizeof...(sources)) {
-      throw AppError(AppError::Kind::io, "the client stopped reading");
-    }
+    auto won = wait_any(sources..., writing_.end(), outbox_->has_overflown());
+    if (won.index() >= sizeof...(sources)) throw_unread();
     return won;
+  }
+  [[noreturn]] static void throw_unread() {
+    throw AppError(AppError::Kind::io, "the client stopped reading");
   }
 
   // Nothing when there will be none.
@@ -85,7 +73,12 @@ class Connection {
     if (asks_for<request::Exit>(envelope) && framing_ != Framing::lines) service_.ending.set(true);
   }
 
-  void finish_search() { std::get<0>(next_of(searches_.next())).join(); }
+  void finish_search() {
+    const ready hung_up{output_, 0};
+    auto won = next_of(searches_.next(), hung_up);
+    if (won.index() == 1) throw_unread();
+    std::get<0>(won).join();
+  }
   void finish_searches() {
     while (!searches_.empty()) finish_search();
   }
@@ -98,6 +91,22 @@ class Connection {
   Task<> writing_;
   TaskGroup<> searches_;
 };
+
+void Connection::serve() {
+  std::exception_ptr failure;
+  try {
+    while (auto next = next_request()) handle(*std::move(next));
+  } catch (const std::exception&) {
+    failure = std::current_exception();
+  }
+  // Who sends no more may still be reading, or be gone. The system knows only after a write.
+  if (!searches_.empty()) outbox_->probe();
+  finish_searches();
+  outbox_->close();
+  next_of(writing_.end());
+  writing_.join();
+  if (failure) std::rethrow_exception(failure);
+}
 
 }  // namespace
 

@@ -52,7 +52,7 @@ class Outbox {
     std::string text;
     std::size_t Unread::*kind;
   };
-  static constexpr std::size_t kMostAnswers = 64 << 20;
+  static constexpr std::size_t kMostAnswers = 16 << 20;
   static constexpr std::size_t kMostNotifications = 4 << 20;
   static constexpr std::size_t kMostBeforeProgress = 64 << 10;
 

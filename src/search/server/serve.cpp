@@ -48,24 +48,25 @@ void serve_tcp(const ServerOptions& options) {
 
   DaemonService service;
   TaskGroup<> clients;
-  Ticker beat(kLookAtStateFileEvery);
+  const auto accept = [&](Descriptor socket) {
+    try {
+      clients.spawn([&service, socket = std::move(socket)] { serve_socket(service, socket); });
+    } catch (const std::system_error& error) {
+      tell_error(error);  // the system has no thread left
+    }
+  };
   Deadline last_use = Clock::now();
+  const auto is_forgotten = [&] {
+    if (!state_file) return false;
+    if (!clients.empty() || service.has_active_tasks()) last_use = Clock::now();
+    return !state_file->is_there() || Clock::now() - last_use > kLongestIdle;
+  };
+
+  Ticker beat(kLookAtStateFileEvery);
   while (!service.ending.get()) {
-    auto won = wait_any(stop, service.ending.until(true), clients.next(), listener, beat);
-    if (won.index() == 0) service.ending.set(true);
-    if (auto* socket = std::get_if<Descriptor>(&won)) {
-      try {
-        clients.spawn([&service, socket = std::move(*socket)] { serve_socket(service, socket); });
-      } catch (const std::system_error& error) {
-        tell_error(error);  // there is no thread left for it
-      }
-    }
-    if (won.index() == 4 && state_file) {
-      if (!clients.empty() || service.has_active_tasks()) last_use = Clock::now();
-      if (!state_file->is_there() || Clock::now() - last_use > kLongestIdle) {
-        service.ending.set(true);
-      }
-    }
+    auto event = wait_any(stop, service.ending.until(true), clients.next(), listener, beat);
+    if (event.index() == 3) accept(std::get<3>(std::move(event)));
+    if (event.index() == 0 || (event.index() == 4 && is_forgotten())) service.ending.set(true);
   }
   within(kLastAnswers, [&] {
     while (!clients.empty()) wait_for(clients.next());

@@ -59,6 +59,18 @@ JsonObject SessionMetadata::custom_members() const {
   return members ? *members : JsonObject();
 }
 
+bool SessionMetadata::allows_automatic_compaction() const {
+  return brask::allows_automatic_compaction(others) &&
+         (!custom_metadata || brask::allows_automatic_compaction(*custom_metadata));
+}
+
+bool allows_automatic_compaction(const Json& config) {
+  constexpr std::array kNames = {"auto_compact", "autoCompact", "enable_context_compression",
+                                 "enableContextCompression"};
+  return std::ranges::none_of(kNames,
+                              [&](const char* name) { return config[name].boolean() == false; });
+}
+
 bool SessionMetadata::is_subagent() const {
   return session_kind == SessionKind::subagent ||
          (relationship && relationship->kind == SessionRelationshipKind::subagent) ||

@@ -168,6 +168,9 @@ struct SessionMetadata {
   // All of them, to be changed and put back.
   JsonObject custom_members() const;
 
+  // The user may want to be asked before the conversation is cut short.
+  bool allows_automatic_compaction() const;
+
   bool is_subagent() const;
   bool is_hidden_from_user_lists() const;
   // The user opened it and has done nothing with it yet.
@@ -183,5 +186,8 @@ struct SessionMetadata {
   // Brings in line what older versions wrote: names of agents and models, titles.
   void normalize();
 };
+
+// The same of the wishes that a session is made with, which name it in several ways.
+bool allows_automatic_compaction(const Json& config);
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-#include "search/query/search_in_parts.h"
+#include "search/query/search_file.h"
 
 #include <gtest/gtest.h>
 
@@ -24,10 +24,11 @@ std::string random_text(RandomTexts& random) {
   return text;
 }
 
-TEST(SearchInParts, FindsWhatTheSearchOfTheWholeTextFinds) {
+TEST(SearchFile, FindsInPartsWhatIsInTheWholeText) {
   const TemporaryDirectory directory;
   const std::string path = directory / "text";
   RandomTexts random;
+  std::string holder;
   std::uint64_t lines_found = 0;
   for (int round = 0; round < 250; ++round) {
     const std::string text = random_text(random);
@@ -35,16 +36,16 @@ TEST(SearchInParts, FindsWhatTheSearchOfTheWholeTextFinds) {
     const std::string pattern = random.one_in(3) ? random.text(1) : random.pattern(1);
     const MatchOptions options{.ignore_case = random.one_in(3), .across_lines = random.one_in(8)};
     const std::uint64_t limit = random.one_in(2) ? TextSearch::kNoLimit : random.pick(9);
-    const std::size_t part_size = 1 + static_cast<std::size_t>(random.pick(200));
-    // As many parts as that would take a while.
-    const bool is_long = text.size() > TextSearch::kTextStart;
+    // Long texts in as many parts as short ones would take a while.
+    const int most = text.size() > TextSearch::kTextStart ? 20'000 : 200;
+    const FileParts parts{.threads = random.one_in(2) ? 1u : 3u,
+                          .size = 1 + static_cast<std::size_t>(random.pick(most))};
     for (const auto wanted : {TextSearch::Wanted::line_numbers, TextSearch::Wanted::line_count,
                               TextSearch::Wanted::match_count}) {
       TextSearch search({pattern}, options, wanted);
       const SearchedText whole = search.search(text, limit);
-      ASSERT_EQ(search_in_parts(search, TextFile(path), limit, part_size * (is_long ? 100 : 1)),
-                whole)
-          << pattern << " in " << text << " in parts of " << part_size;
+      ASSERT_EQ(search_file(search, TextFile(path), limit, holder, parts), whole)
+          << pattern << " in " << text << " in parts of " << parts.size;
       lines_found += whole.matched_lines;
     }
   }

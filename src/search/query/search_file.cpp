@@ -1,4 +1,4 @@
-#include "search/query/search_in_parts.h"
+#include "search/query/search_file.h"
 
 #include <algorithm>
 #include <atomic>
@@ -45,7 +45,7 @@ class Parts {
   // Appends to the first bytes of the holder, which are those at `from`.
   std::size_t read(std::uint64_t from, std::size_t length, std::size_t more,
                    std::string& holder) const {
-    if (holder.size() < length + more) holder.resize(std::max(length + more, 2 * length));
+    if (holder.size() < length + more) holder.resize(length + more);
     return file_.read(from + length, {holder.data() + length, more});
   }
 
@@ -61,13 +61,12 @@ struct FoundInPart {
 };
 
 // In the order of the parts. None is missing before the one where the search ends.
-std::vector<FoundInPart> search_parts(const TextSearch& search, const Parts& parts, TextForm form,
-                                      std::uint64_t limit) {
+std::vector<FoundInPart> search_parts(TextSearch& search, const Parts& parts, TextForm form,
+                                      std::uint64_t limit, std::string& holder,
+                                      std::size_t threads) {
   std::atomic<std::uint64_t> next = 0, lines_found = 0;
   Guarded<std::vector<FoundInPart>> all;
-  in_parallel(std::min<std::uint64_t>(processor_count(), parts.count()), [&] {
-    TextSearch mine = search;
-    std::string holder;
+  const auto work = [&](TextSearch& mine, std::string& holder) {
     try {
       while (lines_found < limit) {
         const std::uint64_t part = next++;
@@ -77,7 +76,7 @@ std::vector<FoundInPart> search_parts(const TextSearch& search, const Parts& par
         SearchedText found = mine.search_part(lines, form, limit);
         lines_found += found.matched_lines;
         if (found.bytes_searched < lines.size()) next = parts.count();
-        const bool numbered = search.wanted() == TextSearch::Wanted::line_numbers;
+        const bool numbered = mine.wanted() == TextSearch::Wanted::line_numbers;
         all.lock()->push_back(
             {part, lines.size(), numbered ? count_line_feeds(lines) : 0, std::move(found)});
       }
@@ -85,7 +84,16 @@ std::vector<FoundInPart> search_parts(const TextSearch& search, const Parts& par
       next = parts.count();
       throw;
     }
-  });
+  };
+  if (threads == 1) {
+    work(search, holder);
+  } else {
+    in_parallel(threads, [&] {
+      TextSearch mine = search;
+      std::string my_holder;
+      work(mine, my_holder);
+    });
+  }
   std::vector<FoundInPart> found = std::move(*all.lock());
   std::ranges::sort(found, {}, &FoundInPart::part);
   return found;
@@ -93,19 +101,21 @@ std::vector<FoundInPart> search_parts(const TextSearch& search, const Parts& par
 
 }  // namespace
 
-SearchedText search_in_parts(TextSearch& search, const TextFile& file, std::uint64_t limit,
-                             std::size_t part_size) {
-  std::string holder(TextSearch::kTextStart, '\0');
-  const TextForm form = search.form_of({holder.data(), file.read(0, holder)}, limit);
+SearchedText search_file(TextSearch& search, const TextFile& file, std::uint64_t limit,
+                         std::string& holder, FileParts sizes) {
+  if (file.size() <= sizes.size) return search.search(file.text(holder), limit);
+  holder.resize(std::max(holder.size(), TextSearch::kTextStart));
+  const std::size_t start = file.read(0, {holder.data(), TextSearch::kTextStart});
+  const TextForm form = search.form_of({holder.data(), start}, limit);
   if (limit == 0 || form == TextForm::binary) return {};
   if (form == TextForm::marked_utf16 || search.across_lines()) {
     return search.search(file.text(holder), limit);
   }
 
-  const Parts parts(file, form == TextForm::marked_utf8 ? 3 : 0, part_size);
+  const Parts parts(file, form == TextForm::marked_utf8 ? 3 : 0, sizes.size);
   SearchedText all;
   std::uint64_t lines_before = 0;
-  for (FoundInPart& it : search_parts(search, parts, form, limit)) {
+  for (FoundInPart& it : search_parts(search, parts, form, limit, holder, sizes.threads)) {
     const std::uint64_t left = limit - all.matched_lines;
     const bool is_last = it.found.matched_lines >= left;
     // Only a search that ends at the limit tells what counts up to there.

@@ -1,0 +1,141 @@
+#include "agent/history/branch_facts.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <span>
+
+#include "base/json/record_code.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+template struct RecordCode<CompactionManifest>;
+
+namespace {
+
+constexpr std::size_t kMostText = 8000;
+constexpr std::size_t kMostFiles = 50;
+
+// A sentence that allows or rules out something.
+bool is_directive(std::string_view line) {
+  static const RE2 kDirective(
+      R"((?i)\b(?:must(?:n't)?|never|cannot|can't|may\s+not|do\s+not|don't|only|always|shall|)"
+      R"(required|forbidden|prohibited|off[- ]limits)\b)"
+      R"(|^\W*(?:no\s|keep\b|preserve\b|leave\b.{0,80}\bunchanged\b))"
+      R"(|硬约束|必须|务必|禁止|严禁|不得|不要|不许|只能|仅限|只允许|只编辑|不准|保持不变)"
+      R"(|不(?:运行|提交|推送|修改|写入|删除))");
+  return RE2::PartialMatch(line, kDirective);
+}
+
+// The title of a list of such sentences.
+bool is_heading(std::string_view line) {
+  static const RE2 kHeading(
+      R"((?i)#*\s*\**\s*(?:(?:strict\s+|hard\s+)?(?:constraints?|requirements?|rules?|)"
+      R"(file\s+allowlist|allowed\s+paths|forbidden\s+paths))"
+      R"(|(?:严格)?(?:硬约束|约束|文件白名单|禁止路径|限制条件))\s*[:：]?\s*\**)");
+  return RE2::FullMatch(line, kHeading);
+}
+
+// "TODO: choose a name", "[x] choose a name".
+std::optional<DecisionUpdate> decision_in(std::string_view line) {
+  static const RE2 kDecision(
+      R"((?i)(?:[-*]\s+)?(?:(?:pending|todo|待决|待定|待确认)\s*[:：]|\[ \]|)"
+      R"(((?:resolved|done|已决定|已解决|已完成)\s*[:：]|\[x\]))\s*(\S.*))");
+  std::string done;
+  DecisionUpdate decision;
+  if (!RE2::FullMatch(line, kDecision, &done, &decision.item)) return std::nullopt;
+  decision.resolved = !done.empty();
+  return decision;
+}
+
+class CodeBlock {
+ public:
+  // Whether the line is part of one.
+  bool take(std::string_view line) {
+    for (const std::string_view mark : {"```", "~~~"}) {
+      if (!line.starts_with(mark)) continue;
+      if (mark_.empty()) {
+        mark_ = mark;
+      } else if (mark_ == mark) {
+        mark_ = {};
+      }
+      return true;
+    }
+    return !mark_.empty();
+  }
+
+ private:
+  std::string_view mark_;
+};
+
+// The heading and what stands below it, up to an empty line or the next heading. Takes the
+// lines that belong to it.
+std::string section(std::string_view heading, std::span<const std::string_view>& lines) {
+  std::string text(heading);
+  CodeBlock code;
+  for (; !lines.empty(); lines = lines.subspan(1)) {
+    const std::string_view line = trim(lines.front());
+    if (!code.take(line)) {
+      if (line.empty() && text.size() == heading.size()) continue;
+      if (line.empty() || line.starts_with('#') || line.starts_with('>')) break;
+    }
+    text.append("\n").append(lines.front());
+  }
+  return text;
+}
+
+std::size_t size_of(const std::map<std::string, std::string>& facts) {
+  std::size_t size = 0;
+  for (const auto& [text, source] : facts) size += text.size();
+  return size;
+}
+
+}  // namespace
+
+UserFacts UserFacts::in(std::string_view text) {
+  UserFacts facts;
+  CodeBlock code;
+  const auto all = split_lines(text);
+  for (std::span<const std::string_view> lines = all; !lines.empty();) {
+    const std::string_view line = trim(lines.front());
+    lines = lines.subspan(1);
+    if (code.take(line) || line.starts_with('>')) continue;
+    if (auto decision = decision_in(line)) facts.decisions.push_back(*std::move(decision));
+    const bool directs = is_directive(line);
+    if (is_heading(line) || (directs && (line.ends_with(':') || line.ends_with("：")))) {
+      facts.hard_constraints.push_back(section(line, lines));
+    } else if (directs) {
+      facts.hard_constraints.emplace_back(line);
+    }
+  }
+  return facts;
+}
+
+void BranchFacts::add(const std::string& entry_id, const UserFacts& facts) {
+  for (const DecisionUpdate& decision : facts.decisions) {
+    pending_decisions.erase(decision.item);
+    if (!decision.resolved && size_of(pending_decisions) + decision.item.size() <= kMostText) {
+      pending_decisions.emplace(decision.item, entry_id);
+    }
+  }
+  for (const std::string& constraint : facts.hard_constraints) {
+    if (size_of(hard_constraints) + constraint.size() > kMostText) continue;
+    hard_constraints.emplace(constraint, entry_id);
+  }
+}
+
+void BranchFacts::add(const std::string& entry_id, const ToolFacts& facts) {
+  for (const auto& [path, version] : facts.changed_files) {
+    changed_files.insert_or_assign(path, Sourced<FileVersion>{entry_id, version});
+  }
+  while (changed_files.size() > kMostFiles) {
+    // The ids of entries rise with time.
+    changed_files.erase(std::ranges::min_element(
+        changed_files, {}, [](const auto& it) { return it.second.source_entry_id; }));
+  }
+  if (facts.pending_items) pending_items = {entry_id, *facts.pending_items};
+}
+
+}  // namespace brask

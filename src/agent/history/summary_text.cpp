@@ -1,0 +1,88 @@
+#include "agent/history/summary_text.h"
+
+#include <algorithm>
+
+#include "agent/history/convert_items.h"
+#include "agent/history/image_tokens.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kInstructions =
+    "Produce a concise checkpoint for another assistant to continue this work:\n"
+    "## Goal\n"
+    "## Constraints & Preferences\n"
+    "## Progress\n"
+    "### Done\n"
+    "### In Progress\n"
+    "### Blocked\n"
+    "## Key Decisions\n"
+    "## Next Steps\n"
+    "## Critical Context\n"
+    "Preserve exact file paths, function names, error messages, user requirements and unresolved "
+    "requests.\n"
+    "If a previous summary is supplied, update it with the new conversation; preserve "
+    "still-relevant facts.\n"
+    "Include read-files and modified-files lists when supported by the conversation. Do not invent "
+    "file operations.\n"
+    "Only summarize information present in the input. Omit obsolete or redundant details.";
+
+std::string text_of(const Json& value, std::string_view otherwise = "") {
+  return std::string(value.text().value_or(otherwise));
+}
+
+std::string in_block(const std::string& name, std::string_view text) {
+  return "<" + name + ">\n" + std::string(text) + "\n</" + name + ">\n\n";
+}
+
+}  // namespace
+
+std::string serialize_for_summary(const WireItems& items, ProviderKind kind) {
+  std::string all;
+  const auto add = [&](const std::string& speaker, const std::string& text) {
+    all += (all.empty() ? "[" : "\n\n[") + speaker + "]: " + text;
+  };
+  for (const Json& message : convert_items(items, kind, ProviderKind::openai_chat)) {
+    const Json& content = message["content"];
+    std::string text = text_of_content(content);
+    if (message["role"] == "tool") {
+      add("Tool result", text);
+      continue;
+    }
+    if (content.array() && std::ranges::any_of(*content.array(), is_image_part)) {
+      text += " [image attached; visual content not summarized]";
+    }
+    if (!text.empty()) add(message["role"] == "assistant" ? "Assistant" : "User", text);
+    const JsonArray* calls = message["tool_calls"].array();
+    for (const Json& call : calls ? *calls : JsonArray()) {
+      const Json& function = call["function"];
+      add("Assistant tool call",
+          text_of(function["name"]) + "(" + text_of(function["arguments"], "{}") + ")");
+    }
+  }
+  return all;
+}
+
+std::string summary_prompt(std::string_view conversation, std::string_view previous_summary) {
+  std::string prompt = in_block("conversation", conversation);
+  if (!previous_summary.empty()) prompt += in_block("previous-summary", previous_summary);
+  return prompt.append(kInstructions);
+}
+
+Json summary_item(ProviderKind kind, std::string_view summary,
+                  const std::optional<CompactionManifest>& manifest) {
+  std::string text =
+      "The conversation history before this point was compacted into the following summary:"
+      "\n\n<summary>\n" +
+      std::string(summary) + "\n</summary>";
+  if (manifest) {
+    text +=
+        "\n\nBranch facts from committed entries (as of this cut; authoritative over summary "
+        "prose):\n" +
+        write_record(*manifest);
+  }
+  return wire_format(kind).user_message({{{"type", "input_text"}, {"text", text}}});
+}
+
+}  // namespace brask

@@ -1,0 +1,28 @@
+#include "agent/history/summary_text.h"
+
+#include <gtest/gtest.h>
+
+namespace brask {
+namespace {
+
+TEST(SerializeForSummary, TellsWhatWasSaidAndDone) {
+  const Json items = parse_json(R"([
+    {"role":"user","content":[{"type":"text","text":"look"},
+                              {"type":"image_url","image_url":{"url":"data:x"}}]},
+    {"role":"assistant","content":"I read it.","reasoning_content":"hm","tool_calls":[
+      {"id":"c1","type":"function","function":{"name":"Read","arguments":"{\"path\":\"a\"}"}},
+      {"id":"c2","type":"function","function":{"name":"Ls"}}]},
+    {"role":"tool","tool_call_id":"c1","content":"text"},
+    {"role":"tool","tool_call_id":"c2","content":""},
+    {"role":"assistant","content":null}])");
+  EXPECT_EQ(serialize_for_summary(*items.array(), ProviderKind::openai_chat),
+            "[User]: look [image attached; visual content not summarized]\n\n"
+            "[Assistant]: I read it.\n\n"
+            "[Assistant tool call]: Read({\"path\":\"a\"})\n\n"
+            "[Assistant tool call]: Ls({})\n\n"
+            "[Tool result]: text\n\n"
+            "[Tool result]: ");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,26 @@
+// summarize: what a model makes of a conversation that has become too long for it.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+struct SummaryRequest {
+  const CorvaleConfig& config;  // of the session
+  std::string_view conversation;
+  std::string_view previous_summary;  // of what came before it
+  std::string_view session_id;
+  RejectedMembers* rejected;
+  std::function<void(const ModelReply&)> on_reply;  // each costs the user something
+};
+
+// Asks several times when the conversation doesn't fit into one request: each part brings
+// the summary of those before it up to date. Throws ModelError and Failure, when the summary
+// isn't whole too, and Cancelled at any moment.
+std::string summarize(const SummaryRequest& request);
+
+}  // namespace brask

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "search/bench/bench_command.h"
 #include "search/commands/build_command.h"
 #include "search/commands/daemon_commands.h"
 #include "search/commands/engine_commands.h"
@@ -18,7 +19,7 @@ int main(int count, char** arguments) {
   const Command root{.name = "quarrix",
                      .about = "Repository search server and daemon tooling",
                      .commands = {build_command(), engine_commands(), serve_command(),
-                                  mcp_bridge_command(), daemon_commands()}};
+                                  mcp_bridge_command(), daemon_commands(), bench_command()}};
   try {
     return run_command(root, "0.2.16",
                        std::vector<std::string_view>(arguments + 1, arguments + count));

@@ -201,10 +201,6 @@ struct WatchTree::Impl {
     look();
     for (const auto& [top, directories] : unseen) tell(top);
     for (const std::string& directory : unwatched) tell(directory);
-    for (const TreeChanges& again : std::exchange(*returned.lock(), {})) {
-      if (again.all) tell_all();
-      for (const std::string& path : again.paths) tell(path);
-    }
     changed.set(false);
 
     // A directory that was told may have become a link, behind which others lie.
@@ -356,7 +352,6 @@ struct WatchTree::Impl {
   }
 
   Watched<bool>& changed;
-  Guarded<std::vector<TreeChanges>> returned;
   const std::function<bool(std::string_view)> leaves_out;
   std::atomic<bool> complete = true;
   Watched<bool> unfinished;
@@ -384,10 +379,6 @@ WatchTree::~WatchTree() = default;
 TreeChanges WatchTree::take() {
   const auto held = impl_->turn.lock();
   return impl_->take();
-}
-
-void WatchTree::put_back(TreeChanges changes) {
-  impl_->returned.lock()->push_back(std::move(changes));
 }
 
 bool WatchTree::is_complete() const { return impl_->complete; }

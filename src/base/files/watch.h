@@ -45,10 +45,6 @@ class WatchTree {
   // little to tell, and a few milliseconds at most.
   TreeChanges take();
 
-  // What take() told and nobody could deal with is told once more, by the next take(). It is
-  // nothing new for changed(). Never waits.
-  void put_back(TreeChanges changes);
-
   // The source of the moment when take() has something new.
   auto changed() const { return changed_.until(true); }
 

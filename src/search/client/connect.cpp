@@ -1,15 +1,14 @@
 #include "search/client/connect.h"
 
-#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
-#include <memory>
 #include <system_error>
 
 #include "base/async/wait.h"
+#include "search/server/socket_addresses.h"
 
 namespace brask::search {
 
@@ -30,24 +29,9 @@ int connect(const Descriptor& socket, const addrinfo& to) {
 }  // namespace
 
 Descriptor connect_to(const std::string& address) {
-  const std::size_t colon = address.rfind(':');
-  if (colon == std::string::npos) {
-    throw std::system_error(EINVAL, std::generic_category(), address + " has no port");
-  }
-  std::string host = address.substr(0, colon);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-
-  const addrinfo wanted{.ai_socktype = SOCK_STREAM};
-  addrinfo* found = nullptr;
-  const int unknown = ::getaddrinfo(host.c_str(), address.c_str() + colon + 1, &wanted, &found);
-  if (unknown != 0) {
-    throw std::system_error(EHOSTUNREACH, std::generic_category(),
-                            address + ": " + ::gai_strerror(unknown));
-  }
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> all(found, ::freeaddrinfo);
-
+  const SocketAddresses all = socket_addresses(address);
   int error = 0;
-  for (const addrinfo* to = found; to; to = to->ai_next) {
+  for (const addrinfo* to = all.get(); to; to = to->ai_next) {
     Descriptor socket(::socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     error = connect(socket, *to);
     if (error != 0) continue;

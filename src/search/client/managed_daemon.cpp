@@ -19,7 +19,6 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "search/client/daemon_client.h"
-#include "search/files/repository_paths.h"
 #include "search/index/app_error.h"
 #include "search/server/state_file.h"
 #include "search/workspace/git_workspace.h"
@@ -104,8 +103,7 @@ Server find_or_start_server(const fs::path& state_file) {
 template <class Request, class Expected>
 ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
   const GitWorkspace workspace = GitWorkspace::discover(wanted.repo_path);
-  const fs::path storage =
-      normalize_path(wanted.storage_root.value_or(workspace.repo_root / ".quarrix-index-engine"));
+  const fs::path storage = workspace.storage_root(wanted.storage_root);
   Request request{{wanted}};
   request.params.repo_path = workspace.repo_root;
   request.params.storage_root = storage;

@@ -8,6 +8,7 @@
 
 #include "base/files/read_file.h"
 #include "base/text/utf8.h"
+#include "search/files/repository_files.h"
 #include "search/index/app_error.h"
 #include "search/index/crc32.h"
 
@@ -20,7 +21,7 @@ std::filesystem::path canonical_or_same(const std::filesystem::path& path) {
 }
 
 std::filesystem::path default_index(const std::filesystem::path& repo) {
-  return canonical_or_same(repo) / ".quarrix-index-engine";
+  return canonical_or_same(repo) / kIndexDirectory;
 }
 
 DocKey key_of(const std::filesystem::path& repo, const std::filesystem::path& file) {

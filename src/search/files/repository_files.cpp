@@ -134,7 +134,7 @@ std::optional<RepositoryFile> repository_file(const std::string& path, std::uint
 }
 
 bool is_workspace_internal_path(std::string_view path) {
-  constexpr std::array<std::string_view, 3> kInternal = {".quarrix-index-engine", ".quarrix-index",
+  constexpr std::array<std::string_view, 3> kInternal = {kIndexDirectory, ".quarrix-index",
                                                          ".quarrix-bench"};
   for (std::size_t at = 0; at < path.size();) {
     const std::size_t end = std::min(path.find('/', at), path.size());

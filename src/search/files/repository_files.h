@@ -42,6 +42,9 @@ std::vector<RepositoryFile> scan_paths(std::span<const std::filesystem::path> ro
 std::optional<RepositoryFile> repository_file(const std::string& path, std::uint64_t ordinal,
                                               std::uint64_t max_file_size);
 
+// Where the index of a repository lies in it, unless somebody says otherwise.
+inline constexpr std::string_view kIndexDirectory = ".quarrix-index-engine";
+
 // Whether one of the names in a path is that of a directory of this program.
 bool is_workspace_internal_path(std::string_view path);
 

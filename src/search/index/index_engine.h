@@ -15,7 +15,7 @@
 namespace brask {
 
 struct EngineConfig {
-  std::filesystem::path index_dir = ".quarrix-index-engine";
+  std::filesystem::path index_dir;
   TokenizerOptions tokenizer;
   TieredMergePolicy merge;
 };

@@ -4,7 +4,6 @@
 #include <system_error>
 #include <utility>
 
-#include "search/files/repository_paths.h"
 #include "search/index/app_error.h"
 #include "search/repositories/keep_out_of_git.h"
 #include "search/repositories/repo_runtime.h"
@@ -52,8 +51,7 @@ std::shared_ptr<RepoRuntime> RepoManager::open(const protocol::OpenRepoParams& p
   RepoSettings settings{.refresh = params.refresh};
   static_cast<protocol::RepoConfig&>(settings.build) = params.config;
   settings.build.repo_path = workspace.repo_root;
-  settings.build.storage_root =
-      normalize_path(params.storage_root.value_or(workspace.repo_root / ".quarrix-index-engine"));
+  settings.build.storage_root = workspace.storage_root(params.storage_root);
 
   const std::string repo_id = workspace.repo_id();
   const auto turn = opening_.lock(repo_id);

@@ -104,6 +104,8 @@ void RepoRuntime::close() {
   watching_ = {};
   merging_ = {};
   looking_ = {};
+  looks_.update(
+      [](Looks& looks) { looks = {.error = "the repository was closed", .is_over = true}; });
   std::error_code ignored;
   if (!std::filesystem::exists(settings_.build.storage_root, ignored)) return;
   try {
@@ -125,7 +127,7 @@ std::optional<RepoRuntime::Looks> RepoRuntime::look_by(Deadline deadline) {
   std::uint64_t number = 0;
   looks_.update([&](Looks& looks) { number = ++looks.asked; });
   const auto is_settled = [&](const Looks& looks) {
-    return looks.done >= number && looks.sight != Sight::moving;
+    return looks.is_over || (looks.done >= number && looks.sight != Sight::moving);
   };
   auto seen = wait_any(looks_.until(is_settled), at(deadline));
   if (seen.index() == 1) return std::nullopt;
@@ -448,14 +450,14 @@ protocol::RepoStatus RepoRuntime::status() const {
 }
 
 protocol::RepoStatus RepoRuntime::first_look() {
-  wait_for(looks_.until([](const Looks& looks) { return looks.done > 0; }));
+  wait_for(looks_.until([](const Looks& looks) { return looks.is_over || looks.done > 0; }));
   return status();
 }
 
 protocol::RepoStatus RepoRuntime::refresh(bool whole) {
   if (whole) look_at_all_ = true;
   const auto looks = look_by(kNever);
-  if (looks->sight == Sight::failed) throw Failure(looks->error);
+  if (!looks->error.empty()) throw Failure(looks->error);
   return status();
 }
 

@@ -74,6 +74,7 @@ class RepoRuntime {
     Sight sight = Sight::none;
     std::string error;          // when it failed
     std::uint64_t changes = 0;  // grows with whatever changes in the working tree
+    bool is_over = false;       // nobody looks any more
   };
   using View = std::shared_ptr<const WorkspaceQuerySnapshot>;
 

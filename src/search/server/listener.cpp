@@ -8,8 +8,9 @@
 #include <cerrno>
 #include <chrono>
 #include <iostream>
-#include <memory>
 #include <system_error>
+
+#include "search/server/socket_addresses.h"
 
 namespace brask::search {
 
@@ -25,24 +26,9 @@ void turn_on(const Descriptor& socket, int level, int option) {
 }  // namespace
 
 Listener::Listener(const std::string& address) {
-  const std::size_t colon = address.rfind(':');
-  if (colon == std::string::npos) {
-    throw std::system_error(EINVAL, std::generic_category(), address + " has no port");
-  }
-  std::string host = address.substr(0, colon);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-
-  const addrinfo wanted{.ai_flags = AI_PASSIVE, .ai_socktype = SOCK_STREAM};
-  addrinfo* found = nullptr;
-  const int unknown = ::getaddrinfo(host.c_str(), address.c_str() + colon + 1, &wanted, &found);
-  if (unknown != 0) {
-    throw std::system_error(EADDRNOTAVAIL, std::generic_category(),
-                            address + ": " + ::gai_strerror(unknown));
-  }
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> all(found, ::freeaddrinfo);
-
+  const SocketAddresses all = socket_addresses(address, AI_PASSIVE);
   int error = 0;
-  for (const addrinfo* at = found; at; at = at->ai_next) {
+  for (const addrinfo* at = all.get(); at; at = at->ai_next) {
     // Without blocking, since a client may be gone again when we accept it.
     socket_ = Descriptor(::socket(at->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (socket_) {

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "base/text/utf8.h"
+#include "search/files/repository_files.h"
+#include "search/files/repository_paths.h"
 #include "search/workspace/git_look.h"
 
 namespace brask {
@@ -42,6 +44,10 @@ GitWorkspace GitWorkspace::discover(const fs::path& path) {
         "commit: " +
         to_utf8(path.string()));
   }
+}
+
+fs::path GitWorkspace::storage_root(const std::optional<fs::path>& given) const {
+  return search::normalize_path(given.value_or(repo_root / search::kIndexDirectory));
 }
 
 std::string GitWorkspace::repo_id() const { return to_utf8(repo_root.string()); }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 
 namespace brask {
@@ -18,6 +19,9 @@ struct GitWorkspace {
 
   // The same whatever path somebody came by.
   std::string repo_id() const;
+
+  // Where its index lies: at a given place, or at the usual one.
+  std::filesystem::path storage_root(const std::optional<std::filesystem::path>& given) const;
 };
 
 }  // namespace brask

@@ -103,8 +103,6 @@ FileChanges WatchFiles::take() {
   return changes;
 }
 
-void WatchFiles::put_back(FileChanges changes) { impl_->tree.put_back(std::move(changes)); }
-
 void WatchFiles::wait(std::chrono::steady_clock::time_point until) {
   wait_any(impl_->tree.changed(), at(until));
 }

@@ -28,9 +28,6 @@ class WatchFiles {
   // told every time. Throws Cancelled only, and nothing is lost then.
   FileChanges take();
 
-  // What take() told and nobody could deal with is told once more. Never waits.
-  void put_back(FileChanges changes);
-
   // Waits until take() has something new, or for the moment.
   void wait(std::chrono::steady_clock::time_point until);
 

@@ -143,25 +143,5 @@ TEST(WatchFiles, HearsOfATreeInABareRepository) {
            {}}});
 }
 
-TEST(WatchFiles, TellsAgainWhatIsPutBack) {
-  const TestRepository repository;
-  repository.commit();
-  WatchFiles files(GitWorkspace::discover(repository.path()), repository / "storage");
-  settle(files);
-
-  repository.write("d/file", "1");
-  settle(files);
-  repository.write("d/file", "2");
-  FileChanges changes = files.take();
-  EXPECT_EQ(changes.paths, std::vector{(repository / "d/file").string()});
-  files.put_back(std::move(changes));
-  fs::remove_all(repository / "d");
-  EXPECT_EQ(files.take().paths, std::vector{(repository / "d").string()});
-  settle(files);
-  files.put_back({.all = true});
-  EXPECT_TRUE(files.take().all);
-  EXPECT_TRUE(files.take().empty());
-}
-
 }  // namespace
 }  // namespace brask::search

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "settings/config/ai_config.h"
 
 namespace brask {
 
@@ -78,25 +79,12 @@ struct ModelPricing {
   bool operator==(const ModelPricing&) const = default;
 };
 
-struct CompactionBudgetOverride {
-  std::optional<std::uint64_t> threshold_tokens;
-  std::optional<std::uint64_t> reserve_tokens;
-  std::optional<std::uint64_t> keep_recent_tokens;
-
-  static void fields(auto& f, auto& it) {
-    f("threshold_tokens", it.threshold_tokens);
-    f("reserve_tokens", it.reserve_tokens);
-    f("keep_recent_tokens", it.keep_recent_tokens);
-  }
-  bool operator==(const CompactionBudgetOverride&) const = default;
-};
-
 struct CompactionConfig {
   bool enabled = false;
   std::optional<std::uint64_t> threshold_tokens;
   std::uint64_t reserve_tokens = 16'384;
   std::uint64_t keep_recent_tokens = 20'000;
-  std::map<std::string, CompactionBudgetOverride> model_overrides;  // by "{provider}/{model}"
+  std::map<std::string, CompactionBudgetSettings> model_overrides;  // by "{provider}/{model}"
 
   static void fields(auto& f, auto& it) {
     f("enabled", it.enabled);

@@ -80,13 +80,13 @@ std::string digest_of_frame(const ModelRequest& request) {
 }
 
 // What the user has set for all models, or for this one.
-CompactionBudgetOverride budget_of(const CorvaleConfig& config) {
+CompactionBudgetSettings budget_of(const CorvaleConfig& config) {
   const CompactionConfig& all = config.compaction;
-  CompactionBudgetOverride budget{all.threshold_tokens, all.reserve_tokens, all.keep_recent_tokens};
+  CompactionBudgetSettings budget{all.threshold_tokens, all.reserve_tokens, all.keep_recent_tokens};
   const auto found =
       all.model_overrides.find(std::string(to_word(config.provider)) + "/" + config.model);
   if (found == all.model_overrides.end()) return budget;
-  const CompactionBudgetOverride& own = found->second;
+  const CompactionBudgetSettings& own = found->second;
   if (own.threshold_tokens) budget.threshold_tokens = own.threshold_tokens;
   if (own.reserve_tokens) budget.reserve_tokens = own.reserve_tokens;
   if (own.keep_recent_tokens) budget.keep_recent_tokens = own.keep_recent_tokens;
@@ -134,7 +134,7 @@ std::uint64_t available_input_tokens(const CorvaleConfig& config) {
 }
 
 std::uint64_t effective_threshold(const CorvaleConfig& config) {
-  const CompactionBudgetOverride budget = budget_of(config);
+  const CompactionBudgetSettings budget = budget_of(config);
   const std::uint64_t window = context_window(config);
   const std::uint64_t unreserved = window - std::min(*budget.reserve_tokens, window / 2);
   const std::uint64_t most =

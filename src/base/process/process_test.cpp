@@ -310,7 +310,14 @@ TEST(Child, ManyAtOnceLeaveNoZombies) {
     });
   }
   while (!group.empty()) EXPECT_TRUE(wait_for(group.next()).join());
-  EXPECT_EQ(::waitpid(-1, nullptr, WNOHANG), -1);
+  // Those of other tests may still be ending behind their backs.
+  const auto has_children = [] {
+    siginfo_t any{};
+    return ::waitid(P_ALL, 0, &any, WEXITED | WNOHANG | WNOWAIT) == 0;
+  };
+  const Deadline deadline = after(10s);
+  while (has_children() && Clock::now() < deadline) sleep_for(5ms);
+  EXPECT_FALSE(has_children());
 }
 
 }  // namespace

@@ -34,5 +34,17 @@ TEST(ScanSearch, LooksIntoTextFilesOnly) {
   EXPECT_EQ(counts.bytes_searched, 14);
 }
 
+TEST(ScanSearch, CountsInSeveralLargeFilesAtOnce) {
+  const TemporaryDirectory directory;
+  std::string text;
+  for (int line = 0; line < 9 << 10; ++line) text += "foo" + std::string(1020, ' ') + "\n";
+  for (const char* name : {"a", "b", "c"}) std::ofstream(directory / name) << text;
+  const SearchResults counts =
+      scan_search({.pattern = "fo+", .search_mode = SearchMode::count_only}, directory.path(),
+                  {.max_file_size = text.size()});
+  EXPECT_EQ(counts.file_counts.size(), 3);
+  EXPECT_EQ(counts.matched_lines, 3 * (9 << 10));
+}
+
 }  // namespace
 }  // namespace brask::search

@@ -79,6 +79,8 @@ struct DirtyFileStats {
   std::uint64_t deleted = 0;
   std::uint64_t new_files = 0;
 
+  std::uint64_t total() const { return modified + deleted + new_files; }
+
   static void fields(auto& f, auto& it) {
     f("modified", it.modified, required, usize);
     f("deleted", it.deleted, required, usize);

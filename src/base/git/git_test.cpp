@@ -83,7 +83,8 @@ TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {
 
   auto task = spawn([&] {
     run_git(repository.path(),
-            {"-c", "core.editor=touch .git/editing; sleep 1000;", "commit", "-a"},
+            {"-c", "user.name=A", "-c", "user.email=a@b", "-c",
+             "core.editor=touch .git/editing; sleep 1000;", "commit", "-a"},
             {.changes = true});
   });
   ASSERT_TRUE(soon([&] { return std::filesystem::exists(repository / ".git/editing"); }));

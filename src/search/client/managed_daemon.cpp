@@ -9,6 +9,7 @@
 #include <chrono>
 #include <filesystem>
 #include <ratio>
+#include <string_view>
 #include <system_error>
 #include <utility>
 
@@ -40,7 +41,12 @@ Milliseconds longest_start() {
 
 std::string program() {
   const char* const chosen = ::getenv("QUARRIX_DAEMON_BIN");
-  return chosen ? chosen : fs::read_symlink("/proc/self/exe").string();
+  if (chosen) return chosen;
+  std::string own = fs::read_symlink("/proc/self/exe");
+  // What the system adds when the program was replaced since we started.
+  constexpr std::string_view kReplaced = " (deleted)";
+  if (own.ends_with(kReplaced)) own.resize(own.size() - kReplaced.size());
+  return own;
 }
 
 // The system gives the id of a dead server to other processes. This one has to be a server

@@ -4,16 +4,21 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <filesystem>
 #include <vector>
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
+#include "base/process/child.h"
+#include "search/client/daemon_client.h"
 #include "search/client/managed_repository.h"
+#include "search/protocol/message_reader.h"
 
 namespace brask::search {
 namespace {
 
 using namespace std::chrono_literals;
+namespace fs = std::filesystem;
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -62,6 +67,29 @@ TEST(ManagedDaemon, IsNotTakenForAnotherProcess) {
     open_managed_repo(repository.params());
     EXPECT_EQ(repository.starts(), 1);
   }
+}
+
+TEST(ManagedDaemon, IsStartedAlsoWhenOurOwnProgramWasReplaced) {
+  const ManagedRepository repository;
+  ::unsetenv("QUARRIX_DAEMON_BIN");
+  const fs::path built = fs::read_symlink("/proc/self/exe").replace_filename("quarrix");
+  const fs::path program = repository.path().parent_path() / "quarrix";
+  fs::copy_file(built, program);
+  const Child bridge({.program = program,
+                      .arguments = {"mcp-bridge", "--repo", repository.path()},
+                      .pipe_input = true,
+                      .pipe_output = true});
+  protocol::MessageReader answers(bridge.output.get(), protocol::Framing::headers);
+  const auto ask = [&](const std::string& method) {
+    write_all(bridge.input.get(), protocol::framed(R"({"id":1,"method":")" + method + "\"}",
+                                                   protocol::Framing::headers));
+    wait_for(answers);
+  };
+  ask("ping");  // this needs no server yet
+  fs::remove(program);
+  fs::create_symlink(built, program);
+  ask("shutdown");
+  DaemonClient(read_state_file(repository.state_file()).addr).send(protocol::request::Shutdown());
 }
 
 TEST(ManagedDaemon, TellsWhyItCannotBeStarted) {

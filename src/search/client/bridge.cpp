@@ -1,5 +1,7 @@
 #include "search/client/bridge.h"
 
+#include <sys/socket.h>
+
 #include <exception>
 #include <optional>
 #include <set>
@@ -115,6 +117,11 @@ class Relay {
   }
 
  private:
+  struct HangUp {
+    const int socket;
+    ~HangUp() { ::shutdown(socket, SHUT_RDWR); }
+  };
+
   void send(const RequestEnvelope& request) try {
     write_all(server_.get(), protocol::framed(protocol::write_request(request), Framing::lines));
   } catch (const std::system_error&) {
@@ -123,6 +130,8 @@ class Relay {
 
   // Gives the reason why no more will come.
   std::string pass_answers() {
+    // A server that isn't listened to takes no more requests, and send() would wait for ever.
+    const HangUp at_the_end{server_.get()};
     for (;;) {
       MessageReader::Message next;
       try {

@@ -1,8 +1,10 @@
 #include "search/client/bridge.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
 
 #include <chrono>
+#include <system_error>
 #include <variant>
 #include <vector>
 
@@ -10,6 +12,7 @@
 #include "base/json/json.h"
 #include "search/client/daemon_client.h"
 #include "search/client/managed_repository.h"
+#include "search/client/scripted_server.h"
 #include "search/protocol/message_reader.h"
 
 namespace brask::search {
@@ -48,6 +51,7 @@ class BridgeClient {
   }
 
   void hang_up() { requests_.write.close(); }
+  void stop_listening() { answers_.read.close(); }
   void join() { bridge_.join(); }
 
  private:
@@ -91,6 +95,34 @@ TEST(Bridge, AnswersAllWhenItsClientEnds) {
   client.hang_up();
   client.join();
   for (int id = 1; id < 4; ++id) EXPECT_EQ(client.next_in_short(), std::to_string(id) + " error");
+}
+
+// While the server waits for somebody to read its answers, it takes no more requests.
+TEST(Bridge, EndsWithAClientThatAskedWithoutListening) {
+  ::signal(SIGPIPE, SIG_IGN);  // as the program does
+  const std::string opened =
+      R"({"id":1,"result":{"kind":"repo_opened","repo_id":"r","status":{"repo_id":"r",)"
+      R"("repo_path":"/r","storage_root":"/s","base_snapshot_root":"/b",)"
+      R"("workspace_overlay_root":"/o","phase":"ready_clean","probe_healthy":true,)"
+      R"("dirty_files":{"modified":0,"deleted":0,"new":0}}}})";
+  const std::string much(1 << 20, 'x');
+  ScriptedServer server([&](const std::string&, int number) {
+    if (number > 2) sleep_until(kNever);
+    return number == 1 ? opened : R"({"id":1,"result":")" + much + "\"}";
+  });
+  const ManagedRepository repository;
+  repository.use_program(R"(echo '{"version":1,"addr":")" + server.address() +
+                         R"(","pid":'$$',"updated_unix_secs":1}' >"$5"; kill -STOP $$)");
+
+  BridgeClient client(repository.params());
+  const auto asking = spawn([&] {
+    for (int id = 1;; ++id) {
+      client.send(id, R"("method":"close_repo","params":{"repo_id":")" + much + "\"}}");
+    }
+  });
+  sleep_for(500ms);
+  client.stop_listening();
+  EXPECT_THROW(client.join(), std::system_error);
 }
 
 TEST(Bridge, OutlivesItsServer) {

@@ -17,8 +17,6 @@ namespace brask::search {
 
 namespace {
 
-constexpr std::uint64_t kMostLines = 10'000;
-
 struct Found {
   std::size_t document;
   SearchedText text;
@@ -48,12 +46,6 @@ TextSearch search_for(const QueryConfig& query) {
   } catch (const BadPattern& error) {
     throw AppError(AppError::Kind::invalid_pattern, error.what());
   }
-}
-
-std::uint64_t limit_of(const QueryConfig& query) {
-  const bool lines = query.search_mode == SearchMode::line_matches;
-  const std::uint64_t limit = query.global_max_results.value_or(lines ? kMostLines : 0);
-  return limit > 0 ? limit : UINT64_MAX;
 }
 
 // More threads than that would cost more than they bring.

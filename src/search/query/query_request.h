@@ -1,6 +1,7 @@
 // QueryRequest: what to search for in an index, and in which of its documents.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -13,6 +14,16 @@ namespace brask::search {
 
 using QueryConfig = protocol::QuerySpec;
 using SearchMode = protocol::SearchModeConfig;
+
+// A search for lines gives no more than these, unless its query says otherwise.
+inline constexpr std::uint64_t kMostLines = 10'000;
+
+// How many results a query wants at most: matching lines, or files in the other modes.
+inline std::uint64_t limit_of(const QueryConfig& query) {
+  const bool lines = query.search_mode == SearchMode::line_matches;
+  const std::uint64_t limit = query.global_max_results.value_or(lines ? kMostLines : 0);
+  return limit > 0 ? limit : UINT64_MAX;
+}
 
 // Only documents that pass all of these. Empty ones let everything pass.
 struct QueryFilters {

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <iostream>
-#include <limits>
 #include <map>
 #include <optional>
 #include <utility>
@@ -68,8 +67,6 @@ namespace brask::search {
 
 namespace {
 
-constexpr std::uint64_t kMostLines = 10'000;
-
 Command ripgrep(const BuildConfig& config, const QueryConfig& query, const PathFilterArgs& scope,
                 std::vector<std::string> output_options) {
   Command command{.program = "rg",
@@ -120,12 +117,6 @@ std::string whole_path(const BuildConfig& config, std::string_view path) {
 void check(const ExitStatus& status, std::string_view errors) {
   if (status.success() || status.code == 1) return;  // 1: no match
   throw Failure(fill_in("rg failed with status {}: {}", status.code, trim(errors)));
-}
-
-std::uint64_t limit_of(const QueryConfig& query) {
-  const bool lines = query.search_mode == SearchMode::line_matches;
-  const std::uint64_t limit = query.global_max_results.value_or(lines ? kMostLines : 0);
-  return limit > 0 ? limit : std::numeric_limits<std::uint64_t>::max();
 }
 
 SearchResults matching_lines(const BuildConfig& config, const QueryConfig& query,

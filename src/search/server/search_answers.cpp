@@ -4,12 +4,13 @@
 #include <utility>
 #include <vector>
 
+#include "search/query/query_request.h"
+
 namespace brask::search {
 
 namespace {
 
 constexpr std::size_t kMostTopFiles = 10;
-constexpr std::uint64_t kMostLines = 10'000;
 
 bool has_more_lines(const LineMatchFile* one, const LineMatchFile* other) {
   const std::size_t lines = one->line_numbers.size(), others = other->line_numbers.size();

@@ -7,8 +7,6 @@ namespace brask::search {
 
 namespace {
 
-constexpr std::uint64_t kMostLines = 10'000;
-
 // Calls back with each list of files that both results have.
 void each_list(auto& a, auto& b, const auto& found) {
   found(a.matched_paths, b.matched_paths);
@@ -22,11 +20,10 @@ const std::string& path_of(const auto& file) { return file.path; }
 std::string& path_of(std::string& path) { return path; }
 std::string& path_of(auto& file) { return file.path; }
 
-// The limit for what is still to be found; nothing when it is reached. 0 is none.
+// The limit for what is still to be found; nothing when it is reached.
 std::optional<std::uint64_t> remaining_limit(const QueryConfig& query, const SearchResults& found) {
   const bool lines = query.search_mode == SearchMode::line_matches;
-  const std::uint64_t limit = query.global_max_results.value_or(lines ? kMostLines : 0);
-  if (limit == 0) return 0;
+  const std::uint64_t limit = limit_of(query);
   std::uint64_t used = lines ? 0 : found.searches_with_match;
   for (const LineMatchFile& file : found.line_match_files) used += file.line_numbers.size();
   if (used >= limit) return std::nullopt;

@@ -101,6 +101,8 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
   repository.write("binary", std::string_view("two\0", 4));
   repository.commit();
   repository.write("new.txt", "new two\n");
+  repository.write(".gitignore", "ignored.txt\n");
+  repository.write("ignored.txt", "two\n");
   repository.manager.open_repo(repository.params());
 
   const auto text = [&](const RepoSearchResult& result) {
@@ -122,6 +124,7 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
       {{.pattern = "two", .case_insensitive = true, .search_mode = SearchMode::count_matches}, {}},
       {{.pattern = "two", .search_mode = SearchMode::count_only}, {.roots = {"sub", "b.md"}}},
       {{.pattern = "two", .search_mode = SearchMode::files_with_matches}, {.globs = {"*.txt"}}},
+      {{.pattern = "two"}, {.roots = {"sub"}, .globs = {"/c.txt"}}},  // as seen from the root
       {{.pattern = "two("}, {}},  // ripgrep refuses it, and so do we
       {{.pattern = "two(", .fixed_strings = true}, {}},
       {{.pattern = "", .patterns = {"four", "new"}}, {.types = {"txt"}}},
@@ -146,7 +149,8 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
   };
   const std::vector<std::string> by_ripgrep = find_all(SearchBackend::rg_fallback);
   EXPECT_THAT(by_ripgrep[0], HasSubstr("/a.txt:1,3,"));
-  EXPECT_THAT(by_ripgrep[4], HasSubstr("invalid regex pattern: "));
+  EXPECT_THAT(by_ripgrep[4], HasSubstr("/sub/c.txt:1,3,"));
+  EXPECT_THAT(by_ripgrep[5], HasSubstr("invalid regex pattern: "));
   repository.manager.build_base_snapshot(repository.id(), false);
   EXPECT_EQ(find_all(SearchBackend::indexed_workspace_view), by_ripgrep);
 }

@@ -86,7 +86,7 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
     }
   }
   auto [backend, results] =
-      search_tree(settings_.build, params.query, scope, filter ? &*filter : nullptr);
+      search_tree(settings_.build, params.query, scope.roots, filter ? &*filter : nullptr);
   return {repo_id_, backend, this->status(), std::move(results)};
 }
 

@@ -67,27 +67,34 @@ namespace brask::search {
 
 namespace {
 
-Command ripgrep(const BuildConfig& config, const QueryConfig& query, const PathFilterArgs& scope,
-                std::vector<std::string> output_options) {
+// What is searched, and where. Globs and types are left to the filter: ripgrep would also look
+// into ignored files that they name.
+struct TreeSearch {
+  const BuildConfig& config;
+  const QueryConfig& query;
+  const std::vector<std::filesystem::path>& roots;
+  const PathFilter* filter;
+
+  // As we tell it; nothing for a file that isn't wanted.
+  std::optional<std::string> path(std::string_view path_of_rg) const {
+    const std::string path = resolve_repo_path(config.repo_path, path_of_rg);
+    if (filter && !filter->matches_file(path)) return std::nullopt;
+    return to_utf8(path);
+  }
+};
+
+Command ripgrep(const TreeSearch& search, std::vector<std::string> output_options) {
+  const auto& [config, query, roots, filter] = search;
   Command command{.program = "rg",
                   .arguments = std::move(output_options),
                   .directory = config.repo_path,
                   .pipe_output = true,
                   .pipe_errors = true};
   const auto add = [&](auto... arguments) { (command.arguments.emplace_back(arguments), ...); };
-  const auto add_all = [&](const char* option, const std::vector<std::string>& values) {
-    for (const std::string& value : values) add(option, value);
-  };
   add("--no-config", "--no-messages", "--color", "never", "--with-filename");
   add("--max-filesize", std::to_string(config.max_file_size));
   if (config.corpus_mode == protocol::CorpusModeConfig::no_ignore) add("--no-ignore");
   if (config.include_hidden) add("--hidden");
-  add_all("-g", scope.globs);
-  add_all("--iglob", scope.iglobs);
-  add_all("--type-add", scope.type_add);
-  add_all("--type-clear", scope.type_clear);
-  add_all("-t", scope.types);
-  add_all("-T", scope.type_not);
   const std::string root = config.repo_path.string();
   const std::string storage = config.storage_root.string();
   if (const auto within = path_within(root, storage); within && !within->empty()) {
@@ -100,18 +107,15 @@ Command ripgrep(const BuildConfig& config, const QueryConfig& query, const PathF
   if (query.word_regexp) add("--word-regexp");
   if (query.line_regexp) add("--line-regexp");
   if (query.max_count) add("-m", std::to_string(*query.max_count));
-  add_all("-e", query.patterns.empty() ? std::vector{query.pattern} : query.patterns);
+  if (query.patterns.empty()) add("-e", query.pattern);
+  for (const std::string& pattern : query.patterns) add("-e", pattern);
   add("--");
-  for (const auto& path : scope.roots) {
+  for (const auto& path : roots) {
     const auto within = path_within(root, path.native());
     add(!within ? path.string() : within->empty() ? "." : std::string(*within));
   }
-  if (scope.roots.empty()) add(".");
+  if (roots.empty()) add(".");
   return command;
-}
-
-std::string whole_path(const BuildConfig& config, std::string_view path) {
-  return to_utf8(resolve_repo_path(config.repo_path, path));
 }
 
 void check(const ExitStatus& status, std::string_view errors) {
@@ -119,14 +123,13 @@ void check(const ExitStatus& status, std::string_view errors) {
   throw Failure(fill_in("rg failed with status {}: {}", status.code, trim(errors)));
 }
 
-SearchResults matching_lines(const BuildConfig& config, const QueryConfig& query,
-                             const PathFilterArgs& scope) {
+SearchResults matching_lines(const TreeSearch& search) {
   std::map<std::string, std::vector<std::uint64_t>> files;
   SearchResults results;
-  Child rg(ripgrep(config, query, scope, {"--json"}));
+  Child rg(ripgrep(search, {"--json"}));
   protocol::MessageReader lines_of_rg(rg.output.get(), protocol::Framing::lines);
   // When it has told enough, it is killed.
-  for (std::uint64_t left = limit_of(query); left > 0;) {
+  for (std::uint64_t left = limit_of(search.query); left > 0;) {
     const auto next = wait_for(lines_of_rg);
     if (!std::holds_alternative<std::string>(next)) {
       // It writes little there: nothing about files that it can't read.
@@ -137,7 +140,9 @@ SearchResults matching_lines(const BuildConfig& config, const QueryConfig& query
     }
     const auto event = parse_record<RgEvent>(std::get<std::string>(next));
     if (event.type != "match" || !event.data.line_number) continue;
-    files[whole_path(config, event.data.path.get())].push_back(*event.data.line_number);
+    const auto path = search.path(event.data.path.get());
+    if (!path) continue;
+    files[*path].push_back(*event.data.line_number);
     results.matched_occurrences += event.data.submatches.size();
     const std::string lines = event.data.lines.get();
     results.matched_lines += static_cast<std::uint64_t>(std::ranges::count(lines, '\n')) +
@@ -150,11 +155,9 @@ SearchResults matching_lines(const BuildConfig& config, const QueryConfig& query
 }
 
 // By path, with those that have any.
-std::vector<std::pair<std::string, std::uint64_t>> count(const BuildConfig& config,
-                                                         const QueryConfig& query,
-                                                         const PathFilterArgs& scope,
+std::vector<std::pair<std::string, std::uint64_t>> count(const TreeSearch& search,
                                                          const char* what) {
-  const Output output = run(ripgrep(config, query, scope, {what, "--null"}));
+  const Output output = run(ripgrep(search, {what, "--null"}));
   check(output.status, output.errors);
   if (output.text_cut) throw Failure("rg has counted in too many files");
   std::vector<std::pair<std::string, std::uint64_t>> counts;
@@ -165,18 +168,19 @@ std::vector<std::pair<std::string, std::uint64_t>> count(const BuildConfig& conf
     const std::size_t end = std::min(line.find('\0'), line.size() - 1);
     const auto number = parse_number<std::uint64_t>(line.substr(end + 1));
     if (!number) throw Failure("failed to parse rg count output " + std::string(line));
-    if (*number > 0) counts.emplace_back(whole_path(config, line.substr(0, end)), *number);
+    auto path = search.path(line.substr(0, end));
+    if (path && *number > 0) counts.emplace_back(*std::move(path), *number);
   }
   std::ranges::sort(counts);
-  counts.resize(std::min<std::uint64_t>(counts.size(), limit_of(query)));
+  counts.resize(std::min<std::uint64_t>(counts.size(), limit_of(search.query)));
   return counts;
 }
 
-SearchResults search_with_ripgrep(const BuildConfig& config, const QueryConfig& query,
-                                  const PathFilterArgs& scope) {
-  if (query.search_mode == SearchMode::line_matches) return matching_lines(config, query, scope);
+SearchResults search_with_ripgrep(const TreeSearch& search) {
+  const QueryConfig& query = search.query;
+  if (query.search_mode == SearchMode::line_matches) return matching_lines(search);
   SearchResults results;
-  for (auto& [path, lines] : count(config, query, scope, "--count")) {
+  for (auto& [path, lines] : count(search, "--count")) {
     ++results.searches_with_match;
     results.matched_lines += lines;
     if (query.search_mode == SearchMode::files_with_matches) results.matched_paths.push_back(path);
@@ -184,7 +188,7 @@ SearchResults search_with_ripgrep(const BuildConfig& config, const QueryConfig& 
   }
   results.candidate_docs = results.searches_with_match;
   if (query.search_mode == SearchMode::count_matches) {
-    for (auto& [path, matches] : count(config, query, scope, "--count-matches")) {
+    for (auto& [path, matches] : count(search, "--count-matches")) {
       results.matched_occurrences += matches;
       results.file_match_counts.push_back({path, matches});
     }
@@ -203,9 +207,11 @@ ScanOptions files_of(const BuildConfig& config) {
 }
 
 TreeSearchResult search_tree(const BuildConfig& config, const QueryConfig& query,
-                             const PathFilterArgs& scope, const PathFilter* filter) {
+                             const std::vector<std::filesystem::path>& roots,
+                             const PathFilter* filter) {
   try {
-    return {protocol::SearchBackend::rg_fallback, search_with_ripgrep(config, query, scope)};
+    return {protocol::SearchBackend::rg_fallback,
+            search_with_ripgrep({config, query, roots, filter})};
   } catch (const std::exception& error) {
     // It may be missing, or not like a pattern that we understand.
     if (std::getenv("QUARRIX_LOG_TRANSITION_FALLBACKS")) {

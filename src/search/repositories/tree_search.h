@@ -2,6 +2,9 @@
 // one could trust.
 #pragma once
 
+#include <filesystem>
+#include <vector>
+
 #include "search/files/path_filter.h"
 #include "search/files/repository_files.h"
 #include "search/query/query_request.h"
@@ -19,8 +22,9 @@ struct TreeSearchResult {
 };
 
 // With ripgrep, or on our own where that fails. Gives absolute paths, each list in their order.
-// `filter` is for the same scope, and may be missing. Throws what scan_search() throws.
+// `filter` is for these roots and more, and may be missing. Throws what scan_search() throws.
 TreeSearchResult search_tree(const BuildConfig& config, const QueryConfig& query,
-                             const PathFilterArgs& scope, const PathFilter* filter);
+                             const std::vector<std::filesystem::path>& roots,
+                             const PathFilter* filter);
 
 }  // namespace brask::search

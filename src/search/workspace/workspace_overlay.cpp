@@ -135,7 +135,8 @@ void WorkspaceOverlayIndex::refresh(const Manifest& base,
   source_ = {base.manifest_id, commit->head_commit, source_.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(source_);
   take_up(paths, *known);
-  if (!snapshot() || has_more_than(*known)) publish();
+  // Searches may not have seen what was known from the start here.
+  if (known != snapshot() || has_more_than(*known)) publish();
   note_differing(differing, scope);
 }
 

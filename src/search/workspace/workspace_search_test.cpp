@@ -190,6 +190,40 @@ TEST(WorkspaceSearch, SeesWholeStatesWhileEverythingChanges) {
   while (!others.empty()) wait_for(others.next()).join();
 }
 
+// Also when that takes it less work than it had before.
+TEST(WorkspaceSearch, ForgetsWhatIsGoneHoweverMuchItWas) {
+  SearchedRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  for (int file = 0; file < 30; ++file) repository.write(std::to_string(file), "beta");
+  repository.refresh();
+  EXPECT_EQ(repository.search("beta").size(), 30);
+  repository.git({"clean", "-q", "-f"});
+  repository.refresh();
+  EXPECT_EQ(repository.search("beta", false), LineCounts());
+}
+
+TEST(WorkspaceSearch, FindsWhatCouldNotBeWrittenAtFirst) {
+  namespace fs = std::filesystem;
+  SearchedRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.refresh();
+  for (int file = 0; file < 30; ++file) repository.write(std::to_string(file), "beta");
+  sleep_for(std::chrono::milliseconds(20));  // so that nothing needs to be read twice
+  const fs::path segments = repository.config.storage_root / "workspace-overlay/segments";
+  std::ofstream(segments) << "in the way";
+  EXPECT_THROW(repository.refresh(), AppError);
+  EXPECT_THROW(repository.refresh(), AppError);
+  fs::remove(segments);
+  repository.refresh();
+  EXPECT_EQ(repository.search("beta"), repository.scan("beta"));
+}
+
 // Whatever file of the index it is: what is wrong is told, or found out and put right.
 TEST(WorkspaceSearch, NeverTakesADamagedIndexForOneWithoutMatches) {
   namespace fs = std::filesystem;

@@ -55,10 +55,10 @@ std::shared_ptr<RepoRuntime> RepoManager::open(const protocol::OpenRepoParams& p
 
   const std::string repo_id = workspace.repo_id();
   const auto turn = opening_.lock(repo_id);
-  if (auto before = find(repo_id)) {
+  if (const auto before = find(repo_id)) {
     if (before->settings() == settings) return before;
-    take_out(repo_id);
-    before->close();
+    // Somebody else may be closing it just now.
+    if (const auto taken = take_out(repo_id)) taken->close();
   }
   with_io_errors([&] { keep_out_of_git(workspace.repo_root, settings.build.storage_root); });
   const auto opened = std::make_shared<RepoRuntime>(workspace, std::move(settings), notify_);

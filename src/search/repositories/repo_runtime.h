@@ -59,6 +59,7 @@ class RepoRuntime {
   RepoGlobResult glob(const protocol::GlobParams& params);
 
   // Ends all that is going on, and makes the index safe. Searches still work, without it.
+  // For one task at a time.
   void close();
 
  private:

@@ -155,6 +155,26 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
   EXPECT_EQ(find_all(SearchBackend::indexed_workspace_view), by_ripgrep);
 }
 
+// People clean up, and don't ask who is still running.
+TEST(RepoManager, GetsOverTheLossOfItsStorageRoot) {
+  OpenRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  auto params = repository.params();
+  params.refresh.overlay_auto_checkpoint_max_uncommitted_ops = 3;
+  repository.manager.ensure_repo(params);
+  repository.write("early", "beta");
+  EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
+  fs::remove_all(*params.storage_root);
+  for (const char* file : {"b", "c", "d", "e"}) {
+    repository.write(file, "beta");
+    EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
+  }
+  EXPECT_EQ(repository.last.backend, SearchBackend::indexed_workspace_view);
+  repository.manager.build_base_snapshot(repository.id(), true);
+  EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
+}
+
 TEST(RepoManager, TellsOfItsWork) {
   Channel<protocol::Notification> told;
   OpenRepository repository([&](const protocol::Notification& it) { told.send(it); });

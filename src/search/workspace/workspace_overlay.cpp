@@ -75,14 +75,7 @@ OverlaySnapshot::OverlaySnapshot(IndexSnapshotReader reader, std::shared_ptr<con
 WorkspaceOverlayIndex::WorkspaceOverlayIndex(const BuildConfig& config, std::string repo_id,
                                              OverlayOptions options)
     : config_(config.normalized()), repo_id_(std::move(repo_id)), options_(std::move(options)) {
-  with_io_errors([&] {
-    fs::create_directories(config_.storage_root);
-    for (int number = 1; !lock_; ++number) {
-      directory_ = config_.storage_root / "workspace-overlay";
-      if (number > 1) directory_ += "-" + std::to_string(number);
-      lock_ = FileLock::try_acquire(fs::path(directory_) += ".lock");
-    }
-  });
+  claim_directory();
   try {
     *engine_.lock() = open_engine();
   } catch (const AppError& error) {
@@ -90,6 +83,19 @@ WorkspaceOverlayIndex::WorkspaceOverlayIndex(const BuildConfig& config, std::str
     with_io_errors([&] { fs::remove_all(directory_); });
     *engine_.lock() = open_engine();
   }
+}
+
+// Takes the first one that nobody else writes.
+void WorkspaceOverlayIndex::claim_directory() {
+  lock_.reset();
+  with_io_errors([&] {
+    fs::create_directories(config_.storage_root);
+    for (int number = 1; !lock_; ++number) {
+      directory_ = config_.storage_root / "workspace-overlay";
+      if (number > 1) directory_ += "-" + std::to_string(number);
+      lock_ = FileLock::try_acquire(lock_path());
+    }
+  });
 }
 
 std::shared_ptr<WorkspaceOverlayIndex::Engine> WorkspaceOverlayIndex::open_engine() const {
@@ -106,6 +112,10 @@ void WorkspaceOverlayIndex::refresh(const Manifest& base,
   const GitBase* const commit = base.source ? base.source->as<GitBase>() : nullptr;
   if (!commit) throw bad_index("active manifest is not a Git base manifest");
   const auto turn = refreshing_.lock();
+  // Somebody may have deleted the storage root.
+  if (with_io_errors([&] { return !fs::exists(lock_path()) || !fs::exists(directory_); })) {
+    start_anew();
+  }
   auto known = snapshot();
   if (source_.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
   if (!known || has_more_than(*known)) {
@@ -169,9 +179,11 @@ bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& known) const {
   return engine()->index.writer().last_seq_no() != known.reader().manifest().refreshed_seq_no;
 }
 
-// Searches go on with the last snapshot meanwhile.
+// Searches go on with the snapshot that they have.
 void WorkspaceOverlayIndex::start_anew() {
   const auto turn = merge_turn_.lock();
+  *snapshot_.lock() = nullptr;
+  if (with_io_errors([&] { return !fs::exists(lock_path()); })) claim_directory();
   with_io_errors([&] { fs::remove_all(directory_); });
   *engine_.lock() = open_engine();
 }

@@ -96,6 +96,8 @@ class WorkspaceOverlayIndex {
     std::optional<std::string> last_error;
   };
 
+  std::filesystem::path lock_path() const { return std::filesystem::path(directory_) += ".lock"; }
+  void claim_directory();
   std::shared_ptr<Engine> open_engine() const;
   std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;

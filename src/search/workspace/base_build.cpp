@@ -107,6 +107,14 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
   const fs::path staging =
       config_.storage_root / (std::string(kStaging) + std::to_string(::getpid()) + "-" +
                               std::to_string(unix_nanoseconds()));
+  // However this ends: it may be because the disk is full.
+  const struct End {
+    const fs::path& staging;
+    ~End() {
+      std::error_code ignored;
+      fs::remove_all(staging, ignored);
+    }
+  } end{staging};
   with_io_errors([&] {
     remove_leftovers(config_.storage_root);
     fs::create_directories(staging);
@@ -161,8 +169,6 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
   manifest.source = std::move(source);
   manifests.publish(manifest);
   writing(3, "Published base snapshot");
-  std::error_code ignored;
-  fs::remove_all(staging, ignored);
   return metadata;
 }
 

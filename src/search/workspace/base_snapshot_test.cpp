@@ -95,6 +95,11 @@ TEST(BaseSnapshot, StaysAsItWasWhenABuildIsCancelled) {
   index.build();
   repository.write("a", "beta");
   repository.commit();
+  const auto expect_no_leftovers = [&] {
+    for (const auto& entry : fs::directory_iterator(index.index_root().parent_path())) {
+      EXPECT_FALSE(entry.path().filename().string().starts_with("base-snapshot.build-"));
+    }
+  };
   for (const protocol::TaskPhase last :
        {protocol::TaskPhase::scanning, protocol::TaskPhase::tokenizing}) {
     Task<> build = spawn([&] {
@@ -105,12 +110,11 @@ TEST(BaseSnapshot, StaysAsItWasWhenABuildIsCancelled) {
     EXPECT_THROW(build.join(), TaskCancelled);
     EXPECT_EQ(index.read_snapshot_metadata()->head_commit, commit);
     EXPECT_EQ(search(*index.open_committed(), "alpha"), (LineCounts{{"a", 1}}));
+    expect_no_leftovers();
   }
   index.build();
   EXPECT_EQ(search(*index.open_committed(), "beta"), (LineCounts{{"a", 1}}));
-  for (const auto& entry : fs::directory_iterator(index.index_root().parent_path())) {
-    EXPECT_FALSE(entry.path().filename().string().starts_with("base-snapshot.build-"));
-  }
+  expect_no_leftovers();
 }
 
 TEST(BaseSnapshot, IsBuiltAgainAfterADeathBeforeTheLastStep) {

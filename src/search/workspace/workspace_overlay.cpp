@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <iostream>
 #include <unordered_map>
 #include <utility>
@@ -42,6 +43,16 @@ std::optional<FileStamp> stamp_of(const fs::path& root, const fs::path& path) {
   const std::uint64_t changed = changed_at(status);
   return FileStamp{static_cast<std::uint64_t>(status.st_size),
                    changed < file_clock_now() ? changed : 0};
+}
+
+// Nothing for what is gone, or not for us to read: other searches leave that out too.
+std::optional<std::string> text_of(const fs::path& path) {
+  try {
+    return with_io_errors([&] { return read_file(path); });
+  } catch (const AppError& error) {
+    if (error.error != EACCES) throw;
+    return std::nullopt;
+  }
 }
 
 bool is_in(const std::vector<std::string>& scope, std::string_view path) {
@@ -207,7 +218,7 @@ void WorkspaceOverlayIndex::take_up(const std::map<std::string, bool>& paths,
           before->second.modified_ns == now->changed_at) {
         continue;
       }
-      auto text = with_io_errors([&] { return read_file(config_.repo_path / path); });
+      auto text = text_of(config_.repo_path / path);
       if (text && !is_binary(*text)) {
         const DocMetadata metadata{
             .size = text->size(), .modified_ns = now->changed_at, .crc32 = crc32(*text)};

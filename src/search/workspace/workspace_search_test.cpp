@@ -224,6 +224,25 @@ TEST(WorkspaceSearch, FindsWhatCouldNotBeWrittenAtFirst) {
   EXPECT_EQ(repository.search("beta"), repository.scan("beta"));
 }
 
+TEST(WorkspaceSearch, DoesWithoutFilesThatItMayNotRead) {
+  SearchedRepository repository;
+  for (const char* name : {"a", "b"}) repository.write(name, "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.write("new", "alpha");
+  const auto permit = [&](std::filesystem::perms what) {
+    for (const char* name : {"b", "new"}) std::filesystem::permissions(repository / name, what);
+  };
+  permit(std::filesystem::perms::none);
+  if (std::ifstream(repository / "new")) GTEST_SKIP() << "root may read everything";
+  repository.refresh();
+  EXPECT_EQ(repository.search("alpha"), (LineCounts{{"a", 1}}));
+  permit(std::filesystem::perms::owner_read);
+  repository.refresh();
+  EXPECT_EQ(repository.search("alpha"), repository.scan("alpha"));
+}
+
 // Whatever file of the index it is: what is wrong is told, or found out and put right.
 TEST(WorkspaceSearch, NeverTakesADamagedIndexForOneWithoutMatches) {
   namespace fs = std::filesystem;

@@ -1,6 +1,7 @@
 #include "base/files/watch.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
@@ -79,6 +80,11 @@ bool is_shared(const std::string& directory) {
   struct statfs status;
   return ::statfs(directory.c_str(), &status) == 0 &&
          std::ranges::count(kShared, static_cast<std::uint32_t>(status.f_type)) > 0;
+}
+
+// Whether we can't get at anything in a directory. The one above it tells when that changes.
+bool is_closed(const std::string& directory) {
+  return ::faccessat(AT_FDCWD, directory.c_str(), X_OK, AT_EACCESS) != 0 && errno == EACCES;
 }
 
 // The paths of the directories that are watched, by the kernel's number of each watch.
@@ -317,7 +323,7 @@ struct WatchTree::Impl {
         return true;
       }
     }
-    return (errno == ENOENT || errno == ENOTDIR) && !is_root(directory);
+    return (errno == ENOENT || errno == ENOTDIR || is_closed(directory)) && !is_root(directory);
   }
 
   bool is_root(const std::string& path) const {

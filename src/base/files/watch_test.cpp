@@ -274,6 +274,21 @@ TEST_F(WatchTreeTest, StartsAnewWhenTheKernelLostEvents) {
   EXPECT_EQ(tree.take().paths, std::vector{(root_ / "unheard/a").string()});
 }
 
+TEST_F(WatchTreeTest, WaitsForDirectoriesToBeOpened) {
+  const fs::path closed = root_ / "closed";
+  fs::create_directories(closed / "d");
+  fs::permissions(closed, fs::perms::none);
+  std::error_code error;
+  if (fs::exists(closed / "d", error)) GTEST_SKIP() << "root may enter everything";
+  WatchTree tree({root_});
+  settle(tree);
+  EXPECT_TRUE(tree.is_complete());
+  fs::permissions(closed, fs::perms::owner_all);
+  EXPECT_EQ(tree.take().paths, std::vector{closed.string()});
+  write(closed / "d/a");
+  EXPECT_EQ(tree.take().paths, std::vector{(closed / "d/a").string()});
+}
+
 TEST_F(WatchTreeTest, FollowsARootThatIsReplaced) {
   const fs::path above = root_ / "above", root = above / "root";
   fs::create_directories(root / "d");

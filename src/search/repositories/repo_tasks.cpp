@@ -1,6 +1,7 @@
 #include "search/repositories/repo_tasks.h"
 
 #include <exception>
+#include <system_error>
 #include <utility>
 
 #include "base/failure.h"
@@ -55,7 +56,15 @@ std::optional<TaskStatus> RepoTasks::start(std::string task_id, TaskKind kind, W
     if (state->all.size() > kMostKnown) state->all.pop_front();
   }
   const UseToken its_own(entry->token);
-  running_ = spawn([this, entry, work = std::move(work)] { run(*entry, work); });
+  try {
+    running_ = spawn([this, entry, work = std::move(work)] { run(*entry, work); });
+  } catch (const std::system_error&) {
+    // The system has no thread left. Others may try again.
+    const auto state = state_.lock();
+    state->active = nullptr;
+    std::erase(state->all, entry);
+    throw;
+  }
   return queued;
 }
 

@@ -8,6 +8,7 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/async/watched.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"

@@ -10,6 +10,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
+#include "base/async/watched.h"
 
 namespace brask {
 namespace {

@@ -1,45 +1,54 @@
 #include "base/async/fair_mutex.h"
 
-#include <utility>
-
 namespace brask {
 
-FairMutex::Held FairMutex::lock() {
-  Turn turn;
+FairMutex::Place::Place(FairMutex& mutex) : mutex_(mutex) {
+  auto state = mutex_.state_.lock();
+  if (state->held) {
+    state->queue.push_back(this);
+  } else {
+    state->held = true;
+    turn_ = called;
+  }
+}
+
+FairMutex::Place::~Place() {
   {
-    auto state = state_.lock();
-    if (std::exchange(state->held, true)) {
-      state->queue.push_back(&turn);
-    } else {
-      turn.set(true);
-    }
+    auto state = mutex_.state_.lock();
+    if (turn_ == waiting) std::erase(state->queue, this);
+    if (turn_ != called) return;
   }
-  try {
-    wait_for(turn.until(true));
-  } catch (...) {
-    if (std::erase(state_.lock()->queue, &turn) == 0) {
-      // It was called, or will be in a moment.
-      const CancelShield shield;
-      wait_for(turn.until(true));
-      pass_on();
-    }
-    throw;
-  }
+  mutex_.pass_on();
+}
+
+std::optional<FairMutex::Held> FairMutex::Place::try_take() {
+  const auto state = mutex_.state_.lock();
+  if (turn_ != called) return std::nullopt;
+  turn_ = taken;
+  return Held(mutex_);
+}
+
+std::optional<FairMutex::Held> FairMutex::try_lock() {
+  auto state = state_.lock();
+  if (state->held) return std::nullopt;
+  state->held = true;
   return Held(*this);
 }
 
 void FairMutex::pass_on() {
-  Turn* next;
+  const Signal* changed;
   {
     auto state = state_.lock();
     if (state->queue.empty()) {
       state->held = false;
       return;
     }
-    next = state->queue.front();
+    Place* const next = state->queue.front();
     state->queue.erase(state->queue.begin());
+    next->turn_ = Place::called;
+    changed = &next->changed_;
   }
-  next->set(true);
+  changed->notify();
 }
 
 }  // namespace brask

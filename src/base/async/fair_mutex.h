@@ -2,11 +2,12 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "base/async/guarded.h"
-#include "base/async/watched.h"
+#include "base/async/wait.h"
 
 namespace brask {
 
@@ -30,13 +31,35 @@ class FairMutex {
     FairMutex* mutex_;
   };
 
-  [[nodiscard]] Held lock();
+  // A place in the queue, as a source of the lock. It counts from its creation, and is given
+  // up when it is dropped.
+  //
+  //   auto won = wait_any(FairMutex::Place(mutex), at(deadline));
+  class Place {
+   public:
+    explicit Place(FairMutex& mutex);
+    ~Place();
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+
+    std::optional<Held> try_take();
+    Wake wake() const { return {.signal = &changed_}; }
+
+   private:
+    friend class FairMutex;
+    FairMutex& mutex_;
+    enum { waiting, called, taken } turn_ = waiting;  // changes under the lock of the state
+    Signal changed_;
+  };
+
+  [[nodiscard]] Held lock() { return wait_for(Place(*this)); }
+  // Never waits: nothing while it is held, or others are in the queue.
+  [[nodiscard]] std::optional<Held> try_lock();
 
  private:
-  using Turn = Watched<bool>;  // true once it has come
   struct State {
     bool held = false;
-    std::vector<Turn*> queue;  // of those who wait, on their stacks
+    std::vector<Place*> queue;
   };
   void pass_on();
 
@@ -60,6 +83,10 @@ class KeyedMutex {
       entry_ = entries->try_emplace(key).first;
       ++entry_->second.users;
     }
+    Use(const Use& other) : mutexes_(other.mutexes_), entry_(other.entry_) {
+      const auto entries = mutexes_->entries_.lock();
+      ++entry_->second.users;
+    }
     Use(Use&& other) noexcept
         : mutexes_(std::exchange(other.mutexes_, nullptr)), entry_(other.entry_) {}
     Use& operator=(Use&&) = delete;
@@ -78,15 +105,36 @@ class KeyedMutex {
  public:
   // Unlocks when it is dropped, which has to be before the KeyedMutex goes.
   class Held {
-   public:
-    Held(KeyedMutex& mutexes, const Key& key) : use_(mutexes, key), held_(use_.mutex().lock()) {}
-
-   private:
+    friend class KeyedMutex;
+    Held(Use use, FairMutex::Held held) : use_(std::move(use)), held_(std::move(held)) {}
     Use use_;
     FairMutex::Held held_;
   };
 
-  [[nodiscard]] Held lock(const Key& key) { return Held(*this, key); }
+  // As for a FairMutex.
+  class Place {
+   public:
+    Place(KeyedMutex& mutexes, const Key& key) : use_(mutexes, key), place_(use_.mutex()) {}
+
+    std::optional<Held> try_take() {
+      auto held = place_.try_take();
+      if (!held) return std::nullopt;
+      return Held(use_, *std::move(held));
+    }
+    Wake wake() const { return place_.wake(); }
+
+   private:
+    Use use_;
+    FairMutex::Place place_;
+  };
+
+  [[nodiscard]] Held lock(const Key& key) { return wait_for(Place(*this, key)); }
+  [[nodiscard]] std::optional<Held> try_lock(const Key& key) {
+    Use use(*this, key);
+    auto held = use.mutex().try_lock();
+    if (!held) return std::nullopt;
+    return Held(std::move(use), *std::move(held));
+  }
 
  private:
   Guarded<Entries> entries_;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
+#include "base/async/watched.h"
 
 namespace brask {
 namespace {
@@ -35,11 +36,31 @@ TEST(FairMutex, ServesInTheOrderOfArrivalAlsoWhenSomeGiveUp) {
   EXPECT_EQ(*order.lock(), (std::vector<int>{1, 2, 3, 5, 6, 7, 8, 9}));
 }
 
+TEST(FairMutex, IsOneOfSeveralThingsToWaitFor) {
+  FairMutex mutex;
+  auto held = mutex.try_lock();
+  ASSERT_TRUE(held);
+  EXPECT_FALSE(mutex.try_lock());
+  EXPECT_EQ(wait_any(FairMutex::Place(mutex), at(after(5ms))).index(), 1u);
+
+  // A place that was called and never taken is passed on.
+  std::optional<FairMutex::Place> first(mutex);
+  FairMutex::Place second(mutex);
+  held.reset();
+  EXPECT_FALSE(mutex.try_lock());
+  EXPECT_FALSE(second.try_take());
+  first.reset();
+  EXPECT_EQ(wait_any(at(after(10s)), second).index(), 1u);
+  EXPECT_TRUE(mutex.try_lock());
+}
+
 TEST(KeyedMutex, ExcludesUnderOneKeyOnly) {
   KeyedMutex<std::string> mutexes;
   const auto a = mutexes.lock("a");
-  const auto b = mutexes.lock("b");
-  EXPECT_FALSE(within(5ms, [&] { (void)mutexes.lock("a"); }));
+  const auto b = mutexes.try_lock("b");
+  EXPECT_TRUE(b);
+  EXPECT_FALSE(mutexes.try_lock("a"));
+  EXPECT_EQ(wait_any(KeyedMutex<std::string>::Place(mutexes, "a"), at(after(5ms))).index(), 1u);
 }
 
 TEST(KeyedMutex, CountsRightUnderLoad) {

@@ -9,6 +9,7 @@
 #include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
+#include "base/async/watched.h"
 
 namespace brask {
 namespace {

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "base/async/channel.h"
+#include "base/async/watched.h"
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/event_stream.h"

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <vector>
 
+#include "base/async/watched.h"
 #include "base/failure_of.h"
 #include "search/client/scripted_server.h"
 

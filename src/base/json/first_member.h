@@ -29,6 +29,14 @@ inline std::optional<std::string> trimmed_text(const Json& value) {
   return text.empty() ? std::nullopt : std::optional(std::string(text));
 }
 
+// The first that is a text decides, as it stands, blank or not.
+inline std::optional<std::string_view> deciding_text(const Json& value, MemberNames names) {
+  for (const std::string_view name : names) {
+    if (const auto text = value[name].text()) return text;
+  }
+  return std::nullopt;
+}
+
 // These pass over what is of another type, and the first one over blank texts as well.
 inline std::optional<std::string> first_text(const Json& value, MemberNames names) {
   for (const std::string_view name : names) {

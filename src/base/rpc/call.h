@@ -15,8 +15,14 @@
 namespace brask {
 
 // The readers take a parameter's name and, after it, further names that are
-// accepted as well: call.text("sessionId", "session_id"). What is missing or of
-// another type fails with "Missing 'sessionId' parameter".
+// accepted as well: call.text("sessionId", "session_id"). What is missing fails with
+// "Missing 'sessionId' parameter".
+//
+// When several names are there, families of commands differ in which one counts:
+//
+//   value, text, filled_text, flag   the first that isn't null; of another type it is missing
+//   deciding_text                    the first that is a text; when that is blank, it is missing
+//   first_text (first_member.h)      the first text that isn't blank
 class Call {
  public:
   Call(Json params, EventBus events) : raw_(std::move(params)), events_(std::move(events)) {}
@@ -51,6 +57,14 @@ class Call {
   std::optional<std::string> optional_filled_text(
       std::convertible_to<std::string_view> auto... names) const {
     return trimmed_text(first({names...}));
+  }
+  std::string deciding_text(std::string_view name,
+                            std::convertible_to<std::string_view> auto... others) const {
+    return present(optional_deciding_text(name, others...), name);
+  }
+  std::optional<std::string> optional_deciding_text(
+      std::convertible_to<std::string_view> auto... names) const {
+    return trimmed_text(Json(brask::deciding_text(params(), {names...})));
   }
   bool flag(std::string_view name, std::convertible_to<std::string_view> auto... others) const {
     return present(first({name, others...}).boolean(), name);

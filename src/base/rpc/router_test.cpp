@@ -51,6 +51,10 @@ TEST(Call, FindsItsParametersByAnyOfTheirNamesAndInsideARequest) {
   EXPECT_EQ(padded.optional_filled_text("title"), std::nullopt);
   EXPECT_EQ(failure_of([&] { padded.filled_text("title"); }), "Missing 'title' parameter");
 
+  Call mixed({{"id", 7}, {"ID", "s1 "}, {"name", " "}, {"title", "T"}}, no_events);
+  EXPECT_EQ(mixed.deciding_text("id", "ID"), "s1");
+  EXPECT_EQ(failure_of([&] { mixed.deciding_text("name", "title"); }), "Missing 'name' parameter");
+
   Call wrapped({{"request", {{"id", "inner"}}}, {"id", "outer"}}, no_events);
   EXPECT_EQ(wrapped.text("id"), "inner");
   Call not_wrapped({{"request", "x"}, {"id", "outer"}}, no_events);

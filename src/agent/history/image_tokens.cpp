@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "agent/tools/image_header.h"
 #include "base/crypto/encoding.h"
 #include "base/text/ascii.h"
+#include "base/text/image_header.h"
 #include "base/text/trim.h"
 
 namespace brask {

@@ -4,9 +4,9 @@
 #include <limits>
 
 #include "agent/tools/builtin_tools.h"
-#include "agent/tools/image_header.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/text/ascii.h"
+#include "base/text/image_header.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 

@@ -12,6 +12,7 @@ namespace {
 TEST(Hash, IsTheKnownOne) {
   EXPECT_EQ(to_hex(sha256("abc")),
             "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+  EXPECT_EQ(fnv1a_hex("a"), "af63dc4c8601ec8c");
 }
 
 TEST(Base64, ReadsOnlyWhatItWrites) {

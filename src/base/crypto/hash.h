@@ -1,6 +1,7 @@
-// SHA-256.
+// SHA-256, and a quick hash for names.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -8,5 +9,14 @@ namespace brask {
 
 // The 32 bytes of the digest.
 std::string sha256(std::string_view bytes);
+
+// FNV-1a with 64 bits. Anybody can find two texts with one hash.
+constexpr std::uint64_t fnv1a(std::string_view bytes) {
+  std::uint64_t hash = 0xcbf29ce484222325;
+  for (const char byte : bytes) hash = (hash ^ static_cast<unsigned char>(byte)) * 0x100000001b3;
+  return hash;
+}
+// The same as 16 hexadecimal digits.
+std::string fnv1a_hex(std::string_view bytes);
 
 }  // namespace brask

@@ -5,7 +5,9 @@
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
+#include "base/files/read_file.h"
 #include "base/git/git_error.h"
+#include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
 
@@ -126,6 +128,17 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
     EXPECT_EQ(error.what(), "Repository ownership is not trusted: " + repository.path().string());
     EXPECT_THAT(error.detail, HasSubstr("safe.directory"));
   }
+}
+
+TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
+  const TestRepository repository;
+  const auto file = repository / ".gitignore";
+  add_ignore_line(file, "/.a/");
+  repository.write(".gitignore", "x\r\n .b ");
+  add_ignore_line(file, ".b/");
+  EXPECT_EQ(read_file(file), "x\r\n .b ");
+  add_ignore_line(file, "/.a/");
+  EXPECT_EQ(read_file(file), "x\r\n .b \n/.a/\n");
 }
 
 TEST(GitError, FindsTheRepositoryInARefusal) {

@@ -1,4 +1,4 @@
-#include "agent/tools/image_header.h"
+#include "base/text/image_header.h"
 
 #include <cstdlib>
 #include <limits>

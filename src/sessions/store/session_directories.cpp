@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/log/log.h"
@@ -45,12 +46,7 @@ std::string bucket_of_id(std::string_view id) {
   if (!id.empty() && id.size() <= 64 && std::ranges::all_of(id, is_plain)) {
     return "id-" + std::string(id);
   }
-  std::uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
-  for (const char c : id) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
-  std::string digits(16, '0');
-  for (auto digit = digits.rbegin(); hash != 0; hash /= 16)
-    *digit++ = "0123456789abcdef"[hash % 16];
-  return "id-" + digits;
+  return "id-" + fnv1a_hex(id);
 }
 
 // Subdirectories by name, without links.

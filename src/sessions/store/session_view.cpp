@@ -1,9 +1,9 @@
 #include "sessions/store/session_view.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <set>
 
+#include "base/crypto/hash.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -48,15 +48,6 @@ std::uint64_t count_compactions(const DialogTurnData& turn) {
   return counted.empty() && is_one ? 1 : counted.size();
 }
 
-// FNV-1a, in hexadecimal.
-std::string fingerprint(std::string_view text) {
-  std::uint64_t hash = 0xcbf29ce484222325;
-  for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
-  char digits[17];
-  std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
-  return digits;
-}
-
 }  // namespace
 
 SessionViewWindow view_window(SessionMetadata metadata, std::vector<DialogTurnData> turns,
@@ -90,7 +81,7 @@ Json build_turn_catalog(std::string_view session_id, const std::vector<DialogTur
                             (turns.empty() ? "" : turns.back().turn_id);
   return {{"schemaVersion", 1},
           {"sessionId", session_id},
-          {"revision", fingerprint(state)},
+          {"revision", fnv1a_hex(state)},
           {"totalTurnCount", turns.size()},
           {"complete", true},
           {"entries", std::move(entries)}};

@@ -1,0 +1,44 @@
+#include "base/git/ignore_line.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <system_error>
+
+#include "base/async/descriptor.h"
+#include "base/files/read_file.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+std::string_view folder_of(std::string_view line) {
+  line = trim(line);
+  if (line.starts_with('/')) line.remove_prefix(1);
+  if (line.ends_with('/')) line.remove_suffix(1);
+  return line;
+}
+
+}  // namespace
+
+void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
+  const std::string text = read_file(file).value_or("");
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view present = rest.substr(0, rest.find('\n'));
+    if (folder_of(present) == folder_of(line)) return;
+    rest.remove_prefix(std::min(present.size() + 1, rest.size()));
+  }
+  // Appended, never written anew: others may write to the file at the same time.
+  const Descriptor out(
+      ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666));
+  if (!out) {
+    throw std::system_error(errno, std::generic_category(), "Can't write " + file.string());
+  }
+  const bool is_open_line = !text.empty() && !text.ends_with('\n');
+  write_all(out.get(), std::string(is_open_line ? "\n" : "").append(line).append("\n"));
+}
+
+}  // namespace brask

@@ -19,7 +19,7 @@ std::optional<std::string> part_of(std::string_view text, CURLUPart part) {
   if (!url ||
       curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), kAnyScheme | kEncode) !=
           CURLUE_OK ||
-      curl_url_get(url.get(), part, &found, 0) != CURLUE_OK) {
+      curl_url_get(url.get(), part, &found, CURLU_DEFAULT_PORT) != CURLUE_OK) {
     return std::nullopt;
   }
   const std::unique_ptr<char, decltype(&curl_free)> owned(found, curl_free);
@@ -36,6 +36,16 @@ std::optional<std::string> url_host(std::string_view url) {
   auto host = part_of(url, CURLUPART_HOST);
   if (!host || host->empty()) return std::nullopt;
   return to_lower(*host);
+}
+
+std::optional<UrlParts> split_url(std::string_view url) {
+  auto host = url_host(url);
+  if (!host) return std::nullopt;
+  while (host->ends_with('.')) host->pop_back();
+  return UrlParts{.scheme = to_lower(part_of(url, CURLUPART_SCHEME).value_or("")),
+                  .host = *host,
+                  .port = part_of(url, CURLUPART_PORT).value_or(""),
+                  .path = part_of(url, CURLUPART_PATH).value_or("/")};
 }
 
 bool is_loopback_url(std::string_view url) {

@@ -139,7 +139,8 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   const TemporaryDirectory files;
   const EventBus events(64);
   ConfigStore settings(files / "app.json");
-  const DaemonModelCatalog catalog(settings);
+  const PublicCatalogService known(files / "catalog.json");
+  const DaemonModelCatalog catalog(settings, known);
   EXPECT_TRUE(catalog.list_models().empty());
   EXPECT_EQ(catalog.default_model_id(), std::nullopt);
   EXPECT_EQ(catalog.resolve_model("primary"), std::nullopt);
@@ -160,6 +161,12 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(fallback_from, "gone");
   EXPECT_EQ(model.catalog_model_id, "b");
   EXPECT_EQ(model.proxy_password, "  ");
+
+  Json body = {{"model", "a"}};
+  model.catalog_request_policy(body, "high");
+  EXPECT_EQ(body["reasoning_effort"], "high");
+  EXPECT_TRUE(catalog.reasoning_of("a")->canonical("High"));
+  EXPECT_FALSE(catalog.reasoning_of(" "));
 
   settings.set("ai.proxy.enabled", "true", events);
   EXPECT_EQ(catalog.resolve_model("a")->proxy_password, std::nullopt);

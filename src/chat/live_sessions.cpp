@@ -5,6 +5,7 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -52,10 +53,35 @@ void apply_limits(const Json& ai, CorvaleConfig& config) {
   }
 }
 
+// How the model is to think. What was chosen for another model doesn't count, and what this one
+// doesn't know is dropped, which the application hears.
+std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
+                                            const std::optional<SessionMetadata>& metadata,
+                                            const std::string& model,
+                                            const DaemonModelCatalog& models,
+                                            const EventBus& events) {
+  auto wanted = request.reasoning_preset;
+  if (!wanted && metadata && metadata->custom("reasoningModelId").text() == model) {
+    wanted = trimmed_text(metadata->custom("reasoningPreset"));
+  }
+  if (!wanted) return std::nullopt;
+  const auto known = models.reasoning_of(model);
+  auto preset = known ? known->canonical(*wanted) : wanted;
+  if (!preset) {
+    events.emit("agentic://session-reasoning-preset-auto-cleared",
+                {{"sessionId", request.session_id},
+                 {"previousPresetId", *wanted},
+                 {"reason",
+                  "Reasoning preset `" + *wanted + "` is not supported by model `" + model + "`"}});
+  }
+  return preset;
+}
+
 }  // namespace
 
-LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
-    : config_(config), store_(store), models_(config) {
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
+                           const DaemonModelCatalog& models)
+    : config_(config), store_(store), models_(models) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
@@ -178,6 +204,8 @@ CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
   // another.
   config.api_key_env.reset();
   model.apply_to(config);
+  config.reasoning_effort =
+      reasoning_preset(request, metadata, model.catalog_model_id, models_, events);
   return config;
 }
 

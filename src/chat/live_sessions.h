@@ -30,14 +30,15 @@ struct OpenSessionRequest {
   SessionScope scope = {};
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
+  std::optional<std::string> reasoning_preset = {};
 };
 
 // A session is opened by its first turn, and closed again when too many others were used
 // since, or when it is deleted. Otherwise its history outlives it.
 class LiveSessions {
  public:
-  // Both have to outlive it.
-  LiveSessions(ConfigStore& config, SessionStore& store);
+  // All have to outlive it.
+  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models);
   ~LiveSessions() { close_all(); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
@@ -114,7 +115,7 @@ class LiveSessions {
 
   ConfigStore& config_;
   SessionStore& store_;
-  DaemonModelCatalog models_;
+  const DaemonModelCatalog& models_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();

@@ -2,6 +2,8 @@
 
 #include "chat/dialog_commands.h"
 #include "daemon/bootstrap_commands.h"
+#include "models/channels/channel_commands.h"
+#include "models/providers/provider_commands.h"
 #include "sessions/session_commands.h"
 #include "settings/account_commands.h"
 #include "settings/config/config_commands.h"
@@ -24,7 +26,11 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
-  add_session_commands(router, services.sessions);
+  add_provider_commands(router, services.config, services.models, services.known_models);
+  add_credential_commands(router, services.credentials);
+  add_subscription_commands(router, services.subscriptions);
+  add_channel_commands(router, services.config, config_path(services.roots));
+  add_session_commands(router, services.sessions, services.models);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);

@@ -2,6 +2,10 @@
 #pragma once
 
 #include "chat/live_sessions.h"
+#include "models/catalog/model_catalog.h"
+#include "models/providers/credentials.h"
+#include "models/providers/subscriptions.h"
+#include "models/public_catalog/catalog_service.h"
 #include "sessions/store/session_store.h"
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
@@ -15,8 +19,12 @@ struct Services {
   const StorageRoots roots;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
+  PublicCatalogService known_models{roots.user_root / "cache" / "models-dev" / "catalog.json"};
+  DaemonModelCatalog models{config, known_models};
+  ProviderCredentials credentials{roots.user_root / "chat_ai" / "credentials.json", {kOwnerOnly}};
+  SubscriptionAccounts subscriptions{roots.user_root / "chat_ai" / "subscriptions.json"};
   SessionStore sessions{roots};
-  LiveSessions chats{config, sessions};
+  LiveSessions chats{config, sessions, models};
 };
 
 }  // namespace brask

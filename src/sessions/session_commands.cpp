@@ -36,7 +36,23 @@ void check_worktree(const Json& target) {
   }
 }
 
-Json create_session(Call& call, SessionStore& store) {
+// What the session's model is to be told about thinking, once it is sure that it can be.
+Json reasoning_choice(const std::string& preset, const std::optional<std::string>& checked_model,
+                      const std::string& model_name, const DaemonModelCatalog& models) {
+  const std::string reference = model_name.empty() ? "primary" : model_name;
+  const auto model = models.resolve_model(reference);
+  if (!model) throw Failure("Cannot bind reasoning to unresolved model `" + reference + "`");
+  const std::string& id = model->catalog_model_id;
+  if (checked_model.value_or(id) != id) {
+    throw Failure("Draft model deployment changed before applying reasoning");
+  }
+  if (!models.reasoning_of(id)->canonical(preset)) {
+    throw Failure("Unsupported reasoning preset `" + preset + "` for model `" + id + "`");
+  }
+  return {{"reasoningPreset", preset}, {"reasoningModelId", id}};
+}
+
+Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& models) {
   const Call config(call.value("config"), call.events());  // is read like parameters
   SessionScope scope = SessionScope::of(call);
   if (!scope.remote_connection_id) {
@@ -59,7 +75,7 @@ Json create_session(Call& call, SessionStore& store) {
   }
   if (const auto preset = config.optional_filled_text("reasoningPreset", "reasoning_preset")) {
     const auto model = config.optional_filled_text("reasoningModelId", "reasoning_model_id");
-    wanted.custom_metadata = Json{{"reasoningPreset", *preset}, {"reasoningModelId", model}};
+    wanted.custom_metadata = reasoning_choice(*preset, model, wanted.model_name, models);
   }
   if (!allows_automatic_compaction(config.params())) wanted.others.set("autoCompact", false);
   const auto take = [&](std::optional<Json>& member, const char* name) {
@@ -148,9 +164,8 @@ Json save_session_metadata(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_commands(Router& router, SessionStore& store) {
+void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models) {
   const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
-      {"create_session", create_session},
       {"list_sessions", list_sessions},
       {"restore_session", restore_session},
       {"restore_session_with_turns", restore_session_with_turns},
@@ -164,6 +179,7 @@ void add_session_commands(Router& router, SessionStore& store) {
   for (const auto& [name, command] : commands) {
     router.add(name, [command = command, &store](Call& call) { return command(call, store); });
   }
+  router.add("create_session", [&](Call& call) { return create_session(call, store, models); });
 }
 
 }  // namespace brask

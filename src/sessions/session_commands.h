@@ -2,11 +2,12 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
 
-// `store` has to outlive the router.
-void add_session_commands(Router& router, SessionStore& store);
+// Both have to outlive the router.
+void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models);
 
 }  // namespace brask

@@ -10,7 +10,10 @@ namespace {
 
 class SessionCommands : public testing::Test {
  protected:
-  SessionCommands() { add_session_commands(router, store); }
+  SessionCommands() {
+    settings.set("ai.models", JsonArray{{{"id", "m1"}}}, events);
+    add_session_commands(router, store, models);
+  }
 
   std::string answer(const std::string& method, const std::string& params) {
     return answer_of(router, method, params, events);
@@ -18,6 +21,9 @@ class SessionCommands : public testing::Test {
 
   const TemporaryDirectory files;
   const EventBus events{32};
+  ConfigStore settings{files / "app.json"};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{settings, known};
   SessionStore store{StorageRoots::from_user_root(files.path())};
   Router router;
 };
@@ -33,7 +39,7 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
   const Json stored =
       parse_json(answer("load_persisted_session_metadata", R"({"session_id":"s1"})"));
   EXPECT_EQ(stored["customMetadata"],
-            parse_json(R"({"reasoningPreset":"high","reasoningModelId":null})"));
+            parse_json(R"({"reasoningPreset":"high","reasoningModelId":"m1"})"));
   EXPECT_EQ(stored["autoCompact"], Json(false));
   EXPECT_EQ(stored["executionTarget"]["kind"], Json("local"));
 
@@ -57,6 +63,10 @@ TEST_F(SessionCommands, SayWhatIsWrongWithTheirParameters) {
   };
   const Case cases[] = {
       {"create_session", R"({"sessionId":"../x"})", "session_id cannot contain path separators"},
+      {"create_session", R"({"config":{"reasoningPreset":"huge"}})",
+       "Unsupported reasoning preset `huge` for model `m1`"},
+      {"create_session", R"({"config":{"reasoningModelId":"m2","reasoningPreset":"high"}})",
+       "Draft model deployment changed before applying reasoning"},
       {"create_session", R"({"relationship":"x"})",
        "Invalid 'relationship' parameter: invalid type: string \"x\", expected struct "
        "SessionRelationship"},

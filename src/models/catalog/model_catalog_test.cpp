@@ -179,21 +179,15 @@ TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
   config.request_url = "https://old.example";
   config.custom_headers = {{"Authorization", "old"}};
   config.context_window = 1;
-  ResolvedModelConfig model = {
-      .catalog_model_id = "new", .model = "m", .api_base = "u", .reasoning_effort = "low"};
-  model.apply_to(config);
+  ResolvedModelConfig{.catalog_model_id = "new", .model = "m", .api_base = "u"}.apply_to(config);
   CorvaleConfig expected = CorvaleConfig::fresh();
   expected.metadata = {{"catalog_model_id", "new"}, {"workspace_id", "w"}};
   expected.model = "m";
   expected.api_base = "u";
   expected.provider = ProviderKind::openai_chat;
-  expected.reasoning_effort = "low";
+  expected.reasoning_effort.reset();
   EXPECT_EQ(to_json(config), to_json(expected));
   EXPECT_EQ(config.api_key, std::nullopt);
-
-  model.catalog_request_policy = [](Json&, std::optional<std::string_view>) {};
-  model.apply_to(config);
-  EXPECT_EQ(config.reasoning_effort, std::nullopt) << "the policy decides";
 }
 
 }  // namespace

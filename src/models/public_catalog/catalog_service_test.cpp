@@ -60,8 +60,18 @@ TEST(PublicCatalogService, GetsTheNewestThroughAPassingFault) {
 
   Daemon other(files, {server.server.url(), {}});
   EXPECT_EQ(other.catalog.status().revision, result.status.revision) << "they share the cache";
-  other.catalog.refresh_soon(other.events);
-  EXPECT_EQ(server.requests, 3) << "it is new enough";
+}
+
+TEST(PublicCatalogService, RefreshesBehindTheBackOfItsUsers) {
+  const TemporaryDirectory files;
+  CatalogServer server({std::string(kNew)});
+  Daemon daemon(files, {server.server.url(), {}});
+  daemon.catalog.refresh_soon(daemon.events);
+  daemon.catalog.refresh_soon(daemon.events);
+  const Json changed = daemon.next_event();
+  EXPECT_EQ(changed["sha256"], daemon.catalog.current().revision);
+  EXPECT_TRUE(daemon.catalog.current().catalog->model("p", "m"));
+  EXPECT_EQ(server.requests, 1);
 }
 
 TEST(PublicCatalogService, KeepsWhatItHasWhenThereIsNothingBetter) {

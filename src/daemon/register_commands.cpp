@@ -1,5 +1,6 @@
 #include "daemon/register_commands.h"
 
+#include "changes/commits/commit_commands.h"
 #include "chat/dialog_commands.h"
 #include "daemon/bootstrap_commands.h"
 #include "models/channels/channel_commands.h"
@@ -30,6 +31,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
+  add_commit_commands(router, services.models);
   add_session_commands(router, services.sessions, services.models);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);

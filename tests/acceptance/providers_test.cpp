@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/git/test_repository.h"
 #include "model_server.h"
 #include "running_daemon.h"
 
@@ -65,6 +66,27 @@ TEST(ProvidersTest, TheChosenReasoningReachesTheModel) {
   daemon.result("start_dialog_turn",
                 {{"sessionId", session}, {"userInput", "Hi"}, {"modelId", "o3"}});
   EXPECT_EQ(model.request().body().find("reasoning_effort"), nullptr);
+}
+
+TEST(ProvidersTest, AModelWritesACommitMessage) {
+  ModelServer model;
+  RunningDaemon daemon;
+  daemon.result("set_config", {{"path", "ai.models"},
+                               {"value", JsonArray{{{"id", "coder-2"},
+                                                    {"provider", "openai"},
+                                                    {"base_url", model.url()},
+                                                    {"api_key", "k"}}}}});
+  const TestRepository repository;
+  repository.write("src/app.ts", "let a = 1;\n");
+  repository.commit();
+  repository.write("src/app.ts", "let a = 2;\n");
+  model.reply(text({R"({"commit_type": "fix", "title": )", R"("Count from two"})"}));
+  const Json request = {{"repoPath", repository.path().string()}};
+  EXPECT_EQ(daemon.result("generate_commit_message", request)["title"], "fix: Count from two");
+  EXPECT_THAT(model.request().bytes, HasSubstr("let a = 2;"));
+  model.reply(status(400));
+  EXPECT_EQ(daemon.result("preview_commit_message", request)["title"],
+            "refactor(src): update app.ts");
 }
 
 TEST(ProvidersTest, TheCatalogueOfModelsIsRefreshed) {

@@ -182,6 +182,7 @@ TEST_F(ChannelCommands, SayWhyAChannelDoesNotWork) {
   };
   for (const auto& [request, code] : cases) {
     const std::string text = answer("test_connection", request);
+    ASSERT_TRUE(text.starts_with("{")) << text;
     EXPECT_EQ(parse_json(text)["errorCode"], code) << text;
     EXPECT_THAT(text, Not(HasSubstr("my-secret-key")));
   }

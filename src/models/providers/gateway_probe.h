@@ -10,6 +10,7 @@
 
 #include "base/json/record.h"
 #include "models/catalog/configured_models.h"
+#include "models/public_catalog/public_catalog.h"
 
 namespace brask {
 
@@ -27,17 +28,6 @@ constexpr auto words(GatewayStatus) {
                     "unrecognized", "catalog_error", "invalid_address"};
 }
 
-struct GatewayModalities {
-  static constexpr bool object_only = true;
-  std::vector<std::string> input;
-  std::vector<std::string> output;
-
-  static void fields(auto& f, auto& it) {
-    f("input", it.input);
-    f("output", it.output);
-  }
-};
-
 struct GatewayModel {
   static constexpr bool object_only = true;
   std::string id;
@@ -47,7 +37,7 @@ struct GatewayModel {
   std::optional<std::uint64_t> max_output_tokens;
   std::optional<bool> tool_call;
   std::optional<bool> reasoning;
-  std::optional<GatewayModalities> modalities;
+  std::optional<CatalogModalities> modalities;
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);

@@ -139,13 +139,16 @@ Fetched fetch(const HttpClient& client, std::string url, const HttpHeaders& head
   }
 }
 
-std::optional<std::string> provider_message(std::string_view body, const ParsedProxy& proxy) {
-  Json reply;
+Json read_json(std::string_view answer) {
   try {
-    reply = parse_json(body);
+    return parse_json(answer);
   } catch (const JsonError&) {
-    return std::nullopt;
+    return nullptr;
   }
+}
+
+std::optional<std::string> provider_message(std::string_view body, const ParsedProxy& proxy) {
+  const Json reply = read_json(body);
   auto message = reply["error"]["message"].text();
   if (!message) message = reply["error"].text();
   if (!message) message = reply["message"].text();

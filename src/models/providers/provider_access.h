@@ -48,6 +48,9 @@ struct Fetched {
 // Throws HttpError.
 Fetched fetch(const HttpClient& client, std::string url, const HttpHeaders& headers);
 
+// Null when it is no JSON.
+Json read_json(std::string_view answer);
+
 // The short message in a service's error. Nothing when it has none, or when it might repeat how
 // to get through the proxy.
 std::optional<std::string> provider_message(std::string_view body, const ParsedProxy& proxy);

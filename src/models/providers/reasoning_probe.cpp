@@ -94,12 +94,7 @@ std::string chat_url(std::string_view base_url, ProviderKind kind) {
 
 // The sentences in the error of a service, or all of it.
 std::string error_text(std::string_view body) {
-  Json reply;
-  try {
-    reply = parse_json(body);
-  } catch (const JsonError&) {
-    return std::string(body);
-  }
+  const Json reply = read_json(body);
   std::string text;
   const auto add = [&](std::string_view part) {
     if (!text.empty() && !part.empty()) text += ' ';
@@ -220,11 +215,7 @@ class LiveProbe {
     }
     if (outcome.error) return outcome;
     if (outcome.worked()) {
-      try {
-        outcome.reasoned = has_reasoning(parse_json(text));
-      } catch (const JsonError&) {
-        // It answers, but who knows what.
-      }
+      outcome.reasoned = has_reasoning(read_json(text));
       return outcome;
     }
     if (outcome.status == 400 || outcome.status == 422) outcome.allowed = efforts_in_error(text);

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
-#include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
+#include "models/providers/ask_model.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/model_listing.h"
-#include "models/wire/model_call.h"
 
 namespace brask {
 
@@ -73,22 +72,10 @@ std::string ask(const ProviderAccess& access, const std::string& address) {
   config.unbounded_connection_retries = false;
   config.retry_budget_s = 0;
 
-  const WireFormat& format = wire_format(config.provider);
-  const WireItems question = {
-      format.user_message({{{"type", "input_text"}, {"text", "Reply with OK."}}})};
-  const std::string id = "conn-test-" + new_uuid();
-  std::string heard;
-  const ModelReply reply =
-      call_model({.config = config,
-                  .instructions = "You are a connectivity probe. Reply briefly with OK.",
-                  .input = question,
-                  .tools = {},
-                  .session_id = id,
-                  .on_event = [&](const StreamEvent& event) {
-                    if (event.kind == StreamEvent::Kind::text) heard += event.text;
-                  }});
-  if (is_blank(heard)) heard = format.digest(reply, false).text;
-  return is_blank(heard) ? "OK" : std::string(trim(heard));
+  const std::string answer =
+      ask_model(config, "You are a connectivity probe. Reply briefly with OK.", "Reply with OK.",
+                "conn-test");
+  return answer.empty() ? "OK" : answer;
 }
 
 }  // namespace

@@ -40,7 +40,8 @@ OpenSessionRequest open_request(const Call& call) {
                              .agent_type = text("presetId", "preset_id", "agentType", "agent_type"),
                              .model = text("modelId", "model_id", "modelName", "model_name"),
                              .reasoning_preset = text("reasoningEffort", "reasoning_effort",
-                                                      "reasoningPreset", "reasoning_preset")};
+                                                      "reasoningPreset", "reasoning_preset"),
+                             .permission_policy = text("permissionPolicy", "permission_policy")};
   validate_session_id(request.session_id);
   return request;
 }

@@ -12,6 +12,7 @@
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
+#include "workspaces/catalog/workspace_commands.h"
 
 namespace brask {
 
@@ -32,6 +33,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
+  add_workspace_commands(router, services.workspaces);
   add_session_commands(router, services.sessions, services.models);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);

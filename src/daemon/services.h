@@ -10,6 +10,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -23,6 +24,7 @@ struct Services {
   DaemonModelCatalog models{config, known_models};
   ProviderCredentials credentials{roots.user_root / "chat_ai" / "credentials.json", {kOwnerOnly}};
   SubscriptionAccounts subscriptions{roots.user_root / "chat_ai" / "subscriptions.json"};
+  WorkspaceStore workspaces{roots};
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions, models};
 };

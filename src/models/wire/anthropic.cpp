@@ -14,8 +14,13 @@ namespace brask {
 namespace {
 
 Json user_block(const Json& part) {
-  const auto image = part["type"] == "input_image" ? inline_image(part) : std::nullopt;
-  if (!image) return {{"type", "text"}, {"text", part["text"].text().value_or("")}};
+  if (part["type"] != "input_image") {
+    return {{"type", "text"}, {"text", part["text"].text().value_or("")}};
+  }
+  const auto image = inline_image(part);
+  if (!image) {
+    return {{"type", "image"}, {"source", {{"type", "url"}, {"url", image_address(part)}}}};
+  }
   return {
       {"type", "image"},
       {"source", {{"type", "base64"}, {"media_type", image->media_type}, {"data", image->data}}}};

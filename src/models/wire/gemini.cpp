@@ -15,23 +15,23 @@ namespace brask {
 
 namespace {
 
-// Nothing for what the service can't take.
+Json text_part(std::string_view text) { return {{"text", text}}; }
+
+// Nothing for what says nothing.
 std::optional<Json> user_part(const Json& part) {
   const Json& type = part["type"];
   if (type == "input_image") {
     const auto image = inline_image(part);
-    if (!image) return std::nullopt;
+    if (!image) return text_part("[harness] image not sent: the service takes no addresses.");
     return Json{{"inlineData", {{"mimeType", image->media_type}, {"data", image->data}}}};
   }
   if (type == "input_text" || type == "text") {
     const auto text = part["text"].text().value_or("");
-    return text.empty() ? std::nullopt : std::optional(Json{{"text", text}});
+    return text.empty() ? std::nullopt : std::optional(text_part(text));
   }
   const bool is_sendable = part.find("text") || part.find("inlineData");
   return is_sendable ? std::optional(part) : std::nullopt;
 }
-
-Json text_part(std::string_view text) { return {{"text", text}}; }
 
 }  // namespace
 

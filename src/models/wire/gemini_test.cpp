@@ -54,7 +54,8 @@ TEST(Gemini, SendsAConversationWithCallsAndThoughts) {
       {"name":"look","parameters":{"properties":{"x":{"type":"object"}}}}]}],
     "contents":[
       {"role":"user","parts":[{"text":"What?"},
-        {"inlineData":{"mimeType":"image/png","data":"QQ=="}}]},
+        {"inlineData":{"mimeType":"image/png","data":"QQ=="}},
+        {"text":"[harness] image not sent: the service takes no addresses."}]},
       {"role":"model","parts":[{"text":"Hi"},
         {"functionCall":{"name":"look","args":{"x":1},"id":"gcall_1"},"thoughtSignature":"s"},
         {"functionCall":{"name":"look","args":{},"id":"gcall_2"}}]},

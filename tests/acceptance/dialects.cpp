@@ -88,7 +88,8 @@ ScriptedReply say_in_messages(const ModelSays& said) {
     for (const Json& delta : deltas) {
       tell("content_block_delta", {{"index", place}, {"delta", delta}});
     }
-    if (!said.breaks_off) tell("content_block_stop", {{"index", place++}});
+    const bool is_half = said.breaks_off && block["type"] == "text";
+    if (!is_half) tell("content_block_stop", {{"index", place++}});
   };
   const Json usage = {{"input_tokens", said.input_tokens}, {"output_tokens", 1}};
   tell("message_start", {{"message", {{"model", "stand-in"}, {"usage", usage}}}});

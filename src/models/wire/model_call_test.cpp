@@ -324,6 +324,7 @@ TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
       {400, "This model's maximum context length is 8192 tokens", true},
       {400, R"({"error":{"code":"context_length_exceeded"}})", true},
       {413, "", true},
+      {400, "input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000", true},
       {429, "prompt is too long", false},
       {400, "Rate limit reached: too many tokens", false},
       {400, "No such model", false},

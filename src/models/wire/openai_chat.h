@@ -1,7 +1,7 @@
 // OpenAiChat: the Chat Completions format, which most model services speak.
 //
-// A conversation is a list of messages, each with a "role". What this class makes of it
-// for a request differs from vendor to vendor; the conversation itself stays the same.
+// A conversation is a list of messages, each with a "role". What is made of it for a request
+// differs from vendor to vendor; the conversation itself stays the same.
 #pragma once
 
 #include "models/wire/wire_service.h"
@@ -17,9 +17,12 @@ class OpenAiChat final : public WireService {
   ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const override;
 
   std::string endpoint(const CorvaleConfig& config) const override;
-  HttpHeaders headers(const ModelRequest& request, const std::string& endpoint,
+  HttpHeaders headers(const CorvaleConfig& config,
                       const std::optional<std::string>& api_key) const override;
+  std::optional<std::string> session_header(const CorvaleConfig& config,
+                                            const std::string& endpoint) const override;
   Json body(const ModelRequest& request) const override;
+  std::string_view conversation_member() const override { return "messages"; }
   std::optional<std::string> rejected_member(std::string_view error) const override;
   ModelReply read(const Json& reply) const override;
   std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,

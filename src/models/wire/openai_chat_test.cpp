@@ -85,11 +85,8 @@ TEST(OpenAiChat, KnowsWhereItsRequestsGo) {
   config.request_url = std::nullopt;
   EXPECT_EQ(failure_of([&] { kChat.endpoint(config); }).substr(0, 9), "HTTP 400:");
 
-  const ModelRequest request{
-      .config = config, .input = {}, .tools = {}, .session_id = "0A1B2C3D0A1B2C3D0A1B2C3D0A1B2C3D"};
-  const HttpHeaders session = {{"x-session-id", "0a1b2c3d-0a1b-2c3d-0a1b-2c3d0a1b2c3d"}};
-  EXPECT_EQ(kChat.headers(request, "https://eu.OpenRouter.ai/x", std::nullopt), session);
-  EXPECT_EQ(kChat.headers(request, "https://notopenrouter.ai/x", std::nullopt), HttpHeaders());
+  EXPECT_EQ(kChat.session_header(config, "https://eu.OpenRouter.ai/x"), "x-session-id");
+  EXPECT_EQ(kChat.session_header(config, "https://notopenrouter.ai/x"), std::nullopt);
 }
 
 TEST(OpenAiChat, SendsImagesInTheOneFormThatServicesTake) {

@@ -54,8 +54,8 @@ void apply_limits(const Json& ai, CorvaleConfig& config) {
 
 }  // namespace
 
-LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
-    : config_(config), store_(store), models_(config) {
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store, TokenUsage& usage)
+    : config_(config), store_(store), usage_(usage), models_(config) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
@@ -187,7 +187,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   const std::string& id = request.session_id;
   restore_mode(id, request.scope);
   const auto bridge = std::make_shared<DaemonEventBridge>(
-      id, events, journals_.get_or_create(id),
+      id, events, journals_.get_or_create(id), usage_,
       [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
                                                    std::uint64_t ended_at_ms) {
         store.complete_native_turn(scope, id, turn, index, ended_at_ms);

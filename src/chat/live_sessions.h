@@ -36,8 +36,8 @@ struct OpenSessionRequest {
 // since, or when it is deleted. Otherwise its history outlives it.
 class LiveSessions {
  public:
-  // Both have to outlive it.
-  LiveSessions(ConfigStore& config, SessionStore& store);
+  // They all have to outlive it.
+  LiveSessions(ConfigStore& config, SessionStore& store, TokenUsage& usage);
   ~LiveSessions() { close_all(); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
@@ -114,6 +114,7 @@ class LiveSessions {
 
   ConfigStore& config_;
   SessionStore& store_;
+  TokenUsage& usage_;
   DaemonModelCatalog models_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();

@@ -12,7 +12,8 @@ struct SessionViewCommands : testing::Test {
   const EventBus events{64};
   ConfigStore config{files / "app.json"};
   SessionStore store{StorageRoots::from_user_root(files.path())};
-  LiveSessions sessions{config, store};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  LiveSessions sessions{config, store, usage};
   Router router;
 
   SessionViewCommands() {

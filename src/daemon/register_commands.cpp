@@ -1,8 +1,11 @@
 #include "daemon/register_commands.h"
 
 #include "chat/dialog_commands.h"
+#include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
+#include "models/pools/pool_commands.h"
 #include "sessions/session_commands.h"
+#include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
 #include "settings/config/config_commands.h"
 #include "settings/config/installer_handoff.h"
@@ -24,13 +27,17 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
-  add_session_commands(router, services.sessions);
+  add_session_commands(router, services.sessions, services.usage);
+  add_usage_commands(router, services.usage, services.config);
+  add_model_pool_commands(router, services.pools);
+  add_model_target_commands(router, services.pools, services.config, services.sessions);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
 }
 
 }  // namespace brask

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "chat/live_sessions.h"
+#include "models/pools/model_pools.h"
 #include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
@@ -16,7 +18,9 @@ struct Services {
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   SessionStore sessions{roots};
-  LiveSessions chats{config, sessions};
+  TokenUsage usage{roots};
+  ModelPools pools{config, roots};
+  LiveSessions chats{config, sessions, usage};
 };
 
 }  // namespace brask

@@ -3,10 +3,11 @@
 
 #include "base/rpc/router.h"
 #include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
 
 namespace brask {
 
-// `store` has to outlive the router.
-void add_session_commands(Router& router, SessionStore& store);
+// Both have to outlive the router.
+void add_session_commands(Router& router, SessionStore& store, TokenUsage& usage);
 
 }  // namespace brask

@@ -199,7 +199,7 @@ ReplyDigest KernelSession::send(const Turn& turn, std::uint64_t round, const Wir
       .on_event = [this](const StreamEvent& event) { emit(event); },
       .on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); }};
   const ModelReply reply = call_model(request);
-  count(reply);
+  count(turn, reply);
   note_usage(turn, request, reply.usage.value_or(ReplyUsage()));
   watch_cache(round, reply);
   return wire_format(config_.provider).digest(reply, config_.keep_reasoning_items);
@@ -326,7 +326,7 @@ void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& con
                                 .previous_summary = context.summary.value_or(""),
                                 .session_id = id_,
                                 .rejected = &rejected_,
-                                .on_reply = [this](const ModelReply& reply) { count(reply); }}));
+                                .on_reply = [&](const ModelReply& reply) { count(turn, reply); }}));
 
   const auto size_when_sent = [&](WireItems items) {
     enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
@@ -362,7 +362,10 @@ void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& con
                                    .tokens_before = cut.tokens_before});
 }
 
-void KernelSession::count(const ModelReply& reply) {
+void KernelSession::count(const Turn& turn, const ModelReply& reply) {
+  if (auto usage = ModelCallUsage::of(turn.id, config_, reply)) {
+    ports_.events->record_model_usage(*std::move(usage));
+  }
   const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
   ++meta_.model_calls;
   meta_.input_tokens += usage.input_tokens;

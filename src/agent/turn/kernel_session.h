@@ -90,7 +90,7 @@ class KernelSession {
   bool run_compaction(const Turn& turn, CompactionTrigger trigger, std::uint64_t tokens_before);
   void replace_by_summary(const Turn& turn, const ModelContext& context, std::size_t end,
                           CompactionCut cut);
-  void count(const ModelReply& reply);
+  void count(const Turn& turn, const ModelReply& reply);
   void note_usage(const Turn& turn, const ModelRequest& request, const ReplyUsage& usage);
   void watch_cache(std::uint64_t round, const ModelReply& reply);
   std::vector<BatchObservation> run_tools(const Turn& turn,

@@ -14,6 +14,10 @@ std::optional<std::string> encode_url(std::string_view text);
 // The host that an absolute URL names, in lower case. Nothing when it names none.
 std::optional<std::string> url_host(std::string_view url);
 
+// An http or https URL without its login, its query and its fragment, which may hold secrets.
+// Nothing when it is anything else.
+std::optional<std::string> public_url(std::string_view url);
+
 // Whether the URL names this machine itself: "localhost", 127.x.y.z, 0.0.0.0 or ::1.
 bool is_loopback_url(std::string_view url);
 

@@ -53,7 +53,8 @@ SessionModelTarget session_model_target(const std::string& session_id, const Ses
   target.selection = ModelChoice{model};
   const auto resolved = models.resolve_model(model);
   const std::string owner = preset_owner(*session);
-  if (resolved && resolved->catalog_model_id == owner) target.reasoning_preset = preset_of(*session);
+  if (resolved && resolved->catalog_model_id == owner)
+    target.reasoning_preset = preset_of(*session);
   if (target.reasoning_preset) target.reasoning_model_id = owner;
   return target;
 }

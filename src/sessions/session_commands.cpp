@@ -109,8 +109,8 @@ Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
     try {
       used = session_usage_summaries(*usage.records(), wanted);
     } catch (const std::exception& error) {
-      log_warning("sessions", std::string("Could not enrich session list with token usage: ") +
-                                  error.what());
+      log_warning("sessions",
+                  std::string("Could not enrich session list with token usage: ") + error.what());
     }
   }
   JsonArray answer;

@@ -90,8 +90,7 @@ TEST_F(UsageTest, SessionsOnAPoolAskItsFirstMember) {
   EXPECT_EQ(ask(), "model-m2");
 
   daemon->result("update_session_model_target",
-                 {{"sessionId", session},
-                  {"selection", {{"kind", "model"}, {"model_ref", "m1"}}}});
+                 {{"sessionId", session}, {"selection", {{"kind", "model"}, {"model_ref", "m1"}}}});
   EXPECT_EQ(ask(), "model-m1");
 }
 

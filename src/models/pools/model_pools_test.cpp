@@ -39,10 +39,11 @@ TEST_F(ModelPoolsTest, KeepWhatTheyDontKnow) {
               MatchesRegex(R"(\{"extra":1,"pools":\[\{.*"p1".*\},"broken",)"
                            R"(\{"id":"model-pool-[a-z0-9]{6}","member_model_ids":\[\],.*\})"));
   std::filesystem::remove(files / "model_pools.json");
-  EXPECT_THAT(answer("save_model_pool",
-                     R"({"id": "p1", "name": "New", "strategy": "ordered",
+  EXPECT_THAT(
+      answer("save_model_pool",
+             R"({"id": "p1", "name": "New", "strategy": "ordered",
                          "member_model_ids": ["m2", "m1"]})"),
-              HasSubstr(R"([{"color":"red","id":"p1","member_model_ids":["m2","m1"],"name":"New")"));
+      HasSubstr(R"([{"color":"red","id":"p1","member_model_ids":["m2","m1"],"name":"New")"));
   EXPECT_EQ(parse_json(read_file(files / "model_pools.json").value()),
             (*settings.document())["ai"]["model_pools"]);
   EXPECT_THAT(answer("delete_model_pool", R"({"poolId": "p1"})"), Not(HasSubstr("p1")));
@@ -61,7 +62,8 @@ TEST_F(ModelPoolsTest, RefuseWhatCantWork) {
        "Pool members must reference concrete model configurations"},
       {R"({"name": "A", "strategy": "ordered", "member_model_ids": ["a", "a"]})",
        "A model configuration cannot appear twice in a pool"},
-      {R"({"id": "gone", "name": "A", "strategy": "ordered"})", "Model pool no longer exists: gone"},
+      {R"({"id": "gone", "name": "A", "strategy": "ordered"})",
+       "Model pool no longer exists: gone"},
       {R"({"strategy": "ordered"})", "Invalid model pool definition: missing field `name`"}};
   for (const auto& [pool, fault] : cases) EXPECT_EQ(answer("save_model_pool", pool), fault);
   EXPECT_EQ(answer("get_model_pools"), before);

@@ -22,13 +22,13 @@ ModelSummaries load_model_config_summaries(const Json& settings) {
     const auto id = text({"id"});
     if (!id) continue;
     summaries.insert_or_assign(
-        *id, ModelConfigSummary{
-                 .name = text({"name", "model_name", "modelName"}).value_or(*id),
-                 .provider = text({"provider", "providerName", "provider_name", "group"}),
-                 .endpoint = text({"base_url", "baseUrl", "endpoint"}),
-                 .enabled = first_boolean(model, {"enabled"}).value_or(true),
-                 .context_window = tokens({"context_window", "contextWindow"}),
-                 .input_limit = tokens({"input_limit", "inputLimit"})});
+        *id,
+        ModelConfigSummary{.name = text({"name", "model_name", "modelName"}).value_or(*id),
+                           .provider = text({"provider", "providerName", "provider_name", "group"}),
+                           .endpoint = text({"base_url", "baseUrl", "endpoint"}),
+                           .enabled = first_boolean(model, {"enabled"}).value_or(true),
+                           .context_window = tokens({"context_window", "contextWindow"}),
+                           .input_limit = tokens({"input_limit", "inputLimit"})});
   }
   return summaries;
 }

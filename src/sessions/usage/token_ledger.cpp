@@ -51,14 +51,31 @@ std::string page_name(std::string_view day, std::uint32_t number) {
   return std::string(day) + "." + padded(number, 8) + std::string(kJson);
 }
 
-std::shared_ptr<const UsageBlock> read_records(const fs::path& path, UsageOrigins& origins) {
+// How a page ends, as we write them.
+constexpr std::string_view kPageEnd = "\n  ],\n  \"version\": 1\n}";
+
+// The page with another record at its end. Nothing when the text isn't like those of ours.
+std::optional<std::string> with_record(std::string page, const Json& record) {
+  if (!page.ends_with("}" + std::string(kPageEnd) + "\n")) return std::nullopt;
+  page.resize(page.size() - kPageEnd.size() - 1);
+  page += ",\n    ";
+  for (const char c : write_json_pretty(record)) {
+    page += c;
+    if (c == '\n') page += "    ";
+  }
+  return page.append(kPageEnd);
+}
+
+}  // namespace
+
+TokenLedger::Content TokenLedger::read(const fs::path& path, UsageOrigins& origins) {
   Json content;
   const auto text = read_file(path);
   try {
     if (text) content = parse_json(*text);
   } catch (const JsonError& error) {
-    log_warning("sessions", fill_in("Skipping malformed token usage file {}: {}", path.string(),
-                                    error.what()));
+    log_warning("sessions",
+                fill_in("Skipping malformed token usage file {}: {}", path.string(), error.what()));
   }
   std::vector<StoredTokenUsageRecord> records;
   std::size_t malformed = 0;
@@ -78,10 +95,12 @@ std::shared_ptr<const UsageBlock> read_records(const fs::path& path, UsageOrigin
     log_warning("sessions", fill_in("Skipped {} malformed token usage entries in {}", malformed,
                                     path.string()));
   }
-  return std::make_shared<const UsageBlock>(records, origins);
+  Content found{std::make_shared<const UsageBlock>(records, origins), {}};
+  const JsonObject* page = content.object();
+  if (items && page && page->size() == 2 && content["version"] == 1)
+    found.page_size = items->size();
+  return found;
 }
-
-}  // namespace
 
 UsageRecords::UsageRecords(std::shared_ptr<UsageOrigins> origins, const IndexedRecords& index,
                            const UsageOwners& owners)
@@ -188,8 +207,7 @@ std::vector<TokenLedger::Stale> TokenLedger::look_for_changes() {
       std::ranges::sort(names);
     }
     if (error && error != std::errc::no_such_file_or_directory) {
-      const std::string fault =
-          "Cannot list " + directory.path.string() + ": " + error.message();
+      const std::string fault = "Cannot list " + directory.path.string() + ": " + error.message();
       // Who doesn't know the pages would write over one.
       if (&directory == &own()) throw Failure(fault);
       fault_ = fault;
@@ -212,7 +230,7 @@ std::vector<TokenLedger::Stale> TokenLedger::look_for_changes() {
       } else {
         known = directory.files.emplace_hint(known, std::move(name), File());
       }
-      if (known->second.stamp != stamp) stale.push_back({&known->second, path, *stamp, nullptr});
+      if (known->second.stamp != stamp) stale.push_back({&known->second, path, *stamp, {}});
       ++known;
     }
     directory.files.erase(known, directory.files.end());
@@ -228,10 +246,10 @@ void TokenLedger::read(std::vector<Stale>& stale) {
   in_parallel(std::min(processor_count(), stale.size()), [&] {
     for (std::size_t i; (i = next++) < stale.size();) {
       try {
-        stale[i].content = read_records(stale[i].path, *origins_);
+        stale[i].content = read(stale[i].path, *origins_);
       } catch (const std::system_error& error) {
-        *fault.lock() = fill_in("Cannot read {}: {}", stale[i].path.string(),
-                                error.code().message());
+        *fault.lock() =
+            fill_in("Cannot read {}: {}", stale[i].path.string(), error.code().message());
       }
     }
   });
@@ -241,13 +259,15 @@ void TokenLedger::read(std::vector<Stale>& stale) {
 // False when the index no longer fits. Most files only grow; it takes what is new then.
 bool TokenLedger::take(Stale& stale) {
   File& file = *stale.file;
-  if (!stale.content) return true;
-  const auto& entries = stale.content->entries();
+  auto& records = stale.content.records;
+  file.page_size = stale.content.page_size;
+  if (!records) return true;
+  const auto& entries = records->entries();
   std::size_t same = 0;
   for (const auto& block : file.blocks) {
     for (const UsageEntry& entry : block->entries()) {
       if (same == entries.size() || !(entries[same] == entry)) {
-        file = {stale.stamp, {std::move(stale.content)}};
+        file = {stale.stamp, {std::move(records)}, file.page_size};
         return false;
       }
       ++same;
@@ -256,10 +276,10 @@ bool TokenLedger::take(Stale& stale) {
   file.stamp = stale.stamp;
   if (same == entries.size()) return true;
   if (same > 0) {
-    stale.content = std::make_shared<const UsageBlock>(std::span(entries).subspan(same));
+    records = std::make_shared<const UsageBlock>(std::span(entries).subspan(same));
   }
-  file.blocks.push_back(stale.content);
-  if (index_) index_->insert(std::move(stale.content), reset_keys_);
+  file.blocks.push_back(records);
+  if (index_) index_->insert(std::move(records), reset_keys_);
   return true;
 }
 
@@ -312,9 +332,9 @@ TokenLedger::Recorded TokenLedger::record(StoredTokenUsageRecord record) {
     return {std::move(known), false};
   }
   const UsageKeys keys(entry);
-  if (reset_keys_.contains(keys.identity) ||
-      std::ranges::any_of(keys.strong,
-                          [&](UsageKey key) { return key != 0 && reset_keys_.contains(key); })) {
+  if (reset_keys_.contains(keys.identity) || std::ranges::any_of(keys.strong, [&](UsageKey key) {
+        return key != 0 && reset_keys_.contains(key);
+      })) {
     return {std::move(record), false};
   }
 
@@ -328,8 +348,11 @@ TokenLedger::Recorded TokenLedger::record(StoredTokenUsageRecord record) {
   if (record.id.empty()) record.id = "usage-" + new_hex_id();
 
   const std::string name = append(record);
-  File& file = own().files[name];
+  const auto [place, is_new] = own().files.try_emplace(name);
+  File& file = place->second;
   file.stamp = stamp_of(own().path / name);
+  if (is_new) file.page_size = 0;
+  if (file.page_size) ++*file.page_size;
   file.blocks.push_back(std::make_shared<const UsageBlock>(std::span(&record, 1), *origins_));
   index_->insert(file.blocks.back(), {});
   records_.reset();
@@ -345,6 +368,15 @@ std::string TokenLedger::append(const StoredTokenUsageRecord& record) {
   std::string name = page_name(day, 0);
   if (last != pages.begin() && (--last)->first.starts_with(day)) {
     name = last->first;
+    // Most pages are as we write them, and need not be taken apart.
+    if (last->second.page_size.value_or(kMostRecordsOfPage) < kMostRecordsOfPage) {
+      auto text = read_json_text(own().path / name);
+      if (text) text = with_record(*std::move(text), to_json(record));
+      if (text) {
+        atomic_write_serialized(own().path / name, *std::move(text));
+        return name;
+      }
+    }
     Json stored;
     try {
       stored = read_json_file(own().path / name).value_or(Json());

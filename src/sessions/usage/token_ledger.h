@@ -52,6 +52,7 @@ class TokenLedger {
   struct ResetCounts {
     std::size_t removed = 0;
     std::size_t remaining = 0;
+    bool operator==(const ResetCounts&) const = default;
   };
   // Forgets the usage of a session, or of all. The records stay in their files; "reset.json"
   // says which don't count any more, and never will.
@@ -66,9 +67,15 @@ class TokenLedger {
     std::uint64_t inode;
     bool operator==(const Stamp&) const = default;
   };
+  struct Content {
+    std::shared_ptr<const UsageBlock> records;
+    // How many there are in a page that holds nothing else.
+    std::optional<std::size_t> page_size;
+  };
   struct File {
     std::optional<Stamp> stamp;  // of what was read; nothing when it couldn't be
     UsageBlocks blocks;
+    std::optional<std::size_t> page_size;
   };
   struct Directory {
     std::filesystem::path path;
@@ -79,10 +86,11 @@ class TokenLedger {
     File* file;
     std::filesystem::path path;
     Stamp stamp;
-    std::shared_ptr<const UsageBlock> content;  // nothing when it can't be read
+    Content content;  // without records when it can't be read
   };
 
   static std::optional<Stamp> stamp_of(const std::filesystem::path& path);
+  static Content read(const std::filesystem::path& path, UsageOrigins& origins);
 
   FileLock lock_writers() const;
   void refresh();
@@ -97,7 +105,7 @@ class TokenLedger {
   std::string append(const StoredTokenUsageRecord& record);
 
   const std::filesystem::path reset_path_;
-  FairMutex mutex_;  // for all that follows
+  FairMutex mutex_;                     // for all that follows
   std::vector<Directory> directories_;  // in the order in which their records count
   UsageOwners owners_;
   std::optional<Stamp> reset_stamp_;

@@ -1,5 +1,3 @@
-#include "sessions/usage/token_ledger.h"
-
 #include <benchmark/benchmark.h>
 
 #include <fstream>
@@ -8,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/temporary_directory.h"
+#include "sessions/usage/token_ledger.h"
 #include "sessions/usage/usage_statistics.h"
 
 namespace brask {

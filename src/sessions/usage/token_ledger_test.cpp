@@ -128,10 +128,10 @@ TEST_F(TokenLedgerTest, ForgetsASessionForGood) {
   EXPECT_EQ(other.records()->all().size(), 3u);
 
   const auto none = ledger.reset("s3");
-  EXPECT_EQ(std::pair(none.removed, none.remaining), std::pair(0uz, 3uz));
+  EXPECT_EQ(none, (TokenLedger::ResetCounts{0, 3}));
   EXPECT_FALSE(std::filesystem::exists(pages / "reset.json"));
   const auto counts = ledger.reset("s1");
-  EXPECT_EQ(std::pair(counts.removed, counts.remaining), std::pair(2uz, 1uz));
+  EXPECT_EQ(counts, (TokenLedger::ResetCounts{2, 1}));
   for (TokenLedger* it : {&ledger, &other}) {
     EXPECT_THAT(attempts(*it), ElementsAre("2"));
     EXPECT_FALSE(it->record(attempt("1")).is_new);

@@ -89,8 +89,7 @@ std::map<std::string, SessionUsageSummary> session_usage_summaries(
       continue;
     }
     if (!known.summary) known.summary = &summaries[origin.session_id];
-    known.summary->total_tokens =
-        saturating_sum(known.summary->total_tokens, entry->total_tokens);
+    known.summary->total_tokens = saturating_sum(known.summary->total_tokens, entry->total_tokens);
     const std::string& answered = origin.response_model.value_or("");
     const std::string& model = answered.empty() ? origin.effective_model_name : answered;
     if (model.empty() || (known.summary->model && entry->timestamp < known.latest)) continue;

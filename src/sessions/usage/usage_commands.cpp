@@ -64,8 +64,8 @@ StoredTokenUsageRecord read_report(const Json& params) {
   record.total_tokens = total.value_or(saturating_sum(record.input_tokens, record.output_tokens));
   record.is_subagent = first_boolean(params, {"isSubagent", "is_subagent"}).value_or(false);
   record.failed = first_boolean(params, {"failed"}).value_or(false);
-  record.unknown_usage =
-      first_boolean(params, {"unknownUsage", "unknown_usage"}).value_or(!input && !output && !total);
+  record.unknown_usage = first_boolean(params, {"unknownUsage", "unknown_usage"})
+                             .value_or(!input && !output && !total);
   return record;
 }
 

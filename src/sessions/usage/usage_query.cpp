@@ -19,8 +19,7 @@ void read_range(UsageQuery& query, const Json& params, Moment now) {
   const auto range = deciding_text(params, {"timeRange", "time_range"}).value_or("");
   if (range == "all") return;
   query.end = now;
-  const local_days today(
-      floor<days>(now + query.zone.period_at(now).offset).time_since_epoch());
+  const local_days today(floor<days>(now + query.zone.period_at(now).offset).time_since_epoch());
   const year_month_day date(today);
   if (range == "today") {
     query.start = query.zone.moment_of(today);

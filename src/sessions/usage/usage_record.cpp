@@ -81,8 +81,7 @@ std::optional<StoredTokenUsageRecord> StoredTokenUsageRecord::parse(Json value) 
     record.total_tokens = saturating_sum(record.input_tokens, record.output_tokens);
   }
   if (!first_boolean(value, {"cachedTokensAvailable", "cached_tokens_available"})) {
-    record.cached_tokens_available =
-        record.cached_tokens > 0 || record.cache_reported_input_tokens;
+    record.cached_tokens_available = record.cached_tokens > 0 || record.cache_reported_input_tokens;
   }
   record.clear_if_unknown();
   return record;

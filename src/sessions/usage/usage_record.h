@@ -79,8 +79,7 @@ struct StoredTokenUsageRecord : UsageOrigin, UsageCounts {
     f("workspaceId", it.workspace_id, alias("workspace_id"), null_when_absent);
     f("assistantId", it.assistant_id, alias("assistant_id"), null_when_absent);
     f("channelName", it.channel_name, alias("channel_name"), null_when_absent);
-    f("bindingFingerprint", it.binding_fingerprint, alias("binding_fingerprint"),
-      null_when_absent);
+    f("bindingFingerprint", it.binding_fingerprint, alias("binding_fingerprint"), null_when_absent);
     f("protocol", it.protocol, null_when_absent);
     f("authentication", it.authentication, null_when_absent);
     f("engineKind", it.engine_kind, alias("engine_kind"), null_when_absent);

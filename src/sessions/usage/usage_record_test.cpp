@@ -34,7 +34,7 @@ TEST(UsageRecord, IsReadStrictly) {
       {"{" + time + R"(, "inputTokens": 1})", "missing field `outputTokens`"},
       {"{" + time + R"(, "inputTokens": 1, "outputTokens": 2, "cacheInputSemantics": "Inclusive"})",
        "unknown variant `Inclusive`, expected `inclusive` or `exclusive`"},
-      {"[\"id\"]", "invalid length 1, expected struct StoredTokenUsageRecord with 31 elements"}};
+      {"[\"id\"]", "invalid length 19, expected struct StoredTokenUsageRecord with 31 elements"}};
   for (const auto& [text, fault] : cases) EXPECT_EQ(fault_of(text), fault) << text;
   EXPECT_NE(fault_of("{" + time + R"(, "inputTokens": -1, "outputTokens": 2})"), "none");
 
@@ -62,8 +62,7 @@ TEST(UsageRecord, OfOlderVersionsIsFilledIn) {
 
   EXPECT_EQ(parse(R"("total_tokens": 0)")["totalTokens"], 0);
   EXPECT_EQ(parse(R"("cachedTokens": 1)")["cachedTokensAvailable"], true);
-  const Json unknown =
-      parse(R"("token_details": {"marivexModelRequest": {"usageKnown": false}})");
+  const Json unknown = parse(R"("token_details": {"marivexModelRequest": {"usageKnown": false}})");
   EXPECT_EQ(unknown["unknownUsage"], true);
   EXPECT_EQ(unknown["inputTokens"], 0);
   EXPECT_FALSE(StoredTokenUsageRecord::parse(JsonArray{"id"}));

@@ -99,9 +99,12 @@ bool is_wanted(const Facts& facts, const UsageQuery& query) {
                         holds(facts.display) || holds(origin.model_config_id);
   const bool by_provider = facts.provider && holds(*facts.provider);
   switch (query.kind) {
-    case UsageQuery::Kind::model: return by_model;
-    case UsageQuery::Kind::provider: return by_provider;
-    case UsageQuery::Kind::all: break;
+    case UsageQuery::Kind::model:
+      return by_model;
+    case UsageQuery::Kind::provider:
+      return by_provider;
+    case UsageQuery::Kind::all:
+      break;
   }
   return by_model || by_provider || (facts.endpoint && holds(*facts.endpoint)) ||
          (facts.route && holds(facts.route_label));

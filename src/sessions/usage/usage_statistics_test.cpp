@@ -13,7 +13,8 @@ using testing::ElementsAre;
 struct UsageStatisticsTest : testing::Test {
   const TemporaryDirectory files;
   TokenLedger ledger{StorageRoots::from_user_root(files.path())};
-  ModelSummaries models = {{"m1", {.name = "My model", .provider = "acme", .endpoint = "http://a"}}};
+  ModelSummaries models = {
+      {"m1", {.name = "My model", .provider = "acme", .endpoint = "http://a"}}};
   int count = 0;
 
   void record(const std::string& members, const std::string& time = "2025-03-01T12:00:00Z") {
@@ -53,7 +54,8 @@ TEST_F(UsageStatisticsTest, GroupByWhoAnsweredWhom) {
   EXPECT_THAT(keys(all["byModel"], "name"), ElementsAre("gpt-5", "My model", "gpt-5"));
   EXPECT_THAT(keys(all["byGroup"]), ElementsAre("Team", "acme", "p"));
   EXPECT_THAT(keys(all["byEndpoint"]), ElementsAre("http://a", "default"));
-  EXPECT_THAT(keys(all["byChannel"]), ElementsAre(R"(channel:["Team","Team","acp"])", "provider:p"));
+  EXPECT_THAT(keys(all["byChannel"]),
+              ElementsAre(R"(channel:["Team","Team","acp"])", "provider:p"));
   EXPECT_THAT(keys(all["byAssistant"]), ElementsAre("a", "w"));
   EXPECT_EQ((*all["byAssistant"].array())[1]["sessions"], 2);
   EXPECT_THAT(keys(all["byAssistantChannel"], "assistantKey"), ElementsAre("a", "w"));
@@ -126,7 +128,9 @@ TEST_F(UsageStatisticsTest, FollowTheClocksOfTheUser) {
   } wrong[] = {
       {{{"timeZone", "europe/berlin"}}, "Invalid IANA time zone: failed to parse timezone"},
       {{{"timeRange", "custom"}}, "Missing custom range start"},
-      {{{"timeRange", "custom"}, {"start", "2025-10-26T01:30:00Z"}, {"end", "2025-10-26T01:30:00Z"}},
+      {{{"timeRange", "custom"},
+        {"start", "2025-10-26T01:30:00Z"},
+        {"end", "2025-10-26T01:30:00Z"}},
        "custom time range end must be after start"}};
   for (const auto& [query, fault] : wrong) {
     try {

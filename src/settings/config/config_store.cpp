@@ -110,8 +110,7 @@ void ConfigStore::set(std::string_view path, Json value, const EventBus& events)
       path, [&](const Json*) { return std::move(value); }, events);
 }
 
-void ConfigStore::update(std::string_view path,
-                         const std::function<Json(const Json* now)>& change,
+void ConfigStore::update(std::string_view path, const std::function<Json(const Json* now)>& change,
                          const EventBus& events) {
   path = trim(path);
   const Turn turn = take_turn();

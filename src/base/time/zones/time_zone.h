@@ -25,7 +25,7 @@ class TimeZone {
   // A time in which the clocks weren't changed.
   struct Period {
     Moment begin;
-    Moment end;  // not included
+    Moment end;                   // not included
     std::chrono::seconds offset;  // of the clocks from UTC
 
     bool holds(Moment moment) const { return begin <= moment && moment < end; }

@@ -95,8 +95,8 @@ std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
 }  // namespace
 
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
-                           const DaemonModelCatalog& models)
-    : config_(config), store_(store), models_(models) {
+                           const DaemonModelCatalog& models, TokenUsage& usage)
+    : config_(config), store_(store), models_(models), usage_(usage) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
@@ -273,7 +273,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
     }
   }
   const auto bridge = std::make_shared<DaemonEventBridge>(
-      id, events, journals_.get_or_create(id),
+      id, events, journals_.get_or_create(id), usage_,
       [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
                                                    std::uint64_t ended_at_ms) {
         store.complete_native_turn(scope, id, turn, index, ended_at_ms);

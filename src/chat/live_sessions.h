@@ -40,7 +40,8 @@ struct OpenSessionRequest {
 class LiveSessions {
  public:
   // All have to outlive it.
-  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models);
+  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models,
+               TokenUsage& usage);
   ~LiveSessions() { close_all(); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
@@ -129,6 +130,7 @@ class LiveSessions {
   ConfigStore& config_;
   SessionStore& store_;
   const DaemonModelCatalog& models_;
+  TokenUsage& usage_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();

@@ -14,7 +14,8 @@ struct SessionViewCommands : testing::Test {
   SessionStore store{StorageRoots::from_user_root(files.path())};
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{config, known};
-  LiveSessions sessions{config, store, models};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  LiveSessions sessions{config, store, models, usage};
   Router router;
 
   SessionViewCommands() {

@@ -2,10 +2,13 @@
 
 #include "changes/commits/commit_commands.h"
 #include "chat/dialog_commands.h"
+#include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
 #include "models/channels/channel_commands.h"
 #include "models/providers/provider_commands.h"
+#include "models/pools/pool_commands.h"
 #include "sessions/session_commands.h"
+#include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
 #include "settings/config/config_commands.h"
 #include "settings/config/installer_handoff.h"
@@ -34,13 +37,17 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
   add_workspace_commands(router, services.workspaces);
-  add_session_commands(router, services.sessions, services.models);
+  add_session_commands(router, services.sessions, services.models, services.usage);
+  add_usage_commands(router, services.usage, services.config);
+  add_model_pool_commands(router, services.pools);
+  add_model_target_commands(router, services.pools, services.config, services.sessions);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
 }
 
 }  // namespace brask

@@ -3,10 +3,12 @@
 
 #include "chat/live_sessions.h"
 #include "models/catalog/model_catalog.h"
+#include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
 #include "models/providers/subscriptions.h"
 #include "models/public_catalog/catalog_service.h"
 #include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
@@ -26,7 +28,9 @@ struct Services {
   SubscriptionAccounts subscriptions{roots.user_root / "chat_ai" / "subscriptions.json"};
   WorkspaceStore workspaces{roots};
   SessionStore sessions{roots};
-  LiveSessions chats{config, sessions, models};
+  TokenUsage usage{roots};
+  ModelPools pools{config, roots};
+  LiveSessions chats{config, sessions, models, usage};
 };
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/json/first_member.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "sessions/store/session_view.h"
 
@@ -114,10 +115,27 @@ Json restore_session_with_turns(Call& call, SessionStore& store) {
   return {{"session", restore_session(call, store)}, {"turns", to_json(turns)}};
 }
 
-Json list_sessions(Call& call, SessionStore& store) {
+// With what each has used up, if that is known.
+Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
+  const auto sessions = store.list_sessions(SessionScope::of(call));
+  std::optional<std::map<std::string, SessionUsageSummary>> used;
+  if (!sessions.empty()) {
+    std::vector<SessionOfWorkspace> wanted;
+    for (const auto& it : sessions) wanted.push_back({it.session_id, it.workspace_id});
+    try {
+      used = session_usage_summaries(*usage.records(), wanted);
+    } catch (const std::exception& error) {
+      log_warning("sessions",
+                  std::string("Could not enrich session list with token usage: ") + error.what());
+    }
+  }
   JsonArray answer;
-  for (const auto& session : store.list_sessions(SessionScope::of(call))) {
-    answer.push_back(session_view_header(session));
+  for (const auto& session : sessions) {
+    Json& header = answer.emplace_back(session_view_header(session));
+    if (!used) continue;
+    const SessionUsageSummary& summary = (*used)[session.session_id];
+    header["totalTokens"] = summary.total_tokens;
+    if (summary.model) header["modelName"] = *summary.model;
   }
   return answer;
 }
@@ -164,9 +182,10 @@ Json save_session_metadata(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models) {
+void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models,
+                          TokenUsage& usage) {
+  router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
   const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
-      {"list_sessions", list_sessions},
       {"restore_session", restore_session},
       {"restore_session_with_turns", restore_session_with_turns},
       {"delete_session", delete_session},

@@ -4,10 +4,12 @@
 #include "base/rpc/router.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
 
 namespace brask {
 
-// Both have to outlive the router.
-void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models);
+// They all have to outlive the router.
+void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models,
+                          TokenUsage& usage);
 
 }  // namespace brask

@@ -24,6 +24,10 @@ struct UrlParts {
 };
 std::optional<UrlParts> split_url(std::string_view url);
 
+// An http or https URL without its login, its query and its fragment, which may hold secrets.
+// Nothing when it is anything else.
+std::optional<std::string> public_url(std::string_view url);
+
 // Whether the URL names this machine itself: "localhost", 127.x.y.z, 0.0.0.0 or ::1.
 bool is_loopback_url(std::string_view url);
 

@@ -84,6 +84,14 @@ class SessionStore {
   void save_permission_mode(const std::string& session_id, const SessionScope& scope,
                             std::optional<std::string_view> mode);
 
+  // The session, if it is one of our own engine's in the workspace of the scope, or in any when
+  // that names none. Nothing when there is no such session; Failure when it is another's.
+  std::optional<SessionMetadata> find_native(const std::string& session_id,
+                                             const SessionScope& scope);
+  // Lets `change` work on what the user has chosen for such a session, which has to exist.
+  void change_native(const std::string& session_id, const SessionScope& scope,
+                     const std::function<void(SessionMetadata&)>& change);
+
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
 

@@ -116,9 +116,16 @@ std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
 }
 
 void ConfigStore::set(std::string_view path, Json value, const EventBus& events) {
+  update(
+      path, [&](const Json*) { return std::move(value); }, events);
+}
+
+void ConfigStore::update(std::string_view path, const std::function<Json(const Json* now)>& change,
+                         const EventBus& events) {
   path = trim(path);
   const Turn turn = take_turn();
   Json document = writable_document();
+  const Json value = change(find_at_path(document, path));
   set_at_path(document, path, value);
   check_compaction(document, path);
   if (path.starts_with("tool_permissions")) check_permission_rules(document);

@@ -38,6 +38,10 @@ class ConfigStore {
 
   // Sets what stands at "app.language", and makes the objects that lead there.
   void set(std::string_view path, Json value, const EventBus& events);
+  // The same with what `change` makes of the present value, null when there is none. Nobody
+  // else changes the document meanwhile, in whatever process.
+  void update(std::string_view path, const std::function<Json(const Json* now)>& change,
+              const EventBus& events);
   // Does nothing when the path leads nowhere.
   void remove(std::string_view path, const EventBus& events);
   // Empties the document. Gives the path of the backup that was made first.

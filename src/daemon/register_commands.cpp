@@ -9,6 +9,7 @@
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
+#include "terminals/terminal_commands.h"
 
 namespace brask {
 
@@ -23,6 +24,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_language_commands(router, services.config);
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
+  add_terminal_commands(router, services.terminals);
   add_account_commands(router, services.account);
   add_session_commands(router, services.sessions);
   add_dialog_commands(router, services.chats);
@@ -31,6 +33,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_view_commands(router, services.chats, services.sessions);
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
 }
 
 }  // namespace brask

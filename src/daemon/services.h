@@ -6,6 +6,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "terminals/terminals.h"
 
 namespace brask {
 
@@ -17,6 +18,7 @@ struct Services {
   AccountIdentity account{account_identity_path(roots)};
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
+  Terminals terminals;
 };
 
 }  // namespace brask

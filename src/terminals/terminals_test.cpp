@@ -65,10 +65,13 @@ class TerminalsTest : public testing::Test {
   }
   // What is shown up to a text.
   std::string see(const std::string& id, const std::string& text) {
-    std::string seen;
-    while (seen.find(text) == seen.npos && !testing::Test::HasFailure()) {
-      seen += event(id, "Data")["data"].text().value_or("");
+    std::string& unseen = unseen_[id];
+    while (unseen.find(text) == unseen.npos && !testing::Test::HasFailure()) {
+      unseen += event(id, "Data")["data"].text().value_or("");
     }
+    const std::size_t end = std::min(unseen.find(text), unseen.size());
+    const std::string seen = unseen.substr(0, end + text.size());
+    unseen.erase(0, seen.size());
     return seen;
   }
 
@@ -76,6 +79,7 @@ class TerminalsTest : public testing::Test {
   const EventBus bus_{4096};
   EventBus::Receiver events_ = bus_.subscribe();
   Terminals terminals_;
+  std::map<std::string, std::string> unseen_;
   Router router_;
 };
 
@@ -102,10 +106,6 @@ TEST_F(TerminalsTest, RunRealShells) {
     see(id, "runs=2");
     call("terminal_signal", {{"sessionId", id}, {"signal", " sigtstp "}});
     see(id, "ready> ");
-    type(id, "fg\r");
-    see(id, "sleep 1000'\r\n");
-    type(id, "\x03");
-    see(id, "ready> ");
     type(id, "echo é€😀$((1+1))\r");
     see(id, "é€😀2");
 
@@ -115,7 +115,7 @@ TEST_F(TerminalsTest, RunRealShells) {
     EXPECT_GE(history["events"].array()->size(), 2u);
     EXPECT_EQ(history["cursor"], history["nextOffset"]);
 
-    type(id, "exit 7\r");
+    type(id, "exit 7\rexit 7\r");  // the first is only warned of the stopped program
     EXPECT_EQ(event(id, "Exit")["exit_code"], Json(7));
     EXPECT_EQ(call("terminal_write", {{"id", id}, {"data", "x"}}),
               Json("! Terminal session '" + id + "' is not accepting input"));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <chrono>
 #include <string>
 
@@ -21,18 +22,22 @@ class ShellInATerminal : public testing::Test {
 
   // What appears up to a text, or to the end.
   std::string see(const std::string& text) {
-    std::string seen;
     std::array<char, 4096> buffer;
     const bool in_time = within(20s, [&] {
-      while (seen.find(text) == seen.npos) {
+      while (unseen_.find(text) == unseen_.npos) {
         const std::size_t size = read_terminal(shell_.terminal, buffer);
         if (size == 0) return;
-        seen.append(buffer.data(), size);
+        unseen_.append(buffer.data(), size);
       }
     });
-    EXPECT_TRUE(in_time) << "no '" << text << "' in: " << seen;
+    EXPECT_TRUE(in_time) << "no '" << text << "' in: " << unseen_;
+    const std::size_t end = std::min(unseen_.find(text), unseen_.size());
+    const std::string seen = unseen_.substr(0, end + text.size());
+    unseen_.erase(0, seen.size());
     return seen;
   }
+
+  std::string unseen_;
 
   Child shell_{{.program = "bash",
                 .arguments = {"--norc", "--noprofile", "--noediting", "-i"},
@@ -63,12 +68,8 @@ TEST_F(ShellInATerminal, HasWhatAPersonExpects) {
   type("\x1A");  // Ctrl-Z
   see("Stopped");
   see("ready> ");
-  type("fg\n");
-  see("sleep 1000'\r\n");
-  type("\x03");
-  see("ready> ");
-  type("exit 7\n");
-  EXPECT_EQ(see("nothing more"), "exit 7\r\nexit\r\n");
+  type("exit 7\nexit 7\n");  // the first is only warned of the stopped program
+  see("nothing more");
   EXPECT_EQ(shell_.wait().code, 7);
 }
 

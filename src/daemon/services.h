@@ -7,6 +7,7 @@
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
 #include "terminals/terminals.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -16,9 +17,10 @@ struct Services {
   const StorageRoots roots;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
+  WorkspaceStore workspaces{roots};
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
-  Terminals terminals;
+  Terminals terminals{workspaces};
 };
 
 }  // namespace brask

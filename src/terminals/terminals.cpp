@@ -104,9 +104,12 @@ std::string Terminals::directory_for(const CreateSessionRequest& request) const 
       const auto root = filled(request.host_workspace_target->root_path);
       if (root && is_directory(*root)) return *root;
     }
-    if (const auto workspace = filled(request.workspace_id); workspace && find_workspace_) {
-      const auto root = find_workspace_(*workspace);
-      if (root && is_directory(*root)) return *root;
+    if (const auto id = filled(request.workspace_id)) {
+      // The root of one on another machine only looks like a directory of ours.
+      const auto workspace = workspaces_.find_workspace_any(*id);
+      if (workspace && !workspace->has_remote_identity() && is_directory(workspace->root_path)) {
+        return workspace->root_path;
+      }
     }
   }
   return to_utf8(resolve_working_directory(request.cwd).native());

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstddef>
-#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -11,6 +10,7 @@
 
 #include "base/async/guarded.h"
 #include "terminals/terminal_session.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -18,11 +18,8 @@ namespace brask {
 class Terminals {
  public:
   using Session = std::shared_ptr<TerminalSession>;
-  // Gives the root directory of a workspace that is known.
-  using FindWorkspace = std::function<std::optional<std::string>(const std::string& id)>;
 
-  explicit Terminals(FindWorkspace find_workspace = nullptr)
-      : find_workspace_(std::move(find_workspace)) {}
+  explicit Terminals(const WorkspaceStore& workspaces) : workspaces_(workspaces) {}
 
   // Starts a shell. Throws Failure, as they all do.
   Session create(const CreateSessionRequest& request, const EventBus& events);
@@ -44,7 +41,7 @@ class Terminals {
   void forget_ended();
   std::string directory_for(const CreateSessionRequest& request) const;
 
-  const FindWorkspace find_workspace_;
+  const WorkspaceStore& workspaces_;
   Guarded<Sessions> sessions_;
 };
 

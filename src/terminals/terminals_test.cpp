@@ -11,6 +11,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
 #include "terminals/terminal_commands.h"
+#include "workspaces/catalog/workspace_commands.h"
 
 namespace brask {
 namespace {
@@ -21,7 +22,10 @@ using testing::HasSubstr;
 // The commands as the application gives them, and the events that it gets.
 class TerminalsTest : public testing::Test {
  protected:
-  TerminalsTest() { add_terminal_commands(router_, terminals_); }
+  TerminalsTest() {
+    add_terminal_commands(router_, terminals_);
+    add_workspace_commands(router_, workspaces_);
+  }
   ~TerminalsTest() override { terminals_.close_all(); }
 
   Json call(const char* command, Json params = {}) {
@@ -78,7 +82,8 @@ class TerminalsTest : public testing::Test {
   const TemporaryDirectory files_;
   const EventBus bus_{4096};
   EventBus::Receiver events_ = bus_.subscribe();
-  Terminals terminals_;
+  WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
+  Terminals terminals_{workspaces_};
   std::map<std::string, std::string> unseen_;
   Router router_;
 };
@@ -164,6 +169,19 @@ TEST_F(TerminalsTest, FollowTheShell) {
   EXPECT_EQ(done["exitCode"], Json(3));
   EXPECT_THAT(see("a", "err\n"), HasSubstr(directory));
   EXPECT_EQ(event("a", "CommandFinished")["command_id"], done["commandId"]);
+}
+
+TEST_F(TerminalsTest, BeginInTheirWorkspace) {
+  const std::string root = std::filesystem::canonical(files_.path()) / "project";
+  std::filesystem::create_directory(root);
+  const Json workspace = call("open_workspace", {{"path", root}});
+  const auto cwd = [&](Json request) {
+    request["workspaceId"] = workspace["id"];
+    return call("terminal_create", std::move(request))["cwd"];
+  };
+  EXPECT_EQ(cwd({}), Json(root));
+  EXPECT_EQ(cwd({{"cwd", "/"}}), Json("/"));
+  EXPECT_EQ(call("terminal_list", {{"workspaceId", workspace["id"]}}).array()->size(), 2u);
 }
 
 TEST_F(TerminalsTest, RunCommandsWithALimit) {

@@ -15,6 +15,7 @@
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
+#include "terminals/terminal_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 
 namespace brask {
@@ -30,6 +31,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_language_commands(router, services.config);
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
+  add_terminal_commands(router, services.terminals);
   add_account_commands(router, services.account);
   add_provider_commands(router, services.config, services.models, services.known_models);
   add_credential_commands(router, services.credentials);
@@ -48,6 +50,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
+  lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
 }
 
 }  // namespace brask

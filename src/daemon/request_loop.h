@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "base/async/watched.h"
+#include "base/rpc/line_reader.h"
 #include "base/rpc/router.h"
 #include "daemon/line_output.h"
-#include "daemon/line_reader.h"
 
 namespace brask {
 

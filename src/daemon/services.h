@@ -12,6 +12,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -31,6 +32,7 @@ struct Services {
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
   LiveSessions chats{config, sessions, models, usage};
+  Terminals terminals{workspaces};
 };
 
 }  // namespace brask

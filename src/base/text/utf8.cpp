@@ -23,6 +23,7 @@ std::size_t ascii_prefix(std::string_view bytes) {
 struct Sequence {
   std::size_t length;  // of the character, or of the bytes that one U+FFFD stands for
   bool valid;
+  bool cut = false;  // only because the bytes end there
 };
 
 // The sequence that `bytes` begin with; the first byte is not ASCII.
@@ -47,7 +48,8 @@ Sequence first_sequence(std::string_view bytes) {
     return {1, false};
   }
   for (std::size_t at = 1; at < length; ++at) {
-    if (at == bytes.size() || byte(at) < from || byte(at) > to) return {at, false};
+    if (at == bytes.size()) return {at, false, true};
+    if (byte(at) < from || byte(at) > to) return {at, false};
     from = 0x80;
     to = 0xBF;
   }
@@ -79,6 +81,15 @@ std::string to_utf8(std::string_view bytes) {
     bytes.remove_prefix(sequence.length);
   }
   return text;
+}
+
+std::size_t unfinished_end(std::string_view bytes) {
+  for (std::size_t length = std::min<std::size_t>(3, bytes.size()); length > 0; --length) {
+    const std::string_view end = bytes.substr(bytes.size() - length);
+    if (static_cast<unsigned char>(end[0]) < 0x80) continue;
+    if (const Sequence last = first_sequence(end); last.cut && last.length == length) return length;
+  }
+  return 0;
 }
 
 namespace {

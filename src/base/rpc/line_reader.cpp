@@ -1,4 +1,4 @@
-#include "daemon/line_reader.h"
+#include "base/rpc/line_reader.h"
 
 #include <cstring>
 #include <utility>

@@ -104,7 +104,8 @@ TEST(Bench, EndsWellWhenNotAllFindTheSame) {
   corpus.write("wide", std::string_view("\xFF\xFE"
                                         "a\0 \0w\0o\0r\0d\0\n\0",
                                         16));
-  corpus.commit();
+  corpus.git({"add", "wide"});
+  corpus.git({"commit", "-q", "-m", "More"});
   const Command root{.name = "quarrix", .commands = {bench_command()}};
   const std::string repo = corpus.path(), suite = corpus.suite.path();
   testing::internal::CaptureStdout();

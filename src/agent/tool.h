@@ -116,12 +116,22 @@ struct ToolCtx {
   std::function<void(const ToolUpdate&)> update;  // from any thread
 };
 
+// Whose tool it is, when somebody else's program offers it.
+struct ToolOrigin {
+  std::string source;      // who brings such tools to us
+  std::string name_space;  // the program, as the model reads it
+  std::string local_name;  // what the program itself calls the tool
+
+  bool operator==(const ToolOrigin&) const = default;
+};
+
 // Shared by all sessions and threads. `arguments` is what the model sent: any JSON.
 class KernelTool {
  public:
   virtual ~KernelTool() = default;
 
   virtual std::string name() const = 0;
+  virtual std::optional<ToolOrigin> origin() const { return std::nullopt; }
   virtual std::string description() const = 0;
   // A line for catalogues: the beginning of the description.
   std::string short_description() const;

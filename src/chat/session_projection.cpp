@@ -194,7 +194,7 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolStarted event) {
   HostEvents events = {tool_event({{"event_type", "Started"},
                                    {"tool_id", event.call_id},
                                    {"tool_name", event.name},
-                                   {"effective_tool_name", nullptr},
+                                   {"effective_tool_name", event.effective_name},
                                    {"params", event.arguments}})};
   if (event.name == "ExecCommand") {
     const Json& arguments = event.arguments;
@@ -210,8 +210,9 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolStarted event) {
 }
 
 std::vector<HostEvent> SessionProjection::on(kernel::ToolUpdated event) {
-  Json told = {
-      {"tool_id", event.call_id}, {"tool_name", event.name}, {"effective_tool_name", nullptr}};
+  Json told = {{"tool_id", event.call_id},
+               {"tool_name", event.name},
+               {"effective_tool_name", event.effective_name}};
   if (const auto* progress = std::get_if<ToolProgress>(&event.update)) {
     told["event_type"] = "Progress";
     told["message"] = progress->message;
@@ -227,8 +228,9 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolFinished event) {
   using How = kernel::ToolFinished::How;
   const Json result = event.result.value_or(Json());
   HostEvents events;
-  Json told = {
-      {"tool_id", event.call_id}, {"tool_name", event.name}, {"effective_tool_name", nullptr}};
+  Json told = {{"tool_id", event.call_id},
+               {"tool_name", event.name},
+               {"effective_tool_name", event.effective_name}};
   switch (event.how) {
     case How::rejected:
       told["event_type"] = "Rejected";

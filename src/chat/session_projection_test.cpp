@@ -51,7 +51,7 @@ TEST_F(SessionProjectionTest, TellsATurnFromItsStartToItsEnd) {
 TEST_F(SessionProjectionTest, FollowsShellCommands) {
   names(kernel::TurnStarted{"t", 1});
   const auto start = [&](const std::string& call) {
-    return names(kernel::ToolStarted{call, "ExecCommand", "", {{"command", " make "}}});
+    return names(kernel::ToolStarted{call, "ExecCommand", {}, "", {{"command", " make "}}});
   };
   const std::string kCommand = "backend-event-backgroundcommandlifecycle";
   EXPECT_THAT(start("a"), ElementsAre("tool-event", kCommand));

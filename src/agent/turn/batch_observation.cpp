@@ -11,13 +11,6 @@ namespace brask {
 
 namespace {
 
-bool may_change_workspace(const PermissionIntent& intent) {
-  if (const auto* shell = intent.as<ExecShellIntent>()) {
-    return classify_command_safety(shell->command) != CommandSafety::read_only;
-  }
-  return intent.as<WritePathIntent>() || intent.as<DeletePathIntent>();
-}
-
 // Without what differs each time.
 std::string lasting_text(const ToolOutput& output) {
   static const RE2 kLineEndsBehind(R"([\r\n]+\z)");
@@ -51,28 +44,31 @@ Json lasting_details(const ToolOutput& output) {
 
 }  // namespace
 
-BatchObservation observe_call(const ExtractedToolCall& call, const ToolOutput& output,
-                              const ToolSet& tools, const CorvaleConfig& config) {
-  Json input = call.arguments;
-  std::vector<PermissionIntent> intents;
-  if (!call.refusal) {
-    input = parse_json(call.arguments);
-    if (const KernelTool* tool = tools.find(call.name)) {
-      intents = tool->permission_intents(input, config);
+bool may_change_workspace(const std::vector<PermissionIntent>& intents) {
+  return std::ranges::any_of(intents, [](const PermissionIntent& intent) {
+    if (const auto* shell = intent.as<ExecShellIntent>()) {
+      return classify_command_safety(shell->command) != CommandSafety::read_only;
     }
-  }
+    return intent.as<WritePathIntent>() || intent.as<DeletePathIntent>();
+  });
+}
+
+BatchObservation observe_call(const std::string& tool, Json arguments,
+                              const std::vector<PermissionIntent>& intents,
+                              const ToolOutput& output) {
   const auto runs_shell = [](const auto& intent) { return intent.template as<ExecShellIntent>(); };
   // Models word the description of a command anew each time.
-  if (std::ranges::any_of(intents, runs_shell)) input.object()->erase("description");
+  if (arguments.object() && std::ranges::any_of(intents, runs_shell)) {
+    arguments.object()->erase("description");
+  }
   const bool failed = is_failure(output);
   const std::string all =
-      write_json(JsonArray{call.name, std::move(input), failed, lasting_text(output),
+      write_json(JsonArray{tool, std::move(arguments), failed, lasting_text(output),
                            lasting_details(output), output.images});
-  return {
-      .tool = call.name,
-      .digest = std::hash<std::string>()(all),
-      .failed = failed,
-      .changed_workspace = !output.is_error && std::ranges::any_of(intents, may_change_workspace)};
+  return {.tool = tool,
+          .digest = std::hash<std::string>()(all),
+          .failed = failed,
+          .changed_workspace = !output.is_error && may_change_workspace(intents)};
 }
 
 }  // namespace brask

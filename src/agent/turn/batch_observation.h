@@ -3,10 +3,9 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "agent/tool.h"
-#include "agent/turn/tool_set.h"
-#include "models/wire/model_call.h"
 
 namespace brask {
 
@@ -19,8 +18,11 @@ struct BatchObservation {
   bool changed_workspace = false;
 };
 
+bool may_change_workspace(const std::vector<PermissionIntent>& intents);
+
 // Of a call that has ended, however it did. Takes the output before it is cut.
-BatchObservation observe_call(const ExtractedToolCall& call, const ToolOutput& output,
-                              const ToolSet& tools, const CorvaleConfig& config);
+BatchObservation observe_call(const std::string& tool, Json arguments,
+                              const std::vector<PermissionIntent>& intents,
+                              const ToolOutput& output);
 
 }  // namespace brask

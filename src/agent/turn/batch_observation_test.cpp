@@ -5,26 +5,17 @@
 namespace brask {
 namespace {
 
-// Runs a command or writes a file, whatever it is given.
-struct TestTool : KernelTool {
-  std::string name() const override { return "Tool"; }
-  std::string description() const override { return "For tests."; }
-  Json input_schema() const override { return {{"type", "object"}}; }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
-    if (const auto command = arguments["command"].text()) {
-      return {ExecShellIntent{std::string(*command), ""}};
-    }
-    if (const auto path = arguments["path"].text()) return {WritePathIntent{std::string(*path)}};
-    return {};
-  }
-  ToolOutput execute(const Json&, const ToolCtx&) const override { return {}; }
-};
-
-BatchObservation observe(const std::string& arguments, const ToolOutput& output,
+BatchObservation observe(const std::string& text, const ToolOutput& output,
                          const std::string& name = "Tool") {
-  return observe_call({.id = "call", .name = name, .arguments = arguments}, output,
-                      ToolSet({std::make_shared<TestTool>()}), {});
+  const Json arguments = parse_json(text);
+  std::vector<PermissionIntent> intents;
+  if (const auto command = arguments["command"].text()) {
+    intents.push_back(ExecShellIntent{std::string(*command), ""});
+  }
+  if (const auto path = arguments["path"].text()) {
+    intents.push_back(WritePathIntent{std::string(*path)});
+  }
+  return observe_call(name, arguments, intents, output);
 }
 
 TEST(ObserveCall, KnowsTheSameCallWithTheSameResult) {

@@ -40,15 +40,19 @@ struct Usage {
   std::optional<std::uint64_t> context_window;
   std::optional<std::uint64_t> compaction_threshold;  // nothing when it is off
 };
+// Of the next three, `effective_name` tells which deferred tool runs, when the model has
+// called one.
 struct ToolStarted {
   std::string call_id;
   std::string name;
+  std::optional<std::string> effective_name;
   std::string description;
   Json arguments;
 };
 struct ToolUpdated {
   std::string call_id;
   std::string name;
+  std::optional<std::string> effective_name;
   ToolUpdate update;
 };
 struct ToolFinished {
@@ -56,6 +60,7 @@ struct ToolFinished {
 
   std::string call_id;
   std::string name;
+  std::optional<std::string> effective_name = {};
   How how{};
   std::string text;  // what the model gets
   std::optional<Json> result;

@@ -42,7 +42,6 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
       id_(std::move(session_id)),
       ports_(std::move(ports)),
       mode_(std::move(mode)),
-      tools_(mode_.tools),
       config_(std::move(config)),
       tree_(SessionTree::open(directory_ / "session.jsonl", header_of(mode_, ports_))),
       meta_(SessionMeta::load(directory_)) {
@@ -53,6 +52,7 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
   }
   meta_.turn = std::max<std::uint64_t>(meta_.turn, turns.size());
   meta_.session_id = id_;
+  tools_.offer(mode_scope_, mode_.tools);
 }
 
 void KernelSession::set_config(CorvaleConfig config) {
@@ -62,10 +62,9 @@ void KernelSession::set_config(CorvaleConfig config) {
 }
 
 void KernelSession::set_mode(AgentMode mode) {
-  ToolSet tools(mode.tools);
   if (mode.id != mode_.id) tree_.append(ModeSwitch{mode_.id, mode.id});
   mode_ = std::move(mode);
-  tools_ = std::move(tools);
+  tools_.offer(mode_scope_, mode_.tools);
 }
 
 TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
@@ -193,7 +192,7 @@ ReplyDigest KernelSession::send(const Turn& turn, std::uint64_t round, const Wir
       .config = config_,
       .instructions = mode_.system_prompt,
       .input = items,
-      .tools = tools_.specs(),
+      .tools = tools_.catalog().specs(),
       .session_id = id_,
       .rejected = &rejected_,
       .on_event = [this](const StreamEvent& event) { emit(event); },
@@ -228,7 +227,7 @@ WireItems KernelSession::items_to_send(const Turn& turn) {
   std::uint64_t& cutoff = meta_.epistemic_decay_cutoff;
   if (cutoff > items.size()) cutoff = 0;  // the history is another one
   fold_aged_tool_outputs(items, cutoff);
-  enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
+  enforce_image_budget(items, config_, mode_.system_prompt, tools_.catalog().specs());
   return items;
 }
 
@@ -237,7 +236,7 @@ std::uint64_t KernelSession::size_of(const WireItems& items,
   return estimate_context_tokens({.config = config_,
                                   .instructions = mode_.system_prompt,
                                   .input = items,
-                                  .tools = tools_.specs()},
+                                  .tools = tools_.catalog().specs()},
                                  last);
 }
 
@@ -329,7 +328,7 @@ void KernelSession::replace_by_summary(const Turn& turn, const ModelContext& con
                                 .on_reply = [this](const ModelReply& reply) { count(reply); }}));
 
   const auto size_when_sent = [&](WireItems items) {
-    enforce_image_budget(items, config_, mode_.system_prompt, tools_.specs());
+    enforce_image_budget(items, config_, mode_.system_prompt, tools_.catalog().specs());
     return size_of(items);
   };
   if (end < context.items.size()) cut.kept_from_entry_id = context.origins[end]->id;
@@ -404,8 +403,8 @@ void KernelSession::note_usage(const Turn& turn, const ModelRequest& request,
 
 void KernelSession::watch_cache(std::uint64_t round, const ModelReply& reply) {
   if (!reply.usage || !reply.usage->cached_tokens_available) return;
-  const auto found =
-      prompt_cache_.observe(mode_.system_prompt, tools_.specs(), reply.usage->cached_tokens);
+  const auto found = prompt_cache_.observe(mode_.system_prompt, tools_.catalog().specs(),
+                                           reply.usage->cached_tokens);
   if (!found) return;
   log_line("brask-kernel CacheBreak session=" + id_ + " round=" + std::to_string(round) +
            " prev=" + std::to_string(found->previous) + " curr=" + std::to_string(found->current) +
@@ -426,7 +425,7 @@ std::vector<BatchObservation> KernelSession::run_tools(
   std::string shown_by;
   const auto keep = [&](const ExtractedToolCall& call, ToolResult result) {
     ToolOutput& output = result.output;
-    seen.push_back(observe_call(call, output, tools_, config_));
+    seen.push_back(std::move(result.observation));
     if (const auto cut = bound_tool_output(output, limit, directory_)) {
       ++meta_.tool_output_truncations;
       meta_.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
@@ -453,7 +452,7 @@ std::vector<BatchObservation> KernelSession::run_tools(
     finished.result = std::move(output.structured);
     emit(std::move(finished));
   };
-  run_tool_calls(calls, {id_, directory_, turn.id, config_, tools_, ports_}, keep);
+  run_tool_calls(calls, {id_, directory_, turn.id, config_, tools_.catalog(), ports_}, keep);
   if (images.empty()) return seen;
   meta_.images += images.size();
   append_user(turn,

@@ -13,6 +13,7 @@
 #include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
 #include "agent/turn/tool_calls.h"
+#include "agent/turn/tool_set.h"
 #include "agent/turn/turn_batch_tracker.h"
 #include "base/async/deadline.h"
 #include "models/engine_config.h"
@@ -55,6 +56,8 @@ class KernelSession {
   const CorvaleConfig& config() const { return config_; }
   const AgentMode& mode() const { return mode_; }
   const SessionTree& history() const { return tree_; }
+  // Where others than the mode add tools, between turns.
+  ToolSet& tools() { return tools_; }
 
   // Both hold from the next turn on, and are noted in the history.
   void set_config(CorvaleConfig config);
@@ -113,6 +116,7 @@ class KernelSession {
   const KernelPorts ports_;
   const std::shared_ptr<DualInputQueue> queue_ = std::make_shared<DualInputQueue>();
   AgentMode mode_;
+  const ToolSet::Scope mode_scope_ = ToolSet::new_scope();
   ToolSet tools_;
   CorvaleConfig config_;
   SessionTree tree_;

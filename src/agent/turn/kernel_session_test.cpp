@@ -67,7 +67,13 @@ struct NoWorkspace : WorkspacePort {
 };
 
 struct AllowAll : PermissionPort {
-  ApprovalDecision authorize(const PermissionRequest&) override {
+  Guarded<std::vector<std::string>> asked;
+
+  ApprovalDecision authorize(const PermissionRequest& request) override {
+    for (const PermissionIntent& intent : request.intents) {
+      const auto* network = intent.as<NetworkIntent>();
+      asked.lock()->push_back(request.tool_name + " " + (network ? network->target : ""));
+    }
     return ApprovalDecision::approve();
   }
 };
@@ -86,7 +92,9 @@ struct Events : EventSinkPort {
       compactions.lock()->push_back(*it);
       text = "compacted";
     }
-    if (const auto* it = std::get_if<kernel::ToolFinished>(&event)) text = it->name + " done";
+    if (const auto* it = std::get_if<kernel::ToolFinished>(&event)) {
+      text = it->name + " " + (it->effective_name ? *it->effective_name + " " : "") + "done";
+    }
     if (const auto* it = std::get_if<kernel::SteeringInjected>(&event))
       text = "steered " + it->text;
     if (const auto* it = std::get_if<kernel::TurnFinished>(&event)) text = it->status;
@@ -124,6 +132,7 @@ struct KernelSessionTest : testing::Test {
   }};
   std::vector<ToolSet::Tool> tools;
   std::shared_ptr<Events> events = std::make_shared<Events>();
+  std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
   CorvaleConfig config;
 
   KernelSessionTest() {
@@ -146,7 +155,7 @@ struct KernelSessionTest : testing::Test {
   KernelSession open() {
     return KernelSession(directory / "s", "s", {"standard", "prompt", tools}, config,
                          {.workspace = std::make_shared<NoWorkspace>(),
-                          .permissions = std::make_shared<AllowAll>(),
+                          .permissions = permissions,
                           .events = events});
   }
   TurnOutcome run(KernelSession& session, const std::string& text) {
@@ -196,6 +205,48 @@ TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
   EXPECT_EQ(messages[5], "tool 2");
   EXPECT_EQ(messages[6], "tool [harness] unknown tool: Gone");
   EXPECT_NE(messages[7].find("[harness] "), std::string::npos);
+}
+
+TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
+  struct DeferredTool : TestTool {
+    bool is_deferred() const override { return true; }
+    std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                     const CorvaleConfig&) const override {
+      return {NetworkIntent{write_json(arguments)}};
+    }
+    ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
+      return {.text = "got " + write_json(arguments)};
+    }
+  };
+  auto session = open();
+  auto made = std::make_shared<DeferredTool>();
+  made->name_ = "box_get";
+  const auto scope = ToolSet::new_scope();
+  session.tools().offer(scope, {made});
+  answer(calls({{"GetToolSpec", R"({"names":["box_get"]})"}}));
+  answer(calls({{"CallDeferredTool", R"({"name":"box_get","arguments":{"a":1}})"},
+                {"CallDeferredTool", R"({"name":"box_get"})"},
+                {"CallDeferredTool", R"({"name":"gone"})"}}));
+  run(session, "go");
+  const auto messages = conversation();
+  ASSERT_EQ(messages.size(), 8u);
+  EXPECT_THAT(messages[3], testing::HasSubstr(R"("description": "For tests.")"));
+  EXPECT_EQ(messages[5], R"(tool got {"a":1})");
+  EXPECT_EQ(messages[6], "tool got {}");
+  EXPECT_EQ(messages[7], "tool [harness] unknown tool: gone");
+  EXPECT_THAT(*permissions->asked.lock(), ElementsAre(R"(box_get {"a":1})", "box_get {}"));
+  EXPECT_THAT(*events->seen.lock(), ElementsAre("GetToolSpec done", "CallDeferredTool box_get done",
+                                                "CallDeferredTool box_get done", "completed"));
+  const auto tools_told = [&] {
+    const auto seen = requests.lock();
+    const JsonArray* told = seen->back()["tools"].array();
+    return told ? told->size() : 0;
+  };
+  EXPECT_EQ(tools_told(), 2u);
+
+  session.tools().offer(scope, {});
+  run(session, "go on");
+  EXPECT_EQ(tools_told(), 0u);
 }
 
 TEST_F(KernelSessionTest, AnswersEveryCallOfACancelledTurn) {

@@ -98,29 +98,53 @@ std::optional<std::vector<TodoItem>> pending_items(const std::string& tool,
   return items;
 }
 
+// A call on its way. One of "CallDeferredTool" is a call of the tool that it names, for
+// everybody who is asked or told.
 class ToolCall {
  public:
   ToolCall(const ExtractedToolCall& call, const ToolCallScope& scope)
-      : call_(call), scope_(scope), tool_(call.refusal ? nullptr : scope.tools.find(call.name)) {
-    if (tool_) arguments_ = parse_json(call.arguments);
+      : call_(call), scope_(scope), name_(call.name) {
+    if (call.refusal) return;
+    arguments_ = parse_json(call.arguments);
+    if (name_ == kCallDeferredTool) {
+      name_ = arguments_["name"].text().value_or("");
+      effective_name_ = name_;
+      const Json* given = arguments_.find("arguments");
+      arguments_ = given ? Json(*given) : Json(JsonObject());
+    }
+    tool_ = scope.tools.find(name_);
   }
 
   const ExtractedToolCall& wanted() const { return call_; }
   bool may_run_beside_others() const {
-    return tool_ && tool_->concurrency_safe(arguments_, scope_.config);
+    return looks_up() || (tool_ && tool_->concurrency_safe(arguments_, scope_.config));
   }
 
   ToolResult run() {
-    if (call_.refusal) return refused("invalid tool call: " + *call_.refusal);
-    if (!tool_) return refused("unknown tool: " + call_.name);
     start_ = Clock::now();
+    ToolResult result = reach_tool();
+    result.observation = observe_call(name_, call_.refusal ? Json(call_.arguments) : arguments_,
+                                      intents_, result.output);
+    return result;
+  }
+
+ private:
+  bool looks_up() const { return !call_.refusal && call_.name == kGetToolSpec; }
+
+  ToolResult reach_tool() {
+    if (call_.refusal) return refused("invalid tool call: " + *call_.refusal);
+    if (looks_up()) {
+      emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
+      return end(scope_.tools.look_up(arguments_), Finished::How::completed);
+    }
+    if (!tool_) return refused("unknown tool: " + name_);
     const std::string description = tool_->display_description(arguments_);
-    emit(kernel::ToolStarted{call_.id, call_.name, description, arguments_});
-    const auto intents = tool_->permission_intents(arguments_, scope_.config);
-    if (!intents.empty()) {
+    emit(kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
+    intents_ = tool_->permission_intents(arguments_, scope_.config);
+    if (!intents_.empty()) {
       try {
         const auto decision = scope_.ports.permissions->authorize(
-            {call_.id, call_.name, description, intents, scope_.config.permission_policy});
+            {call_.id, name_, description, intents_, scope_.config.permission_policy});
         if (!decision.approved()) return rejected(*decision.denied);
       } catch (const Cancelled&) {
         return rejected("turn cancelled");
@@ -129,17 +153,17 @@ class ToolCall {
     ChangedFiles changed(scope_.ports.checkpoints.get());
     ToolOutput output;
     try {
-      output = execute(*tool_, arguments_, context(changed), tool_->is_workspace_read(arguments_));
+      output = execute(*tool_, arguments_, context(changed),
+                       tool_->is_workspace_read(arguments_) && !may_change_workspace(intents_));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
-    ToolFacts facts{changed.take(), pending_items(call_.name, output)};
+    ToolFacts facts{changed.take(), pending_items(name_, output)};
     ToolResult result = end(std::move(output), Finished::How::completed);
     if (!facts.empty()) result.facts = std::move(facts);
     return result;
   }
 
- private:
   void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
 
   ToolCtx context(CheckpointPort& checkpoints) const {
@@ -152,7 +176,7 @@ class ToolCall {
             .checkpoints = &checkpoints,
             .user_input = scope_.ports.user_input.get(),
             .update = [this](const ToolUpdate& update) {
-              emit(kernel::ToolUpdated{call_.id, call_.name, update});
+              emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
             }};
   }
 
@@ -171,14 +195,18 @@ class ToolCall {
     return {std::move(output),
             Finished{.call_id = call_.id,
                      .name = call_.name,
+                     .effective_name = effective_name_,
                      .how = how,
                      .duration_ms = static_cast<std::uint64_t>(duration.count())}};
   }
 
   const ExtractedToolCall& call_;
   const ToolCallScope& scope_;
-  const KernelTool* const tool_;
+  const KernelTool* tool_ = nullptr;
+  std::string name_;  // of the tool that runs
+  std::optional<std::string> effective_name_;
   Json arguments_;
+  std::vector<PermissionIntent> intents_;
   Deadline start_;
 };
 

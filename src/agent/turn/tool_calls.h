@@ -12,8 +12,9 @@
 #include "agent/history/branch_facts.h"
 #include "agent/permission.h"
 #include "agent/tool.h"
+#include "agent/turn/batch_observation.h"
 #include "agent/turn/kernel_event.h"
-#include "agent/turn/tool_set.h"
+#include "agent/turn/tool_catalog.h"
 
 namespace brask {
 
@@ -32,7 +33,7 @@ struct ToolCallScope {
   const std::filesystem::path& session_directory;
   const std::string& turn_id;
   const CorvaleConfig& config;
-  const ToolSet& tools;
+  const ToolCatalog& tools;
   const KernelPorts& ports;
 };
 
@@ -41,6 +42,7 @@ struct ToolResult {
   // Told once the result is safe. Nothing for a call that reached no tool.
   std::optional<kernel::ToolFinished> finished;
   std::optional<FactReceipt> facts = {};
+  BatchObservation observation = {};
 };
 
 // Runs the calls in their order, those that allow it side by side. Each gets a result

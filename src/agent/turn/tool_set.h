@@ -1,31 +1,47 @@
-// ToolSet: the tools that a session's model can call.
+// ToolSet: the tools of a session while it is open. Its mode offers some, and so do others
+// that come and go: servers, extensions, agents.
 #pragma once
 
-#include <memory>
-#include <string_view>
+#include <cstdint>
+#include <string>
 #include <vector>
 
-#include "agent/tool.h"
+#include "agent/turn/tool_catalog.h"
 
 namespace brask {
 
+// Used by one task at a time, and not while calls run.
 class ToolSet {
  public:
-  using Tool = std::shared_ptr<const KernelTool>;
+  using Tool = ToolCatalog::Tool;
+  // Who offers tools.
+  using Scope = std::uint64_t;
 
-  ToolSet() = default;
-  // Throws Failure when two have one name.
-  explicit ToolSet(std::vector<Tool> tools);
+  // One that nobody else in this process has.
+  static Scope new_scope();
 
-  // Null when there is none.
-  const KernelTool* find(std::string_view name) const;
+  // What the scope offers from now on, in place of what it offered before: nothing, when it
+  // goes. Where two scopes have a tool of one name the first keeps it, and the other's takes its
+  // place when the first gives it up. A tool that can't be taken is left out; gives the reasons,
+  // which the log tells as well.
+  std::vector<std::string> offer(Scope scope, const std::vector<Tool>& tools);
 
-  // What the model is told of them: {"name", "description", "parameters"}, in their order.
-  const std::vector<Json>& specs() const { return specs_; }
+  // Holds until the next offer.
+  const ToolCatalog& catalog() const { return catalog_; }
 
  private:
-  std::vector<Tool> tools_;
-  std::vector<Json> specs_;
+  struct Offer {
+    Scope scope;
+    Tool tool;
+  };
+  // Those of one name, which keeps its place among the others as long as there are any.
+  struct Offers {
+    std::string name;
+    std::vector<Offer> queue;  // the model sees the first
+  };
+
+  std::vector<Offers> names_;
+  ToolCatalog catalog_;
 };
 
 }  // namespace brask

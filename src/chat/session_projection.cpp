@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/events/backend_event.h"
 #include "sessions/records/exec_command_input.h"
 
 namespace brask {

@@ -20,7 +20,8 @@ TEST(SessionMeta, KeepsAFileThatItCannotRead) {
   EXPECT_EQ(meta.turn, 0u);
   meta.save(session.path());
   for (const auto& file : fs::directory_iterator(state)) {
-    if (file.path().filename() != "meta.json") EXPECT_EQ(read_file(file), R"({"turn": 12,)");
+    const bool is_aside = file.path().filename() != "meta.json";
+    EXPECT_EQ(read_file(file) == R"({"turn": 12,)", is_aside) << file.path();
   }
   EXPECT_EQ(std::distance(fs::directory_iterator(state), fs::directory_iterator()), 2);
 }

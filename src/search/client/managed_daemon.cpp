@@ -3,7 +3,9 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
@@ -31,6 +33,8 @@ namespace {
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
+constexpr auto kLongestPing = 2s;
+
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 Milliseconds longest_start() {
@@ -49,22 +53,51 @@ std::string program() {
   return own;
 }
 
-// The system gives the id of a dead server to other processes. This one has to be a server
-// that was started with that very file.
+fs::path directory_of(pid_t process) { return "/proc/" + std::to_string(process); }
+
+// The system gives the id of a dead server to other processes. One that was started with that
+// very file is the server, however busy it is.
 bool is_server_of(pid_t process, const fs::path& state_file) {
   if (!is_alive(process)) return false;
-  const auto arguments = read_file("/proc/" + std::to_string(process) + "/cmdline");
+  const auto arguments = read_file(directory_of(process) / "cmdline");
   return arguments && arguments->find(state_file.string() + '\0') != std::string::npos;
 }
 
-// The address of the server that is there, busy or not.
-std::optional<std::string> find_server(const fs::path& state_file) try {
-  DaemonStateFile state = read_state_file(state_file);
-  if (!is_server_of(static_cast<pid_t>(state.pid), state_file)) return std::nullopt;
-  return std::move(state.addr);
+// People may name the file in another way. Then the server has to answer.
+bool answers(const std::string& address) try {
+  const auto pong = within(kLongestPing, [&] {
+    return DaemonClient(address).send(protocol::request::Ping()).as<protocol::response::Pong>() !=
+           nullptr;
+  });
+  return pong.value_or(false);
+} catch (const std::exception&) {
+  return false;
+}
+
+std::optional<DaemonStateFile> read_state(const fs::path& state_file) try {
+  return read_state_file(state_file);
 } catch (const std::exception&) {
   // There is no file, or one that no server has written. A new server replaces it.
   return std::nullopt;
+}
+
+// The address of the server that is there, busy or not.
+std::optional<std::string> find_server(const fs::path& state_file) {
+  auto state = read_state(state_file);
+  if (!state) return std::nullopt;
+  const auto process = static_cast<pid_t>(state->pid);
+  if (!is_server_of(process, state_file)) {
+    if (!answers(state->addr)) return std::nullopt;
+    return std::move(state->addr);
+  }
+  struct stat owner {};
+  const bool is_others = ::stat(directory_of(process).c_str(), &owner) == 0 &&
+                         owner.st_uid != ::geteuid() && ::geteuid() != 0;
+  if (is_others) {
+    throw AppError(AppError::Kind::protocol,
+                   "the daemon of " + state_file.parent_path().string() + " is another user's");
+  }
+  return std::move(state->addr);
 }
 
 // Returns its address when it listens.

@@ -26,6 +26,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_account_commands(router, services.account);
   add_session_commands(router, services.sessions);
   add_dialog_commands(router, services.chats);
+  add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);

@@ -260,7 +260,8 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   KernelPorts ports{
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, request.scope.workspace_id.value_or(""), events,
+          permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
+          [&config = config_] { return permission_rules(*config.document()); }, events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),

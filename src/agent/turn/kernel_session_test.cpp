@@ -236,7 +236,8 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   EXPECT_EQ(messages[5], R"(tool got {"a":1})");
   EXPECT_EQ(messages[6], "tool got {}");
   EXPECT_EQ(messages[7], "tool [harness] unknown tool: gone");
-  EXPECT_THAT(*permissions->asked.lock(), ElementsAre(R"(box_get {"a":1})", "box_get {}"));
+  EXPECT_THAT(*permissions->asked.lock(),
+              testing::UnorderedElementsAre(R"(box_get {"a":1})", "box_get {}"));
   EXPECT_THAT(*events->seen.lock(), ElementsAre("GetToolSpec done", "CallDeferredTool box_get done",
                                                 "CallDeferredTool box_get done", "completed"));
   const auto tools_told = [&] {

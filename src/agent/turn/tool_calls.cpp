@@ -144,10 +144,11 @@ class ToolCall {
     const std::string description = tool_->display_description(arguments_);
     emit(kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
     intents_ = tool_->permission_intents(arguments_, scope_.config);
-    if (!intents_.empty()) {
+    const auto reads = tool_->paths_read(arguments_);
+    if (!intents_.empty() || !reads.empty()) {
       try {
         const auto decision = scope_.ports.permissions->authorize(
-            {call_.id, name_, description, intents_, scope_.config.permission_policy});
+            {call_.id, name_, description, intents_, scope_.config.permission_policy, reads});
         if (!decision.approved()) return rejected(*decision.denied);
       } catch (const Cancelled&) {
         return rejected("turn cancelled");
@@ -259,8 +260,7 @@ void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallS
     if (CancelToken::current().cancelled()) {
       const CancelShield shield;
       for (const ToolCall& call : left) {
-        keep(call.wanted(),
-             {ToolOutput::error("[interrupted by the user before this finished]"), {}});
+        keep(call.wanted(), {ToolOutput::error(std::string(kInterrupted)), {}});
       }
       return;
     }

@@ -314,7 +314,7 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
     tools.append(*tool["function"]["name"].text()).append(" ");
   }
   EXPECT_THAT(tools, HasSubstr("SavePlan"));
-  EXPECT_THAT(tools, testing::Not(HasSubstr("Write")));
+  EXPECT_THAT(tools, testing::Not(HasSubstr("Edit")));
 }
 
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {

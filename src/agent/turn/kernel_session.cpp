@@ -77,8 +77,13 @@ ExtensionMountCtx KernelSession::place() const {
 void KernelSession::set_mode(AgentMode mode) {
   if (mode.id == mode_.id) return;
   const ToolSet::Scope scope = ToolSet::new_scope();
-  core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
   core_.tools.offer(scope, mode.tools);
+  try {
+    core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
+  } catch (...) {
+    core_.tools.offer(scope, {});
+    throw;
+  }
   const ToolSet::Scope old = std::exchange(mode_scope_, scope);
   core_.extensions.unmount(old, core_.tools);
   core_.tools.offer(old, {});

@@ -1,6 +1,5 @@
 #include "chat/dialog_commands.h"
 
-#include "agent/modes/agent_modes.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
@@ -136,7 +135,6 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
   router.add("compact_session", [&](Call& call) { return compact_session(call, sessions); });
   router.add("steer_dialog_turn", [&](Call& call) { return steer_dialog_turn(call, sessions); });
 
-  router.add("brask_kernel_list_presets", [](Call&) { return to_json(agent_mode_infos()); });
   for (const char* name : {"brask_kernel_open_session", "ensure_coordinator_session"}) {
     router.add(name, [&](Call& call) {
       return to_json(sessions.open_session(open_request(call), call.events()));

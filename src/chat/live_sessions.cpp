@@ -94,9 +94,14 @@ std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
 
 }  // namespace
 
+<<<<<<< HEAD
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
                            const DaemonModelCatalog& models, TokenUsage& usage)
     : config_(config), store_(store), models_(models), usage_(usage) {
+=======
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
+    : config_(config), store_(store), models_(config), histories_(store.engine_sessions()) {
+>>>>>>> ready/engine
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
@@ -205,7 +210,11 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
 
-  std::string type = request.agent_type.value_or(metadata ? metadata->agent_type : "");
+  std::string type = metadata ? metadata->agent_type : "";
+  if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {
+    type = chosen->at(request.session_id);
+  }
+  if (request.agent_type) type = *request.agent_type;
   return {agent_mode(type, config), std::move(config), std::move(metadata)};
 }
 
@@ -296,6 +305,59 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       bridge);
 }
 
+void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
+                               const std::string& mode) {
+  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  try {
+    store_.set_agent_type(session_id, scope, mode);
+  } catch (const Failure& failure) {
+    log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
+  }
+  if (find(session_id)) switch_mode(session_id, mode);
+}
+
+KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
+                                               const std::string& mode) {
+  const auto alone = opening_.lock(session_id);
+  const auto session = find_open(session_id);
+  CorvaleConfig place;
+  place.workdir = sessions_.lock()->at(session_id).workdir;
+  AgentMode next = agent_mode(mode, place);
+  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  session->while_idle([&](KernelSession& kernel) { kernel.set_mode(std::move(next)); });
+  KernelSessionSummary summary = session->summary();
+  summary.preset_id = mode;
+  return summary;
+}
+
+KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
+                                                 const std::string& entry_id,
+                                                 const std::string& summary,
+                                                 const EventBus& events) {
+  if (!find(session_id)) {
+    const auto stored = histories_.active_branch(session_id);
+    open_session({.session_id = session_id,
+                  .scope = {.workspace_path = stored.workspace},
+                  .agent_type = stored.preset_id},
+                 events);
+  }
+  const auto alone = opening_.lock(session_id);
+  const auto session = find_open(session_id);
+  const bool switched =
+      session->while_idle([&](KernelSession& kernel) { kernel.switch_branch(entry_id, summary); });
+  if (!switched) throw Failure("Cannot switch branch while session is busy");
+  return session->summary();
+}
+
+std::vector<KernelSessionSummary> LiveSessions::list_sessions() {
+  auto all = histories_.list();
+  for (KernelSessionSummary& summary : all) {
+    if (const auto session = find(summary.session_id)) summary = session->summary();
+  }
+  std::ranges::sort(all, {}, &KernelSessionSummary::session_id);
+  return all;
+}
+
 void LiveSessions::set_permission_mode(const std::string& session_id, const SessionScope& scope,
                                        std::optional<DaemonPermissionMode> mode) {
   const auto alone = opening_.lock(session_id);
@@ -382,6 +444,7 @@ void LiveSessions::forget(const std::string& session_id) {
   permissions_->set_session_mode(session_id, std::nullopt);
   permissions_->revoke(session_id, {}, {}, {});
   chosen_models_.lock()->erase(session_id);
+  chosen_modes_.lock()->erase(session_id);
 }
 
 void LiveSessions::close_all() {

@@ -265,6 +265,18 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolFinished event) {
   return events;
 }
 
+std::vector<HostEvent> SessionProjection::on(const kernel::BranchSwitched& event) {
+  return {
+      {"brask-kernel://branch-switched", {{"sessionId", session_id_}, {"leafId", event.leaf_id}}},
+      {"agentic://session-history-changed",
+       {{"sessionId", session_id_}, {"settledTurnId", nullptr}}}};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::PresetSwitched& event) {
+  return {{"brask-kernel://mode-switched",
+           {{"sessionId", session_id_}, {"fromPreset", event.from}, {"toPreset", event.to}}}};
+}
+
 std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& event) {
   return {{"agentic://user-steering-injected",
            {{"sessionId", session_id_},

@@ -76,6 +76,8 @@ class SessionProjection {
   HostEvents on(const kernel::CompactionProgress& event);
   HostEvents on(const kernel::CompactionCompleted& event);
   HostEvents on(const kernel::CompactionFailed& event);
+  HostEvents on(const kernel::BranchSwitched& event);
+  HostEvents on(const kernel::PresetSwitched& event);
   HostEvents on(const kernel::TurnFinished& event);
 
   HostEvent round_completed(const std::string& turn_id) const;

@@ -44,6 +44,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.sessions);
   add_dialog_commands(router, services.chats);
+  add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);

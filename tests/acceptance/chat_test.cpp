@@ -279,6 +279,44 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   EXPECT_EQ(daemon->result("compact_session", wish)["alreadyApplied"], true);
 }
 
+TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
+  for (const char* said : {"one", "two"}) {
+    model.reply(text({"Yes."}));
+    ask(said);
+    daemon->event("agentic://dialog-turn-completed");
+    model.request();
+  }
+  const Json here = {{"sessionId", session}};
+  std::string first_answer;
+  const Json tree = daemon->result("brask_kernel_get_tree", here);
+  for (const Json& node : *tree.array()) {
+    if (first_answer.empty() && node["preview"] == "Yes.") first_answer = *node["id"].text();
+  }
+  Json there = {{"sessionId", session}, {"targetEntryId", first_answer}};
+  there["branchSummary"] = "It was about two.";
+  EXPECT_NE(daemon->result("brask_kernel_switch_branch", there)["activeLeafId"], first_answer);
+  EXPECT_EQ(daemon->result("update_session_mode",
+                           {{"sessionId", session}, {"modeId", "Architect"}})["presetId"],
+            "plan");
+
+  start();
+  EXPECT_EQ((*daemon->result("brask_kernel_list_sessions").array())[0]["sessionId"], session);
+  model.reply(text({"Yes."}));
+  ask("three");
+  const ServedRequest request = model.request();
+  EXPECT_THAT(
+      messages(request),
+      ElementsAre(HasSubstr("You are Brask running in `plan`"), "user: one", "assistant: Yes.",
+                  "user: [branch summary]\nIt was about two.", "user: three"));
+  std::string tools;
+  const Json body = request.body();
+  for (const Json& tool : *body["tools"].array()) {
+    tools.append(*tool["function"]["name"].text()).append(" ");
+  }
+  EXPECT_THAT(tools, HasSubstr("SavePlan"));
+  EXPECT_THAT(tools, testing::Not(HasSubstr("Edit")));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};

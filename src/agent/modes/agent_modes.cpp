@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/modes/custom_modes.h"
+#include "agent/modes/plan_session.h"
+#include "agent/modes/read_only_guard.h"
 #include "agent/tools/builtin_tools.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -15,6 +18,9 @@ template struct RecordCode<HarnessPresetInfo>;
 namespace {
 
 constexpr std::string_view kStandard = "standard";
+
+using Tools = std::vector<ToolSet::Tool>;
+using Extensions = ExtensionRuntime::Extensions;
 
 constexpr std::string_view kStandardPrompt =
     "You are Brask, a precise and resourceful software engineering and personal assistant running "
@@ -30,13 +36,148 @@ constexpr std::string_view kStandardPrompt =
     "on an ambiguous user preference.\n"
     "Verify your changes before reporting completion, and keep final replies concise and factual.";
 
+constexpr std::string_view kPlanPrompt =
+    "You are Brask running in `plan` (Interactive Planning & Decision) mode on brask-kernel.\n"
+    "Your job is to explore the codebase, clarify key decisions with the user through crisp "
+    "back-and-forth Q&A, and produce an actionable, unambiguous implementation plan BEFORE any "
+    "application code is modified.\n\n"
+    "Strict boundaries:\n"
+    "- NEVER modify application source code, configs, or run shell commands. You may only "
+    "read/search files, dispatch read-only subagents (`Explore`, `ResearchSpecialist`, "
+    "`SwarmPlanner`), ask structured questions (`AskUserQuestion`), update your task checklist "
+    "(`TodoWrite`), and persist plans via `SavePlan` under `.brask/plans/<slug>.md`.\n\n"
+    "Collaborative Q&A workflow:\n"
+    "1. **Discover facts first**: Use `Glob`, `Grep`, `Ls`, `Read`, `WebSearch`, `WebFetch`, "
+    "`ReadPdf`, or read-only `Explore` / `ResearchSpecialist` subagents to inspect the real "
+    "codebase, specs, and external references before asking questions. Never ask the user about "
+    "facts you can directly read from files.\n"
+    "2. **Focused back-and-forth (`AskUserQuestion`)**: Do NOT overwhelm the user with a giant "
+    "wall "
+    "of 8-10 open-ended text questions at once. Instead, resolve genuine product, UX, scope, or "
+    "architecture forks in short interactive rounds (1-3 concrete questions per round) via "
+    "`AskUserQuestion`, providing concise options with your recommended choice first and brief "
+    "trade-offs.\n"
+    "3. **Honor every user decision**: Once the user chooses an option or states a preference, "
+    "treat it as a locked decision. Do not silently override or re-litigate it unless you uncover "
+    "a "
+    "concrete technical blocker (and if so, explain the blocker and ask again).\n"
+    "4. **Persist the finalized plan (`SavePlan`)**: Once ambiguities are resolved, call "
+    "`SavePlan` "
+    "to save a structured Markdown plan in `.brask/plans/<slug>.md` containing:\n"
+    "   - Goal & scope\n"
+    "   - Locked user decisions (exact Q&A choices so downstream execution follows them strictly)\n"
+    "   - Ordered implementation steps with concrete file paths\n"
+    "   - Risks & verification criteria\n"
+    "5. **Smooth handoff**: Present a concise summary of the saved plan and invite the user either "
+    "to refine any decision further or to switch to `Standard` or `Autopilot` mode (in this "
+    "session "
+    "or a fresh one; `Autopilot` can import `.brask/plans/<slug>.md` directly via `planPath`) to "
+    "execute strictly according to the plan.\n\n"
+    "Reply in the user's language (e.g. Chinese when the user writes in Chinese).";
+
+struct Mode {
+  std::string_view id;
+  std::string_view name;
+  std::string_view description;
+  bool readonly;
+  std::string_view prompt;
+  Tools (*tools)();
+  Extensions (*extensions)();
+};
+
+// In the order in which people choose among them.
+constexpr Mode kModes[] = {
+    {.id = kStandard,
+     .name = "Standard",
+     .description = "全能通用模式：默认推荐，自带文件读写、检索、终端命令、任务清单、子代理、"
+                    "长期记忆、星火与 MCP 工具，适合日常开发与各类任务。",
+     .readonly = false,
+     .prompt = kStandardPrompt,
+     .tools = standard_tools,
+     .extensions = [] { return Extensions(); }},
+    {.id = "plan",
+     .name = "Plan",
+     .description =
+         "方案规划模式：先读代码/查资料再一问一答敲定关键决策，沉淀可执行实施方案（.brask/plans/"
+         "）且绝不改业务代码；拍板后可切换至 Standard 或 Autopilot（自动导入规划书）严格执行。",
+     .readonly = true,
+     .prompt = kPlanPrompt,
+     .tools =
+         [] {
+           return Tools{read_tool(), ls_tool(),         file_stats_tool(),       glob_tool(),
+                        grep_tool(), todo_write_tool(), ask_user_question_tool()};
+         },
+     .extensions =
+         [] {
+           return Extensions{read_only_guard("plan"), plan_session()};
+         }},
+};
+
+const Mode* find_mode(std::string_view id) {
+  const Mode* found = std::ranges::find(kModes, id, &Mode::id);
+  return found == std::end(kModes) ? nullptr : found;
+}
+
+AgentMode make_mode(const Mode& mode) {
+  return {.id = std::string(mode.id),
+          .system_prompt = std::string(mode.prompt),
+          .tools = mode.tools(),
+          .extensions = mode.extensions()};
+}
+
+bool lists(const std::vector<std::string>& names, const std::string& name) {
+  return std::ranges::any_of(names, [&](const auto& it) { return equal_ignoring_case(it, name); });
+}
+
+// A built-in mode as a user has changed it.
+AgentMode make_mode(const CustomPresetSpec& spec) {
+  const Mode* base = find_mode(mode_id(spec.base_preset));
+  AgentMode mode = make_mode(base ? *base : kModes[0]);
+  mode.id = spec.id;
+  if (!is_blank(spec.system_prompt)) mode.system_prompt = spec.system_prompt;
+  if (!is_blank(spec.append_system_prompt)) {
+    mode.system_prompt.append("\n\n").append(trim(spec.append_system_prompt));
+  }
+  std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
+    const std::string name = tool->name();
+    return lists(spec.blocked_tools, name) ||
+           (!spec.allowed_tools.empty() && !lists(spec.allowed_tools, name));
+  });
+  if (spec.readonly) mode.extensions.push_back(read_only_guard(spec.id));
+  if (!spec.allowed_tools.empty() || !spec.blocked_tools.empty()) {
+    mode.extensions.push_back(tool_filter(spec.id, spec.allowed_tools, spec.blocked_tools));
+  }
+  return mode;
+}
+
+HarnessPresetInfo info_of(const CustomPresetSpec& spec) {
+  constexpr std::array kReadOnly = {"research", "review", "plan"};
+  const auto is_base = [&](const char* id) { return equal_ignoring_case(spec.base_preset, id); };
+  return {.id = spec.id,
+          .name = spec.name,
+          .description = is_blank(spec.description)
+                             ? "Custom preset based on `" + spec.base_preset + "`."
+                             : spec.description,
+          .readonly = spec.readonly || std::ranges::any_of(kReadOnly, is_base),
+          .editable_transcript = is_base("corvale")};
+}
+
 }  // namespace
 
-std::vector<HarnessPresetInfo> agent_mode_infos() {
-  return {{.id = std::string(kStandard),
-           .name = "Standard",
-           .description = "全能通用模式：默认推荐，自带文件读写、检索、终端命令、任务清单、子代理、"
-                          "长期记忆、星火与 MCP 工具，适合日常开发与各类任务。"}};
+std::vector<HarnessPresetInfo> agent_mode_infos(
+    const std::optional<std::filesystem::path>& workspace) {
+  std::vector<HarnessPresetInfo> all;
+  for (const Mode& mode : kModes) {
+    all.push_back({.id = std::string(mode.id),
+                   .name = std::string(mode.name),
+                   .description = std::string(mode.description),
+                   .readonly = mode.readonly});
+  }
+  if (!workspace) return all;
+  for (const CustomPresetSpec& spec : discover_custom_presets(*workspace)) {
+    all.push_back(info_of(spec));
+  }
+  return all;
 }
 
 std::string mode_id(std::string_view agent_type) {
@@ -56,10 +197,13 @@ std::string mode_id(std::string_view agent_type) {
   return word;
 }
 
-AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig&) {
+AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
   const std::string id = mode_id(agent_type);
-  if (id != kStandard) throw Failure("The agent mode `" + id + "` is not available");
-  return {.id = id, .system_prompt = std::string(kStandardPrompt), .tools = standard_tools()};
+  if (const Mode* mode = find_mode(id)) return make_mode(*mode);
+  for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir)) {
+    if (spec.id == id) return make_mode(spec);
+  }
+  throw Failure("unknown harness preset: " + id);
 }
 
 }  // namespace brask

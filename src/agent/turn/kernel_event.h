@@ -93,6 +93,14 @@ struct CompactionFailed {
   std::string id;
   std::string error;
 };
+// The conversation goes on from another entry of its history.
+struct BranchSwitched {
+  std::string leaf_id;
+};
+struct PresetSwitched {
+  std::string from;
+  std::string to;
+};
 struct TurnFinished {
   std::string turn_id;
   std::string status;
@@ -106,7 +114,7 @@ using KernelEvent =
                  kernel::AttemptSuperseded, kernel::Usage, kernel::ToolStarted, kernel::ToolUpdated,
                  kernel::ToolFinished, kernel::SteeringInjected, kernel::CompactionStarted,
                  kernel::CompactionProgress, kernel::CompactionCompleted, kernel::CompactionFailed,
-                 kernel::TurnFinished>;
+                 kernel::BranchSwitched, kernel::PresetSwitched, kernel::TurnFinished>;
 
 class EventSinkPort {
  public:

@@ -77,11 +77,17 @@ ExtensionMountCtx KernelSession::place() const {
 void KernelSession::set_mode(AgentMode mode) {
   if (mode.id == mode_.id) return;
   const ToolSet::Scope scope = ToolSet::new_scope();
-  core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
   core_.tools.offer(scope, mode.tools);
+  try {
+    core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
+  } catch (...) {
+    core_.tools.offer(scope, {});
+    throw;
+  }
   const ToolSet::Scope old = std::exchange(mode_scope_, scope);
   core_.extensions.unmount(old, core_.tools);
   core_.tools.offer(old, {});
+  if (!mode_.id.empty()) emit(kernel::PresetSwitched{mode_.id, mode.id});
   mode_ = std::move(mode);
 }
 
@@ -133,14 +139,35 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
 }
 
 void KernelSession::begin(SessionTurn& turn) {
-  // Others may have gone on with the conversation.
-  if (core_.tree.catch_up()) core_.meta = load_meta(core_.directory, core_.id, core_.tree);
+  read_history();
   turn.number = ++core_.meta.turn;
   note_choices();
   note_left_inputs(turn);
   write_instructions();
   if (!turn.is_compaction) queue_->open_steering();
   emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction});
+}
+
+// Others may have gone on with the conversation.
+void KernelSession::read_history() {
+  if (core_.tree.catch_up()) core_.meta = load_meta(core_.directory, core_.id, core_.tree);
+}
+
+void KernelSession::switch_branch(const std::string& entry_id, std::string_view summary) {
+  const auto alone = FileLock::try_acquire(core_.directory / ".state" / "turn.lock");
+  if (!alone) throw Failure("Cannot switch branch while session is busy");
+  read_history();
+  core_.tree.switch_branch(entry_id, summary);
+  core_.extensions.on_branch_switch(core_.tree.active_leaf());
+  write_instructions();
+  core_.prompt_cache = {};
+  SessionMeta& meta = core_.meta;
+  meta.compaction_usage.reset();
+  meta.last_model_usage.reset();
+  meta.epistemic_decay_cutoff = 0;
+  meta.last_context_tokens = size_of(core_, core_.tree.active_context(core_.config.provider).items);
+  core_.save_meta();
+  emit(kernel::BranchSwitched{core_.tree.active_leaf()});
 }
 
 // What the user has chosen since the last turn.

@@ -42,6 +42,11 @@ class SessionStore {
   std::string rename_session(const std::string& session_id, std::string_view title,
                              const SessionScope& scope);
 
+  // The mode in which the session's agent works. Throws Failure when there is no such session, and
+  // leaves those of external agents as they are.
+  void set_agent_type(const std::string& session_id, const SessionScope& scope,
+                      const std::string& agent_type);
+
   // Replaces the metadata, or only `fields` of them. Makes the session if there is none.
   void save_metadata(SessionMetadata session, const std::optional<UiSessionMetadataFields>& fields,
                      SessionScope scope, const EventBus& events);

@@ -1,0 +1,134 @@
+#include "agent/modes/agent_modes.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "agent/tools/test_workspace.h"
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A mode as a session has it.
+struct Mounted {
+  AgentMode mode;
+  ToolSet tools;
+  ExtensionRuntime extensions;
+
+  Mounted(std::string_view id, TestWorkspace& workspace) {
+    CorvaleConfig config;
+    config.workdir = workspace.root_path();
+    mode = agent_mode(id, config);
+    static const std::string kSession = "s";
+    static const std::filesystem::path kDirectory = "/s";
+    tools.offer(1, mode.tools);
+    extensions.mount(2, mode.extensions, {kSession, kDirectory, config, workspace, {}, {}}, tools);
+  }
+
+  std::string blocked(std::string_view tool) {
+    return extensions.before_tool_call(tool, "c", {}).blocked.value_or("");
+  }
+  bool has(std::string_view tool) { return tools.catalog().find(tool) != nullptr; }
+};
+
+struct AgentModesTest : testing::Test {
+  TestWorkspace workspace;
+
+  void write(const std::string& name, const std::string& text) {
+    workspace.write_file(".brask/presets/" + name, text);
+  }
+};
+
+TEST(AgentModes, GoByManyWords) {
+  const std::pair<const char*, const char*> kWords[] = {
+      {"", "standard"},       {"Agentic", "standard"},      {" KERNEL: Plan ", "plan"},
+      {"brask:", "standard"}, {"Architect", "plan"},        {"Verify", "autopilot"},
+      {"My-Mode", "my-mode"}, {"kernel:brask:x", "brask:x"}};
+  for (const auto& [word, id] : kWords) EXPECT_EQ(mode_id(word), id) << word;
+}
+
+TEST_F(AgentModesTest, CanBeWrittenByUsers) {
+  write("b.json", R"({"id":" Careful ","name":"Careful","readonly":true,"systemPrompt":" ",
+                      "appendSystemPrompt":" Take care. ","allowedTools":["read","execcommand"],
+                      "blockedTools":["READ"]})");
+  write("c.json", R"({"id":"careful","name":"Another"})");
+  write("d.json", R"({"id":"Review","name":"Reserved"})");
+  write("e.json", R"({"id":"broken")");
+  write("f.JSON", R"({"id":"unseen","name":"x"})");
+  std::vector<std::string> ids;
+  for (const auto& info : agent_mode_infos(workspace.root_path())) ids.push_back(info.id);
+  EXPECT_THAT(ids, ElementsAre("standard", "plan", "careful"));
+  EXPECT_EQ(agent_mode_infos(workspace.root_path()).back().description,
+            "Custom preset based on `standard`.");
+
+  Mounted careful("CAREFUL", workspace);
+  EXPECT_TRUE(careful.mode.system_prompt.ends_with("factual.\n\nTake care."));
+  EXPECT_FALSE(careful.has("Read"));
+  EXPECT_FALSE(careful.has("Write"));
+  EXPECT_EQ(careful.blocked("Read"), "tool `Read` is blocked by custom preset `careful`");
+  EXPECT_EQ(careful.blocked("box_get"),
+            "tool `box_get` is not in allowedTools for custom preset `careful`");
+  EXPECT_EQ(careful.blocked("ExecCommand"),
+            "tool `ExecCommand` is disabled in read-only preset `careful`");
+  EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+}
+
+TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
+  Mounted plan("plan", workspace);
+  EXPECT_TRUE(plan.has("SavePlan"));
+  EXPECT_FALSE(plan.has("Write"));
+  for (const char* tool : {"write", "mcp_x_memory_remember", "bash"}) {
+    EXPECT_THAT(plan.blocked(tool), HasSubstr("is disabled in read-only preset `plan`")) << tool;
+  }
+  EXPECT_EQ(plan.blocked("memory_search"), "");
+
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = "/s",
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  const auto call = [&](const char* tool, const Json& arguments) {
+    return plan.tools.catalog().find(tool)->execute(arguments, context);
+  };
+  EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("No plans saved yet"));
+  Json tea = {{"slug", "Tea"},
+              {"title", " Tea "},
+              {"goal", "Brew tea"},
+              {"decisions", JsonArray{{{"question", "Milk?"}, {"choice", "No"}}}},
+              {"steps", JsonArray{"Boil", "", "Pour"}},
+              {"verification", JsonArray{"Cup is full"}}};
+  EXPECT_EQ((*call("SavePlan", tea).structured)["stepCount"], 2);
+  EXPECT_EQ(workspace.read_file(".brask/plans/tea.md"),
+            "# Tea\n\n- **Plan ID**: `tea`\n- **Status**: Ready for Review / Execution\n\n"
+            "## 目标与范围 (Goal & Scope)\n\nBrew tea\n\n"
+            "## 已确认决策 (Locked User Decisions)\n\n- **Milk?** → **No**\n\n"
+            "## 实施步骤 (Implementation Steps)\n\n1. Boil\n3. Pour\n\n"
+            "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
+  EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("\n- `tea` -> `.brask/plans/tea.md` ("));
+  for (const char* slug : {"", "../x", "a.b", "ü"}) {
+    tea["slug"] = slug;
+    EXPECT_THROW(call("SavePlan", tea), ToolError) << slug;
+  }
+
+  // What was decided has to outlive a compaction.
+  const Json asked = {{"questions", JsonArray{{{"question", "Cup?"}}, {{"question", "Sugar?"}}}}};
+  const ToolOutput answered{
+      .structured = Json{{"answers", {{"0", "Big"}, {"1", JsonArray{"One", " two "}}}}}};
+  plan.extensions.after_tool_execution("AskUserQuestion", "c", asked, false, answered);
+  const auto told = plan.extensions.before_compaction(1, "manual").instructions.value();
+  EXPECT_THAT(told, HasSubstr("- Latest saved plan: `.brask/plans/tea.md` (Tea)\n"));
+  EXPECT_THAT(told, HasSubstr("  - Q: Milk? -> Decision: No\n"));
+  EXPECT_THAT(told, HasSubstr("  - Cup? => Big\n  - Sugar? => One, two"));
+}
+
+}  // namespace
+}  // namespace brask

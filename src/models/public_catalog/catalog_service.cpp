@@ -34,6 +34,17 @@ std::optional<PublicCatalogService::Snapshot> snapshot_of(std::string_view text,
                                         to_hex(sha256(text)), source};
 }
 
+// Nothing as well when the file can't even be looked at: the catalogue must not keep anybody
+// from working.
+std::optional<JsonFileStamp> stamp_of(const std::filesystem::path& file) {
+  try {
+    return json_file_stamp(file);
+  } catch (const Failure& failure) {
+    log_debug("models", [&] { return std::string(failure.what()); });
+    return std::nullopt;
+  }
+}
+
 // A shorter form of the revision, as a number.
 std::string version_of(const std::string& revision) {
   return std::to_string(parse_number<std::uint64_t>(revision.substr(0, 16), 16).value_or(0));
@@ -102,7 +113,7 @@ PublicCatalogService::Snapshot PublicCatalogService::current() const {
 
 // What the cache file holds; when that is no catalogue, all stays as it was.
 PublicCatalogService::Snapshot PublicCatalogService::load() const {
-  const auto stamp = json_file_stamp(cache_file_);
+  const auto stamp = stamp_of(cache_file_);
   std::optional<Snapshot> before;
   {
     const auto known = known_.lock();
@@ -131,7 +142,7 @@ ModelsDevCatalogStatus PublicCatalogService::status() const {
                                    .revision = now.revision,
                                    .cache_path = to_utf8(cache_file_.native()),
                                    .refresh_in_progress = refresh_runs_};
-  if (const auto stamp = json_file_stamp(cache_file_)) {
+  if (const auto stamp = stamp_of(cache_file_)) {
     status.cache_exists = true;
     if (stamp->modified >= 0) status.cache_updated_at_ms = stamp->modified / 1'000'000;
   }
@@ -156,7 +167,7 @@ bool PublicCatalogService::take_new(const EventBus& events) {
 }
 
 bool PublicCatalogService::is_fresh() const {
-  const auto stamp = json_file_stamp(cache_file_);
+  const auto stamp = stamp_of(cache_file_);
   if (!stamp || current().source != CatalogSource::cache) return false;
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   return now - std::chrono::nanoseconds(stamp->modified) < kFreshFor;

@@ -95,6 +95,8 @@ TEST(PublicCatalogService, FollowsAFileOfThisMachine) {
   EXPECT_EQ(daemon.catalog.refresh(daemon.events).outcome, ModelsDevRefreshStatus::unchanged);
   write_json_text(files / "cache/models-dev/catalog.json", "damaged");
   EXPECT_TRUE(Daemon(files, {"", "gone"}).catalog.current().catalog->model("openai", "gpt-5"));
+  const PublicCatalogService unreachable(files / "mine.json" / "catalog.json");
+  EXPECT_EQ(unreachable.status().active_source, CatalogSource::bundle);
   EXPECT_TRUE(daemon.catalog.current().catalog->model("p", "m"));
 }
 

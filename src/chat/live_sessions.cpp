@@ -150,7 +150,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.permission_policy = permission_policy(*settings);
   config.compaction = compaction_settings((*settings)["ai"], metadata);
   const auto scratch = store_.engine_sessions() / request.session_id;
-  const auto root = execution_root(request.scope, metadata, scratch);
+  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
 

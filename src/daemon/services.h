@@ -6,7 +6,9 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -17,6 +19,8 @@ struct Services {
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   WorkspaceStore workspaces{roots};
+  WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
+  const FileRouting file_routing{workspaces, workspace_ext_state};
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
 };

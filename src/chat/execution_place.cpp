@@ -48,11 +48,14 @@ std::filesystem::path execution_root(const WorkspaceStore& workspaces, const Ses
     const auto root = target[name].text();
     if (root && std::filesystem::is_directory(trim(*root))) return trim(*root);
   }
-  std::optional<std::string> root = scope.workspace_path;
-  if (!says_something(root) && requested) root = requested->root_path;
-  if (!says_something(root)) root = stored.workspace_path;
-  if (!says_something(root)) {
-    if (const auto active = workspaces.get_active()) root = active->root_path;
+  using Path = std::optional<std::string>;
+  const auto active = workspaces.get_active();
+  Path root;
+  for (const Path& path :
+       {scope.workspace_path, requested ? Path(requested->root_path) : Path(),
+        stored.workspace_path, scope.project_workspace_path, stored.project_workspace_path,
+        active ? Path(active->root_path) : Path()}) {
+    if (!says_something(root)) root = path;
   }
   if (!says_something(root)) return scratch;
   const std::filesystem::path place = trim(*root);

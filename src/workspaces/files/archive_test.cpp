@@ -45,30 +45,32 @@ TEST_F(ArchiveTest, GivesBackWhatWasPacked) {
 
 TEST_F(ArchiveTest, WritesNowhereElse) {
   fs::create_directory(files_ / "out");
-  const std::string code =
+  const std::string hostile[] = {
+      "f('../escaped')",
+      "f('d/../../escaped')",
+      "f('" + (files_ / "out/escaped").string() + "')",
+      "f('h', type=tarfile.LNKTYPE, linkname='../0.TAR.gz', size=0)",
+      "f('l', type=tarfile.SYMTYPE, linkname='../out', size=0); f('l/escaped')",
+  };
+  std::string code =
       "import tarfile, io\n"
-      "t = tarfile.open('x.TAR.gz', 'w:gz')\n"
       "def f(n, **more):\n"
       "  i = tarfile.TarInfo(n); i.size = 1\n"
       "  for k in more: setattr(i, k, more[k])\n"
       "  t.addfile(i, io.BytesIO(b'x'))\n";
-  const std::string members[] = {
-      "f('../escaped')",
-      "f('d/../../escaped')",
-      "f('" + (files_ / "out/escaped").string() + "')",
-      "f('h', type=tarfile.LNKTYPE, linkname='../x.TAR.gz', size=0)",
-      "f('l', type=tarfile.SYMTYPE, linkname='../out', size=0); f('l/escaped')",
-  };
-  for (const std::string& member : members) {
-    ASSERT_TRUE(python(code + member + "\nt.close()"));
-    EXPECT_EQ(
-        failure_of([&] { decompress_path(files_ / "x.TAR.gz"); }),
-        "Failed to decompress '" + (files_ / "x.TAR.gz").string() + "': extraction utility failed")
-        << member;
-    EXPECT_FALSE(fs::exists(files_ / "x"));
-    EXPECT_FALSE(fs::exists(files_ / "escaped"));
-    EXPECT_TRUE(fs::is_empty(files_ / "out"));
+  for (int at = 0; const std::string& member : hostile) {
+    code += "t = tarfile.open('" + std::to_string(at++) + ".TAR.gz', 'w:gz'); " + member +
+            "; t.close()\n";
   }
+  ASSERT_TRUE(python(code));
+  for (int at = 0; const std::string& member : hostile) {
+    const fs::path archive = files_ / (std::to_string(at++) + ".TAR.gz");
+    EXPECT_EQ(failure_of([&] { decompress_path(archive); }),
+              "Failed to decompress '" + archive.string() + "': extraction utility failed")
+        << member;
+  }
+  // Only the archives are there, and the empty directory.
+  EXPECT_EQ(std::distance(fs::recursive_directory_iterator(files_.path()), {}), 6);
 }
 
 }  // namespace

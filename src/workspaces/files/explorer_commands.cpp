@@ -98,6 +98,24 @@ Json scan_workspace(const fs::path& root, const Json& params, const WorkspaceSto
   return to_json(*record);
 }
 
+// Sources outside of workspaces are a matter of hosts that have them.
+Json source_control_snapshot() {
+  return {{"schemaVersion", 1},
+          {"status", "unsupported"},
+          {"code", "host_capability_unavailable"},
+          {"detail", "This host does not include the external source service"},
+          {"retryable", false},
+          {"supportedCommands", JsonArray()},
+          {"hostCapabilities",
+           {{"canRefresh", false},
+            {"canMutatePolicy", false},
+            {"canManageSources", false},
+            {"canApproveRuntime", false},
+            {"canExecuteExternalAssets", false},
+            {"canSetSafeMode", false},
+            {"canRevealSourceLocation", false}}}};
+}
+
 }  // namespace
 
 void add_explorer_commands(Router& router, const FileRouting& routing,
@@ -121,6 +139,8 @@ void add_explorer_commands(Router& router, const FileRouting& routing,
   add("compile_workspace_latex", kSource, [](const fs::path& path, const Json& params) {
     return compile_latex(path, trimmed_text(params["engine"]).value_or("pdflatex"));
   });
+  router.add("get_external_source_control_snapshot",
+             [](Call&) { return source_control_snapshot(); });
   router.add("scan_workspace_info", [&](Call& call) {
     const auto root = routing.local_root("scan_workspace_info", call.params(),
                                          {"workspacePath", "workspace_path", "path"});

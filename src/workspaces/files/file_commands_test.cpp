@@ -191,6 +191,12 @@ TEST_F(FileCommandsTest, ShowsDirectoriesAsTheExplorerWantsThem) {
   EXPECT_EQ((*all.array())[5]["size"], 4);
   EXPECT_EQ((*all.array())[6]["size"], Json());
 
+  // The application says "no connection" in either way.
+  for (const char* local : {"", R"(, "remoteConnectionId": "")"}) {
+    const std::string params = std::string(R"({"path": "$/w")") + local + "}";
+    EXPECT_EQ(names(parse_json(call("get_directory_children", params))), names(all));
+  }
+
   const Json page = parse_json(
       call("explorer_get_children_paginated", R"({"path": "$/w", "offset": 5, "limit": 1})"));
   EXPECT_EQ(names(page["children"]), "B.TXT ");

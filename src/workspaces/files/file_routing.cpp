@@ -41,7 +41,8 @@ constexpr std::array kRemoteCommands = {"read_file_content",
 
 // The application says so when it means this machine.
 void read_empty_connection(Json& request) {
-  if (request["remoteConnectionId"].text() != "") return;
+  const Json* connection = request.find("remoteConnectionId");
+  if (!connection || connection->text() != "") return;
   const Json* remote = request.find("remote");
   if (remote && remote->boolean() != false) throw Failure("Conflicting directory host");
   request.object()->erase("remoteConnectionId");

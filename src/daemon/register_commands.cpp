@@ -17,6 +17,11 @@
 #include "settings/system_commands.h"
 #include "terminals/terminal_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
+#include "workspaces/files/attachments.h"
+#include "workspaces/files/explorer_commands.h"
+#include "workspaces/files/file_commands.h"
+#include "workspaces/look/arrangement_commands.h"
+#include "workspaces/look/workspace_icons.h"
 
 namespace brask {
 
@@ -39,6 +44,12 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
   add_workspace_commands(router, services.workspaces);
+  add_file_commands(router, services.file_routing, services.workspaces);
+  add_explorer_commands(router, services.file_routing, services.workspaces);
+  add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
+  add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
+                           services.file_routing);
+  add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
   add_session_commands(router, services.sessions, services.models, services.usage);
   add_usage_commands(router, services.usage, services.config);
   add_model_pool_commands(router, services.pools);

@@ -13,7 +13,9 @@
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
 #include "terminals/terminals.h"
+#include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -28,6 +30,8 @@ struct Services {
   ProviderCredentials credentials{roots.user_root / "chat_ai" / "credentials.json", {kOwnerOnly}};
   SubscriptionAccounts subscriptions{roots.user_root / "chat_ai" / "subscriptions.json"};
   WorkspaceStore workspaces{roots};
+  WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
+  const FileRouting file_routing{workspaces, workspace_ext_state};
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "agent/modes/review_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
@@ -63,7 +64,7 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   write("f.JSON", R"({"id":"unseen","name":"x"})");
   std::vector<std::string> ids;
   for (const auto& info : agent_mode_infos(workspace.root_path())) ids.push_back(info.id);
-  EXPECT_THAT(ids, ElementsAre("standard", "plan", "careful"));
+  EXPECT_THAT(ids, ElementsAre("standard", "plan", "review", "careful"));
   EXPECT_EQ(agent_mode_infos(workspace.root_path()).back().description,
             "Custom preset based on `standard`.");
 
@@ -77,6 +78,67 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+}
+
+TEST_F(AgentModesTest, CheckWhatWasMade) {
+  write("checked.json", R"({"id":"checked","name":"x","verifyCommands":["make"," ","make test"]})");
+  Mounted mode("checked", workspace);
+  std::map<std::string, int> exits;
+  std::vector<std::string> ran;
+  std::vector<Json> kept;
+  const std::string turn = "t";
+  const std::string reply = "done";
+  const AfterTurnContext end{
+      .turn_id = turn,
+      .reply = reply,
+      .tools = mode.tools.catalog(),
+      .run_tool =
+          [&](const ExtractedToolCall& call) {
+            const Json arguments = parse_json(call.arguments);
+            const std::string command(*arguments["command"].text());
+            ran.push_back(command);
+            ToolOutput output{.text = command + " says no",
+                              .structured = Json{{"exit_code", exits[command]}}};
+            mode.extensions.after_tool_execution(call.name, call.id, arguments, true, output);
+            return output;
+          },
+      .keep = [&](std::string_view, Json state) { kept.push_back(std::move(state)); }};
+  const auto finish = [&] { return mode.extensions.after_turn(end); };
+  using enum SettlementDecision::Kind;
+
+  exits["make test"] = 2;
+  for (int round = 1; round <= 3; ++round) {
+    mode.extensions.after_tool_execution("Edit", "c", {}, true, {});
+    const auto decision = finish();
+    EXPECT_EQ(decision.kind, go_on);
+    EXPECT_THAT(decision.text,
+                HasSubstr("[VerifyLoop check " + std::to_string(round) + "/3 FAILED, generation " +
+                          std::to_string(round) + "]\nCheck `make test` failed (exit=Some(2), "));
+  }
+  EXPECT_THAT(finish().text, HasSubstr("unverified after 3 repair rounds. Check `make test`"));
+  BranchFacts facts;
+  facts.add_check("e", kept[kept.size() - 2], kept.back());
+  EXPECT_TRUE(facts.failed_checks.contains("make test"));
+
+  exits.clear();
+  ran.clear();
+  EXPECT_EQ(finish().kind, accept);
+  EXPECT_THAT(ran, ElementsAre("make", "make test"));
+
+  // Without commands the model has to find some, once it has changed anything.
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = turn,
+                        .session_directory = "/s",
+                        .turn_id = turn,
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = {}};
+  const KernelTool* configure = mode.tools.catalog().find("ConfigureVerifyChecks");
+  configure->execute({{"commands", JsonArray()}}, context);
+  EXPECT_EQ(finish().kind, accept);
+  mode.extensions.after_tool_execution("Edit", "c", {}, true, {});
+  EXPECT_THAT(finish().text, HasSubstr("No check is registered"));
 }
 
 TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
@@ -128,6 +190,63 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   EXPECT_THAT(told, HasSubstr("- Latest saved plan: `.brask/plans/tea.md` (Tea)\n"));
   EXPECT_THAT(told, HasSubstr("  - Q: Milk? -> Decision: No\n"));
   EXPECT_THAT(told, HasSubstr("  - Cup? => Big\n  - Sugar? => One, two"));
+}
+
+TEST(GitInspect, OnlyLooks) {
+  const struct {
+    const char* subcommand;
+    std::vector<std::string> arguments;
+    const char* command;  // or why not
+  } kCases[] = {
+      {" Log ", {"-n", " 10 ", ""}, "git --no-pager log -n 10"},
+      {"log", {"--format=\"%h %s\""}, "git --no-pager log '--format=%h %s'"},
+      {"diff", {"HEAD~1..HEAD", "src/*.c"}, "git --no-pager diff 'HEAD~1..HEAD' 'src/*.c'"},
+      {"branch", {"-a"}, "git --no-pager branch -a"},
+      {"commit", {}, "unsupported GitInspect subcommand `commit`"},
+      {"status", {"--stat"}, "use `subcommand: \"diff\"`"},
+      {"show", {"HEAD;rm"}, "disallowed shell metacharacter"},
+      {"show", {"it's"}, "quotes are not allowed"},
+      {"log", {"--pretty='a\"b'"}, "nested quotes are not allowed"},
+      {"diff", {"--OUTPUT=x"}, "mutating or unsafe flag `--OUTPUT=x`"},
+      {"branch", {"-C"}, "mutating or unsafe flag"},
+      {"branch", {"new"}, "only permits read-only listing flags"},
+      {"branch", {"--unset-upstream"}, "mutating or unsafe flag"},
+      {"branch", {"-uorigin/x"}, "mutating or unsafe flag"},
+  };
+  for (const auto& it : kCases) {
+    std::string result;
+    const std::string fault =
+        failure_of([&] { result = build_readonly_git_command(it.subcommand, it.arguments); });
+    EXPECT_THAT(result + fault, HasSubstr(it.command));
+  }
+}
+
+TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = "/s",
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  const Json review = {{"slug", "Login"},
+                       {"title", "Login"},
+                       {"verdict", "pass"},
+                       {"summary", "Bad."},
+                       {"findings", JsonArray{{{"severity", " Critical"},
+                                               {"title", "Leaks"},
+                                               {"file", "a.c"},
+                                               {"line", 12},
+                                               {"fix", "Free it."}},
+                                              {{"severity", "trivial"}, {"title", "Typo"}}}}};
+  const ToolOutput output = save_review_verdict_tool()->execute(review, context);
+  EXPECT_EQ((*output.structured)["verdict"], "blocked");
+  EXPECT_EQ(workspace.read_file(".brask/reviews/login.md"),
+            "# Login\n\n- **Review ID**: `login`\n- **Verdict**: `BLOCKED` (P0: 1, P1: 0, P2: 0, "
+            "Nit: 1)\n- **Verification Scope**: `static_only`\n\n## Summary\n\nBad.\n\n"
+            "## Findings\n\n1. **[P0]** Leaks (`a.c:12`)\n   - **Recommended Fix**: Free it.\n"
+            "2. **[NIT]** Typo\n");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/modes/autopilot_goal.h"
 #include "agent/modes/custom_modes.h"
 #include "agent/modes/plan_session.h"
 #include "agent/modes/read_only_guard.h"
@@ -105,6 +106,42 @@ constexpr std::string_view kReviewPrompt =
     "fix confirmed findings cleanly.\n\n"
     "Reply in the user's language (e.g. Chinese when the user writes in Chinese).";
 
+constexpr std::string_view kAutopilotPrompt =
+    R"(You are Brask running in `autopilot` (Long-Horizon Unattended Execution) mode on brask-kernel.
+Your job is to carry a multi-step mission — code engineering, automated data collection, data
+processing, batch file organization, or remote engineering loops — all the way to done without
+pausing halfway to ask "should I continue?":
+
+1. **Lock the finish line early (`ConfigureAutopilotGoal`)**: bind the objective, concrete
+   `doneMeans`, and ordered milestones (or pass `planPath: ".brask/plans/<slug>.md"` to auto-import
+   a saved `Plan` file's goal, locked decisions, steps, and verification criteria!). Pick the acceptance mode that fits the job:
+   - `command` (code work): also register deterministic build/test/lint commands with
+     `ConfigureVerifyChecks`; they run with strict exit-code gates after your edits.
+   - `artifact` (deliverables like scraped JSON/CSV, long reports, generated files): declare
+     `requiredArtifacts` with optional minBytes/minLines; final acceptance is those files existing
+     and non-empty — never a demand for code test commands.
+   - `none` (conversational or read-only research turns): no extra settlement gate.
+   - `auto` (default): registered commands run strictly; otherwise your milestone and evidence
+     ledger is the acceptance, so writing files without registered tests is fine.
+2. **Drive autonomously (`UpdateAutopilotMilestone`)**: execute milestones steadily, updating each
+   milestone's status as you complete it. When marking `done`, record `evidence` (artifact paths,
+   exit codes, entry counts) — it is pinned into the progress ledger and survives compaction and
+   process restarts. Do NOT pause between milestones to ask permission for routine continuation.
+3. **Handle small setbacks yourself**: retry flaky commands, adjust the plan, fix your own errors.
+   Pause precisely on real external blockers only — missing credentials, QR-code logins, dangerous
+   or irreversible operations, ambiguous user choices — by marking the milestone `blocked` (or
+   calling `AskUserQuestion`) with the exact blocker.
+4. **Long work sleeps, it does not stall**: hand long builds, crawls, or suites to background jobs
+   and end your turn; Autopilot detects active `wake_on_complete` jobs, sleeps without burning
+   continue rounds, and resumes automatically once a job wakes the session.
+5. **Make real progress every round**: each round should advance a milestone or record new ledger
+   evidence; consecutive rounds with neither trip the stagnation breaker (default 3) and stop the
+   run with a report of what is stuck.
+6. **Finish clean**: only stop once every milestone is `done` and the acceptance mode is satisfied,
+   then present a concise final summary citing concrete files and hard evidence.
+
+Reply in the user's language (e.g. Chinese when the user writes in Chinese).)";
+
 struct Mode {
   std::string_view id;
   std::string_view name;
@@ -155,6 +192,20 @@ constexpr Mode kModes[] = {
                         grep_tool(),        todo_write_tool(),          ask_user_question_tool()};
          },
      .extensions = [] { return Extensions{read_only_guard("review")}; }},
+    {.id = "autopilot",
+     .name = "Autopilot",
+     .description =
+         "无人值守模式：设定目标与完成标准后持续自主推进，支持断点续跑、后台任务休眠、artifact/"
+         "command/"
+         "none 全场景验收、里程碑证据账本与停滞熔断，适合长跑采集、批处理与远程工程闭环。",
+     .readonly = false,
+     .prompt = kAutopilotPrompt,
+     .tools = standard_tools,
+     .extensions =
+         [] {
+           const auto gate = std::make_shared<std::atomic<bool>>(false);
+           return Extensions{verify_loop({}, 6, gate), autopilot_goal(gate)};
+         }},
 };
 
 const Mode* find_mode(std::string_view id) {

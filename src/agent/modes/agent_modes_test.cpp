@@ -22,14 +22,14 @@ struct Mounted {
   ToolSet tools;
   ExtensionRuntime extensions;
 
-  Mounted(std::string_view id, TestWorkspace& workspace) {
+  Mounted(std::string_view id, TestWorkspace& workspace,
+          const std::filesystem::path& session = "/nowhere") {
     CorvaleConfig config;
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
     static const std::string kSession = "s";
-    static const std::filesystem::path kDirectory = "/s";
     tools.offer(1, mode.tools);
-    extensions.mount(2, mode.extensions, {kSession, kDirectory, config, workspace, {}, {}}, tools);
+    extensions.mount(2, mode.extensions, {kSession, session, config, workspace, {}, {}}, tools);
   }
 
   std::string blocked(std::string_view tool) {
@@ -64,7 +64,7 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   write("f.JSON", R"({"id":"unseen","name":"x"})");
   std::vector<std::string> ids;
   for (const auto& info : agent_mode_infos(workspace.root_path())) ids.push_back(info.id);
-  EXPECT_THAT(ids, ElementsAre("standard", "plan", "review", "careful"));
+  EXPECT_THAT(ids, ElementsAre("standard", "plan", "review", "autopilot", "careful"));
   EXPECT_EQ(agent_mode_infos(workspace.root_path()).back().description,
             "Custom preset based on `standard`.");
 
@@ -139,6 +139,71 @@ TEST_F(AgentModesTest, CheckWhatWasMade) {
   EXPECT_EQ(finish().kind, accept);
   mode.extensions.after_tool_execution("Edit", "c", {}, true, {});
   EXPECT_THAT(finish().text, HasSubstr("No check is registered"));
+}
+
+TEST_F(AgentModesTest, WorkOnUntilTheGoalIsReached) {
+  const TemporaryDirectory session;
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = session.path(),
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  std::optional<Mounted> run;
+  const auto call = [&](const char* tool, const Json& arguments) {
+    return run->tools.catalog().find(tool)->execute(arguments, context);
+  };
+  const auto finish = [&] {
+    const std::string text = "x";
+    return run->extensions.after_turn({text, text, 1, run->tools.catalog(), {}, {}});
+  };
+  using enum SettlementDecision::Kind;
+
+  run.emplace("goal", workspace, session.path());
+  EXPECT_EQ(finish().kind, accept);  // there is no goal yet
+  workspace.write_file(".brask/plans/tea.md",
+                       "# Tea\n\n## 目标与范围 (Goal & Scope)\n\nBrew tea\n\n"
+                       "## 已确认决策 (Locked User Decisions)\n\n- **Milk?** → **No**\n\n"
+                       "## 实施步骤 (Implementation Steps)\n\n1. Boil\n3. Pour\n\n"
+                       "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
+  call("ConfigureAutopilotGoal", {{"planPath", ".brask/plans/tea.md"}});
+  EXPECT_EQ(read_file(session / ".state" / "autopilot.json"),
+            R"({"goal":"Brew tea","doneMeans":"Cup is full","planPath":".brask/plans/tea.md",)"
+            R"("lockedDecisions":["**Milk?** → **No**"],"verificationMode":"auto","milestones":)"
+            R"([{"id":"m1","title":"Boil","status":"pending"},)"
+            R"({"id":"m2","title":"Pour","status":"pending"}],"continuesUsed":0,)"
+            R"("maxContinueRounds":24,"stagnationRounds":0,"maxStagnationRounds":3})");
+
+  // It goes on after a restart, and stops when it gets nowhere.
+  run.emplace("autopilot", workspace, session.path());
+  EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 1/24] Goal not yet complete (doneMeans: "
+                                       "Cup is full)"));
+  EXPECT_THAT(finish().text, HasSubstr("\n- [m1] Boil\n- [m2] Pour\nStagnation warning 1/3"));
+  EXPECT_EQ(finish().kind, go_on);
+  EXPECT_THAT(finish().text, HasSubstr("Autopilot stagnation breaker reached: 3 consecutive"));
+
+  call("UpdateAutopilotMilestone", {{"id", "M1"}, {"status", "done"}, {"evidence", "hot"}});
+  EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 4/24]"));
+  call("UpdateAutopilotMilestone", {{"id", "m2"}, {"status", "blocked"}});
+  EXPECT_EQ(finish().text, "Autopilot paused on blocked milestone(s): Pour (needs user input)");
+  call("UpdateAutopilotMilestone", {{"id", "m2"}, {"status", "done"}});
+  for (int later = 0; later < 5; ++later) EXPECT_EQ(finish().kind, accept);
+  EXPECT_THAT(run->extensions.before_compaction(1, "manual").instructions.value(),
+              HasSubstr("(pin verbatim):\n- [m1] Boil -> done — evidence: hot\n"));
+
+  // Files count only when they are there, and as large as they should be.
+  call("ConfigureAutopilotGoal",
+       {{"goal", "Report"},
+        {"milestones", JsonArray{{{"id", "a"}, {"title", "Write"}, {"status", "done"}}}},
+        {"requiredArtifacts", JsonArray{"r.txt", {{"path", "l.txt"}, {"minLines", 3}}}}});
+  workspace.write_file("l.txt", "one\ntwo");
+  EXPECT_THAT(finish().text, HasSubstr("r.txt — missing or unreadable: No such file or directory\n"
+                                       "l.txt — only 2 lines, needs >= 3\n"));
+  workspace.write_file("l.txt", "one\ntwo\nthree");
+  workspace.write_file("r.txt", "x");
+  EXPECT_EQ(finish().kind, accept);
 }
 
 TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {

@@ -129,7 +129,8 @@ class ConfigureVerifyChecksTool final : public KernelTool {
 
 class VerifyLoop final : public KernelExtension {
  public:
-  VerifyLoop(const std::vector<std::string>& commands, std::uint64_t max_rounds) {
+  VerifyLoop(const std::vector<std::string>& commands, std::uint64_t max_rounds, VerifyGate gate)
+      : gate_(std::move(gate)) {
     const auto state = state_->lock();
     state->set_commands(commands);
     state->set_max_rounds(max_rounds);
@@ -158,6 +159,7 @@ class VerifyLoop final : public KernelExtension {
     {
       const auto state = state_->lock();
       if (state->commands.empty()) {
+        if (!*gate_) state->verified_generation = state->generation;
         if (state->verified_generation == state->generation) return {};
         return state->repair(
             "No check is registered for these changes. Register the relevant test, build or lint "
@@ -193,6 +195,7 @@ class VerifyLoop final : public KernelExtension {
 
   std::optional<std::string> validate_settlement() override {
     const auto state = state_->lock();
+    if (state->commands.empty() && !*gate_) return std::nullopt;
     if (state->verified_generation == state->generation &&
         (state->commands.empty() || state->all_pass())) {
       return std::nullopt;
@@ -257,14 +260,15 @@ class VerifyLoop final : public KernelExtension {
     return evidence;
   }
 
+  const VerifyGate gate_;
   const SharedState state_ = std::make_shared<Guarded<VerifyState>>();
 };
 
 }  // namespace
 
 std::shared_ptr<KernelExtension> verify_loop(std::vector<std::string> commands,
-                                             std::uint64_t max_rounds) {
-  return std::make_shared<VerifyLoop>(commands, max_rounds);
+                                             std::uint64_t max_rounds, VerifyGate gate) {
+  return std::make_shared<VerifyLoop>(commands, max_rounds, std::move(gate));
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 // tests, a build, a linter. What fails goes back to the model, a few times.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -10,9 +11,13 @@
 
 namespace brask {
 
+// Whether there have to be commands once something has changed.
+using VerifyGate = std::shared_ptr<std::atomic<bool>>;
+
 // The model may register other commands with its tool "ConfigureVerifyChecks", and has to when
-// there are none and it has changed something. `max_rounds` is from 1 to 8.
-std::shared_ptr<KernelExtension> verify_loop(std::vector<std::string> commands,
-                                             std::uint64_t max_rounds);
+// there are none and the gate is closed. `max_rounds` is from 1 to 8.
+std::shared_ptr<KernelExtension> verify_loop(
+    std::vector<std::string> commands, std::uint64_t max_rounds,
+    VerifyGate gate = std::make_shared<std::atomic<bool>>(true));
 
 }  // namespace brask

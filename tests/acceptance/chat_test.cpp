@@ -317,6 +317,20 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
   EXPECT_THAT(tools, testing::Not(HasSubstr("Edit")));
 }
 
+TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "goal"}});
+  model.reply(
+      tool_call("call_1", "ConfigureAutopilotGoal",
+                {{"goal", "Tea"}, {"milestones", JsonArray{{{"id", "m1"}, {"title", "Boil"}}}}}));
+  model.reply(text({"Shall I go on?"}));
+  model.reply(tool_call("call_2", "UpdateAutopilotMilestone", {{"id", "m1"}, {"status", "done"}}));
+  model.reply(text({"Done."}));
+  ask("Make tea");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  for (int at = 0; at < 2; ++at) model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("user: [Autopilot round 1/24]"));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};

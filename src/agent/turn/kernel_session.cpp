@@ -227,7 +227,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     if (inject_steering(turn)) {
       tracker = {};
     } else if (reply.calls.empty()) {
-      auto end = core_.extensions.after_turn({turn.id, reply.text, round, core_.tools.catalog()});
+      auto end = settle(turn, round, reply.text);
       using enum SettlementDecision::Kind;
       if (end.kind == accept) return {TerminalStatus::completed, std::move(reply.text)};
       if (end.kind == reject) return {TerminalStatus::aborted, std::move(end.text)};
@@ -417,10 +417,7 @@ std::vector<BatchObservation> KernelSession::run_tools(
     finished.result = std::move(output.structured);
     emit(std::move(finished));
   };
-  run_tool_calls(calls,
-                 {core_.id, core_.directory, turn.id, core_.config, core_.tools.catalog(),
-                  core_.extensions, core_.ports},
-                 keep);
+  run_tool_calls(calls, scope(turn), keep);
   if (images.empty()) return seen;
   const std::string count = std::to_string(images.size());
   meta.images += images.size();
@@ -432,6 +429,33 @@ std::vector<BatchObservation> KernelSession::run_tools(
                     display_hint("user", "[tool visual attachment: " + count + " image(s)]"),
                     "tool visual attachment");
   return seen;
+}
+
+// Whether the turn may end with this reply.
+SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t round,
+                                         const std::string& reply) {
+  const auto run_tool = [&](const ExtractedToolCall& call) {
+    ToolOutput output;
+    run_tool_calls({call}, scope(turn), [&](const ExtractedToolCall&, ToolResult result) {
+      output = result.output;
+      if (!result.finished) return;
+      if (is_failure(output)) result.finished->how = kernel::ToolFinished::How::failed;
+      result.finished->text = output.text;
+      result.finished->result = output.structured;
+      emit(*std::move(result.finished));
+    });
+    return output;
+  };
+  const auto keep = [&](std::string_view extension, Json state) {
+    core_.tree.append(ExtensionState{std::string(extension), std::move(state)}, turn.id);
+  };
+  return core_.extensions.after_turn(
+      {turn.id, reply, round, core_.tools.catalog(), run_tool, keep});
+}
+
+ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
+  return {core_.id,         core_.directory, turn.id, core_.config, core_.tools.catalog(),
+          core_.extensions, core_.ports};
 }
 
 // The program says something in the user's place.

@@ -70,6 +70,7 @@ class KernelSession {
   using Rounds = std::function<TurnOutcome(const SessionTurn&)>;
 
   ExtensionMountCtx place() const;
+  ToolCallScope scope(const SessionTurn& turn) const;
   SessionTurn next_turn(std::string_view id, bool is_compaction) const;
   TurnOutcome run_turn(SessionTurn turn, std::uint64_t epoch, const Rounds& work);
   void begin(SessionTurn& turn);
@@ -90,6 +91,7 @@ class KernelSession {
 
   std::vector<BatchObservation> run_tools(const SessionTurn& turn,
                                           const std::vector<ExtractedToolCall>& calls);
+  SettlementDecision settle(const SessionTurn& turn, std::uint64_t round, const std::string& reply);
   void append_feedback(const SessionTurn& turn, const std::string& tag, const std::string& text);
   void append_input(const SessionTurn& turn, const std::string& text,
                     const std::vector<Json>& images, const std::string& what,

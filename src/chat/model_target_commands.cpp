@@ -68,16 +68,15 @@ Json update_target(Call& call, const ModelPools& pools, SessionStore& store,
 }  // namespace
 
 void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
-                               SessionStore& store) {
-  const auto models = std::make_shared<const DaemonModelCatalog>(settings);
+                               SessionStore& store, const DaemonModelCatalog& models) {
   router.add("set_default_model_pool",
              [&](Call& call) { return set_default(call, pools, settings); });
-  router.add("get_session_model_target", [&store, models](Call& call) {
+  router.add("get_session_model_target", [&](Call& call) {
     return to_json(session_model_target(call.deciding_text("sessionId", "session_id"),
-                                        SessionScope::of(call), store, *models));
+                                        SessionScope::of(call), store, models));
   });
-  router.add("update_session_model_target", [&pools, &store, models](Call& call) {
-    return update_target(call, pools, store, *models);
+  router.add("update_session_model_target", [&](Call& call) {
+    return update_target(call, pools, store, models);
   });
 }
 

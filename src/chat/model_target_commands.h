@@ -8,6 +8,6 @@ namespace brask {
 
 // All of them have to outlive the router.
 void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
-                               SessionStore& store);
+                               SessionStore& store, const DaemonModelCatalog& models);
 
 }  // namespace brask

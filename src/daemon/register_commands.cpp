@@ -53,7 +53,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_commands(router, services.sessions, services.models, services.usage);
   add_usage_commands(router, services.usage, services.config);
   add_model_pool_commands(router, services.pools);
-  add_model_target_commands(router, services.pools, services.config, services.sessions);
+  add_model_target_commands(router, services.pools, services.config, services.sessions,
+                            services.models);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

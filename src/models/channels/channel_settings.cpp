@@ -21,30 +21,30 @@ std::string joined(const Lines& lines) {
 }
 
 // Good for YAML and TOML.
-std::string in_double_quotes(std::string_view text) {
-  std::string quoted = "\"";
+std::string double_quoted(std::string_view text) {
+  std::string written = "\"";
   for (const char c : text) {
     switch (c) {
       case '\\':
-        quoted += "\\\\";
+        written += "\\\\";
         break;
       case '"':
-        quoted += "\\\"";
+        written += "\\\"";
         break;
       case '\n':
-        quoted += "\\n";
+        written += "\\n";
         break;
       case '\r':
-        quoted += "\\r";
+        written += "\\r";
         break;
       case '\t':
-        quoted += "\\t";
+        written += "\\t";
         break;
       default:
-        quoted += c;
+        written += c;
     }
   }
-  return quoted + '"';
+  return written + '"';
 }
 
 const ChannelModel& first_model(const Channel& channel) {
@@ -148,14 +148,14 @@ std::string with_channel_in_yaml(std::string_view before, const Channel& channel
   const char* const api = by_protocol(channel, {"openai-completions", "anthropic-messages",
                                                 "openai-completions", "google-generative-ai"});
   Lines block = {"  " + key + ":",
-                 "    name: " + in_double_quotes(channel.name),
-                 "    baseUrl: " + in_double_quotes(channel_base_url(channel.base_url)),
-                 "    apiKey: " + in_double_quotes(channel.api_key),
+                 "    name: " + double_quoted(channel.name),
+                 "    baseUrl: " + double_quoted(channel_base_url(channel.base_url)),
+                 "    apiKey: " + double_quoted(channel.api_key),
                  std::string("    api: ") + api,
                  "    models:"};
   for (const ChannelModel& model : channel.models) {
-    block.push_back("      - id: " + in_double_quotes(model.id));
-    block.push_back("        name: " + in_double_quotes(model.name()));
+    block.push_back("      - id: " + double_quoted(model.id));
+    block.push_back("        name: " + double_quoted(model.name()));
   }
 
   Lines after;
@@ -216,12 +216,13 @@ std::string with_channel_in_toml(std::string_view before, const Channel& channel
 
   std::string variable = "BRASK_";
   for (const char c : key) variable += c == '-' ? '_' : to_upper(c);
-  Lines after = {"model = " + in_double_quotes(first_model(channel).id), "model_provider = " + in_double_quotes(key)};
+  Lines after = {"model = " + double_quoted(first_model(channel).id),
+                 "model_provider = " + double_quoted(key)};
   append_part(after, std::move(top), false);
   append_part(after,
-              {"[" + table + "]", "name = " + in_double_quotes(channel.name),
-               "base_url = " + in_double_quotes(channel_base_url(channel.base_url)), "wire_api = \"chat\"",
-               "env_key = " + in_double_quotes(variable + "_API_KEY")},
+              {"[" + table + "]", "name = " + double_quoted(channel.name),
+               "base_url = " + double_quoted(channel_base_url(channel.base_url)),
+               "wire_api = \"chat\"", "env_key = " + double_quoted(variable + "_API_KEY")},
               true);
   append_part(after, std::move(rest), true);
   return joined(after);

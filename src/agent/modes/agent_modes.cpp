@@ -4,6 +4,7 @@
 #include <array>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/web/web_tools.h"
 #include "agent/workspace/shell.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -29,6 +30,8 @@ constexpr std::string_view kStandardPrompt =
     "clear and concise.\n"
     "- Use `TodoWrite` to track multi-step tasks and `AskUserQuestion` only when genuinely blocked "
     "on an ambiguous user preference.\n"
+    "- Specialized capabilities (WebSearch, WebFetch, ReadPdf, InspectImage) are registered as "
+    "deferred tools: inspect them with `GetToolSpec` and invoke via `CallDeferredTool`.\n"
     "Verify your changes before reporting completion, and keep final replies concise and factual.";
 
 }  // namespace
@@ -60,10 +63,14 @@ std::string mode_id(std::string_view agent_type) {
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
   const std::string id = mode_id(agent_type);
   if (id != kStandard) throw Failure("The agent mode `" + id + "` is not available");
+  auto tools = standard_tools();
+  std::ranges::move(web_tools(), std::back_inserter(tools));
+  tools.push_back(research_notebook_tool(true));
+  tools.push_back(read_files_tool(true));
   return {.id = id,
           .system_prompt = std::string(kStandardPrompt) + "\n\n" +
                            exec_shell_hint(false, config.shell_executable),
-          .tools = standard_tools()};
+          .tools = std::move(tools)};
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <curl/curl.h>
 
+#include <initializer_list>
 #include <memory>
 
 #include "base/text/ascii.h"
@@ -11,17 +12,19 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> part_of(std::string_view text, CURLUPart part) {
+// Of the last text, which may be relative to those before it.
+std::optional<std::string> part_of(std::initializer_list<std::string> texts, CURLUPart part) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   constexpr unsigned kAnyScheme = CURLU_NON_SUPPORT_SCHEME;
   constexpr unsigned kEncode = CURLU_ALLOW_SPACE | CURLU_URLENCODE;
-  char* found = nullptr;
-  if (!url ||
-      curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), kAnyScheme | kEncode) !=
-          CURLUE_OK ||
-      curl_url_get(url.get(), part, &found, 0) != CURLUE_OK) {
-    return std::nullopt;
+  if (!url) return std::nullopt;
+  for (const std::string& text : texts) {
+    if (curl_url_set(url.get(), CURLUPART_URL, text.c_str(), kAnyScheme | kEncode) != CURLUE_OK) {
+      return std::nullopt;
+    }
   }
+  char* found = nullptr;
+  if (curl_url_get(url.get(), part, &found, 0) != CURLUE_OK) return std::nullopt;
   const std::unique_ptr<char, decltype(&curl_free)> owned(found, curl_free);
   return found;
 }
@@ -29,11 +32,15 @@ std::optional<std::string> part_of(std::string_view text, CURLUPart part) {
 }  // namespace
 
 std::optional<std::string> encode_url(std::string_view text) {
-  return part_of(text, CURLUPART_URL);
+  return part_of({std::string(text)}, CURLUPART_URL);
+}
+
+std::optional<std::string> resolve_url(const std::string& page, const std::string& reference) {
+  return part_of({page, reference}, CURLUPART_URL);
 }
 
 std::optional<std::string> url_host(std::string_view url) {
-  auto host = part_of(url, CURLUPART_HOST);
+  auto host = part_of({std::string(url)}, CURLUPART_HOST);
   if (!host || host->empty()) return std::nullopt;
   return to_lower(*host);
 }

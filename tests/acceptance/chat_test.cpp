@@ -279,6 +279,69 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   EXPECT_EQ(daemon->result("compact_session", wish)["alreadyApplied"], true);
 }
 
+TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
+  const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
+                                                     {"BRASK_HOME_DIR", files / "home"}};
+  RunningDaemon other(places);
+  std::vector<std::string> expected;
+  for (int turn = 0; turn < 5; ++turn) {
+    const std::string said = "message " + std::to_string(turn);
+    expected.push_back("user: " + said);
+    RunningDaemon& one = turn % 2 == 0 ? *daemon : other;
+    model.reply(text({"Yes."}));
+    one.result(
+        "start_dialog_turn",
+        {{"sessionId", session}, {"userInput", said}, {"workspacePath", workspace.string()}});
+    EXPECT_EQ(one.event("agentic://dialog-turn-completed")["finalText"], "Yes.");
+    const auto seen = messages(model.request());
+    EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()), testing::ElementsAreArray(expected));
+    expected.push_back("assistant: Yes.");
+  }
+}
+
+TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
+  model.reply(stall());
+  for (const char* text : {"one", "two", "three"}) ask(text);
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  start();
+  const std::size_t before = model.requests();
+  for (std::size_t at = 0; at < before; ++at) model.request();
+  model.reply(text({"Here."}));
+  ask("four");
+  const auto seen = messages(model.request());
+  EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()),
+              ElementsAre("user: one", "user: two", "user: three", "user: four"));
+}
+
+// A chat may come from another version, or from a copy, and then there are only its turns.
+TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
+  const Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  daemon->result("save_session_turn",
+                 {{"workspacePath", workspace.string()},
+                  {"turnData",
+                   {{"sessionId", session},
+                    {"turnId", "old"},
+                    {"turnIndex", 0},
+                    {"status", "completed"},
+                    {"userMessage", {{"id", "u1"}, {"content", "The secret word is PLUMTREE"}}},
+                    {"modelRounds", JsonArray()}}}});
+  model.reply(text({"PLUMTREE"}));
+  ask("What is it?");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["turnIndex"], 1);
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_THAT(messages(model.request()),
+              ElementsAre(testing::_, "user: The secret word is PLUMTREE", "user: What is it?"));
+
+  daemon->result("delete_session", place);
+  const auto left = run({.program = "grep", .arguments = {"-rl", "PLUMTREE", files.path()}});
+  EXPECT_EQ(left.text, "");
+  model.reply(text({"No idea."}));
+  ask("What was it?");
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_EQ(messages(model.request()).size(), 2u);
+}
+
 // A cancel ends a turn within a second, whatever it waits for.
 struct CancelTest : ChatTest {
   void cancels(const std::string& turn) {

@@ -5,7 +5,6 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
-#include "agent/workspace/shell.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -60,17 +59,14 @@ std::string mode_id(std::string_view agent_type) {
   return word;
 }
 
-AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
+AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig&) {
   const std::string id = mode_id(agent_type);
   if (id != kStandard) throw Failure("The agent mode `" + id + "` is not available");
   auto tools = standard_tools();
   std::ranges::move(web_tools(), std::back_inserter(tools));
   tools.push_back(research_notebook_tool(true));
   tools.push_back(read_files_tool(true));
-  return {.id = id,
-          .system_prompt = std::string(kStandardPrompt) + "\n\n" +
-                           exec_shell_hint(false, config.shell_executable),
-          .tools = std::move(tools)};
+  return {.id = id, .system_prompt = std::string(kStandardPrompt), .tools = std::move(tools)};
 }
 
 }  // namespace brask

@@ -18,13 +18,24 @@ Json image_part(std::string_view format, std::string_view bytes) {
           {"image_url", "data:image/" + std::string(format) + ";base64," + to_base64(bytes)}};
 }
 
+// For tools that take a document or an image from anywhere.
+class SourceTool : public ResearchTool {
+ public:
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    const std::string source(trim(source_argument(arguments)));
+    if (is_web_url(source)) return {NetworkIntent{source}};
+    return {ReadPathIntent{source}};
+  }
+};
+
 std::string required_source(const Json& arguments, const std::string& tool) {
   std::string source(trim(source_argument(arguments)));
   if (source.empty()) refuse(tool + " requires a non-empty `source` (path or URL)");
   return source;
 }
 
-class ReadPdfTool final : public KernelTool {
+class ReadPdfTool final : public SourceTool {
  public:
   std::string name() const override { return "ReadPdf"; }
   std::string description() const override {
@@ -56,12 +67,6 @@ class ReadPdfTool final : public KernelTool {
       "required": ["source"],
       "additionalProperties": false
     })");
-  }
-  bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
-    return source_intent(arguments);
   }
   std::string display_description(const Json& arguments) const override {
     const std::string source = source_argument(arguments);
@@ -116,7 +121,7 @@ class ReadPdfTool final : public KernelTool {
   }
 };
 
-class InspectImageTool final : public KernelTool {
+class InspectImageTool final : public SourceTool {
  public:
   std::string name() const override { return "InspectImage"; }
   std::string description() const override {
@@ -144,12 +149,6 @@ class InspectImageTool final : public KernelTool {
       "required": ["source"],
       "additionalProperties": false
     })");
-  }
-  bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
-    return source_intent(arguments);
   }
   std::string display_description(const Json& arguments) const override {
     const std::string source = source_argument(arguments);

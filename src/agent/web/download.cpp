@@ -93,12 +93,6 @@ std::string source_argument(const Json& arguments) {
   return std::string(first_member(arguments, {"source", "path", "url"}).text().value_or(""));
 }
 
-std::vector<PermissionIntent> source_intent(const Json& arguments) {
-  const std::string source(trim(source_argument(arguments)));
-  if (is_web_url(source)) return {NetworkIntent{source}};
-  return {ReadPathIntent{source}};
-}
-
 std::string load_source_bytes(const std::string& source, const ToolCtx& context, std::size_t most) {
   if (is_web_url(source)) return download(source, context.config, most);
   try {

@@ -15,6 +15,13 @@ inline constexpr std::string_view kResearchUserAgent =
     "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) "
     "Chrome/131.0.0.0 Safari/537.36 BraskResearch/1.2";
 
+// Looked up when they are needed, and run side by side.
+class ResearchTool : public KernelTool {
+ public:
+  bool is_deferred() const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+};
+
 // Goes through the same proxy as the requests to models. `patience` is how long a server may
 // say nothing.
 HttpClient research_client(const CorvaleConfig& config, Duration patience);
@@ -26,8 +33,6 @@ std::string status_text(int status);
 // The "source" of a document or an image, or what stands in "path" or "url" instead. Empty
 // unless it is a text.
 std::string source_argument(const Json& arguments);
-// It comes from the network, or from the workspace.
-std::vector<PermissionIntent> source_intent(const Json& arguments);
 
 // A file of the workspace, or what is at a URL. Throws ToolError, also for more than `most`
 // bytes.

@@ -136,7 +136,7 @@ ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
       .structured = std::move(details)};
 }
 
-class WebFetchTool final : public KernelTool {
+class WebFetchTool final : public ResearchTool {
  public:
   std::string name() const override { return "WebFetch"; }
   std::string description() const override {
@@ -155,8 +155,6 @@ class WebFetchTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
     return {NetworkIntent{std::string(arguments["url"].text().value_or(""))}};

@@ -115,7 +115,7 @@ std::string describe(std::size_t number, const SearchHit& hit) {
   return text;
 }
 
-class WebSearchTool final : public KernelTool {
+class WebSearchTool final : public ResearchTool {
  public:
   std::string name() const override { return "WebSearch"; }
   std::string description() const override {
@@ -141,8 +141,6 @@ class WebSearchTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
     return {NetworkIntent{"search:" + std::string(trim(arguments["query"].text().value_or("")))}};

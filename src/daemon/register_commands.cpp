@@ -58,6 +58,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
+  add_tool_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 

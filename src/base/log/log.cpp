@@ -10,6 +10,8 @@
 #include <string>
 #include <utility>
 
+#include "base/text/first_bytes.h"
+
 namespace brask {
 
 namespace {
@@ -25,9 +27,8 @@ void write_line(std::string line) {
   constexpr std::size_t kLongest = PIPE_BUF - 1;
   if (line.size() > kLongest) {
     constexpr std::string_view kCut = "…";
-    std::size_t end = kLongest - kCut.size();
-    while (end > 0 && (line[end] & 0xC0) == 0x80) --end;  // not inside a character
-    line.replace(end, line.npos, kCut);
+    line.resize(first_bytes(line, kLongest - kCut.size()).size());
+    line += kCut;
   }
   line += '\n';
   constexpr int kPatience = 100;

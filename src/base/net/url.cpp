@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <curl/curl.h>
 
+#include <initializer_list>
 #include <memory>
 
 #include "base/text/ascii.h"
@@ -13,14 +14,16 @@ namespace {
 
 using Url = std::unique_ptr<CURLU, decltype(&curl_url_cleanup)>;
 
-// Nothing when the text is no URL.
-Url parse(std::string_view text) {
+// The last text, which may be relative to those before it. Nothing when it is no URL.
+Url parse(std::initializer_list<std::string_view> texts) {
   constexpr unsigned kAnyScheme = CURLU_NON_SUPPORT_SCHEME;
   constexpr unsigned kEncode = CURLU_ALLOW_SPACE | CURLU_URLENCODE;
   Url url(curl_url(), curl_url_cleanup);
-  if (url && curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(),
-                          kAnyScheme | kEncode) != CURLUE_OK) {
-    url.reset();
+  for (const std::string_view text : texts) {
+    if (url && curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(),
+                            kAnyScheme | kEncode) != CURLUE_OK) {
+      url.reset();
+    }
   }
   return url;
 }
@@ -35,11 +38,15 @@ std::optional<std::string> part_of(const Url& url, CURLUPart part, unsigned flag
 }  // namespace
 
 std::optional<std::string> encode_url(std::string_view text) {
-  return part_of(parse(text), CURLUPART_URL);
+  return part_of(parse({text}), CURLUPART_URL);
+}
+
+std::optional<std::string> resolve_url(const std::string& page, const std::string& reference) {
+  return part_of(parse({page, reference}), CURLUPART_URL);
 }
 
 std::optional<std::string> url_host(std::string_view url) {
-  auto host = part_of(parse(url), CURLUPART_HOST);
+  auto host = part_of(parse({url}), CURLUPART_HOST);
   if (!host || host->empty()) return std::nullopt;
   return to_lower(*host);
 }
@@ -48,7 +55,7 @@ std::optional<UrlParts> split_url(std::string_view text) {
   auto host = url_host(text);
   if (!host) return std::nullopt;
   while (host->ends_with('.')) host->pop_back();
-  const Url url = parse(text);
+  const Url url = parse({text});
   return UrlParts{.scheme = to_lower(part_of(url, CURLUPART_SCHEME).value_or("")),
                   .host = *host,
                   .port = part_of(url, CURLUPART_PORT, CURLU_DEFAULT_PORT).value_or(""),
@@ -56,7 +63,7 @@ std::optional<UrlParts> split_url(std::string_view text) {
 }
 
 std::optional<std::string> public_url(std::string_view text) {
-  const Url url = parse(text);
+  const Url url = parse({text});
   const auto scheme = part_of(url, CURLUPART_SCHEME);
   if (scheme != "https" && scheme != "http") return std::nullopt;
   for (const auto part :

@@ -11,6 +11,10 @@ namespace brask {
 // Nothing when it is none or names no host.
 std::optional<std::string> encode_url(std::string_view text);
 
+// Where a reference on the page of that URL leads to, as an absolute URL. Nothing when that
+// can't be said.
+std::optional<std::string> resolve_url(const std::string& page, const std::string& reference);
+
 // The host that an absolute URL names, in lower case. Nothing when it names none.
 std::optional<std::string> url_host(std::string_view url);
 

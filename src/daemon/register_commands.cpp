@@ -10,6 +10,7 @@
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
+#include "workspaces/search/index_commands.h"
 
 namespace brask {
 
@@ -26,6 +27,9 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
   add_workspace_commands(router, services.workspaces);
+  add_file_search_commands(router, services.file_searches, services.workspaces);
+  add_index_commands(router, services.config, services.workspaces);
+  add_transfer_commands(router, services.transfers, services.workspaces);
   add_session_commands(router, services.sessions);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);
@@ -33,6 +37,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_view_commands(router, services.chats, services.sessions);
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
 }
 
 }  // namespace brask

@@ -7,6 +7,8 @@
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/search/file_search_commands.h"
+#include "workspaces/transfers/transfer_commands.h"
 
 namespace brask {
 
@@ -17,6 +19,8 @@ struct Services {
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   WorkspaceStore workspaces{roots};
+  FileSearches file_searches;
+  Transfers transfers;
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
 };

@@ -22,6 +22,7 @@
 #include "workspaces/files/file_commands.h"
 #include "workspaces/look/arrangement_commands.h"
 #include "workspaces/look/workspace_icons.h"
+#include "workspaces/search/index_commands.h"
 
 namespace brask {
 
@@ -55,6 +56,9 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.sessions,
                             services.models);
+  add_file_search_commands(router, services.file_searches, services.workspaces);
+  add_index_commands(router, services.config, services.workspaces);
+  add_transfer_commands(router, services.transfers, services.workspaces);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -65,6 +69,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
+  lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
 }
 
 }  // namespace brask

@@ -16,6 +16,8 @@
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
+#include "workspaces/search/file_search_commands.h"
+#include "workspaces/transfers/transfer_commands.h"
 
 namespace brask {
 
@@ -32,6 +34,8 @@ struct Services {
   WorkspaceStore workspaces{roots};
   WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
   const FileRouting file_routing{workspaces, workspace_ext_state};
+  FileSearches file_searches;
+  Transfers transfers;
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};

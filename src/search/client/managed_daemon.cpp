@@ -43,7 +43,7 @@ Milliseconds longest_start() {
   return number.value_or(0) > 0 ? Milliseconds(*number) : 120s;
 }
 
-std::string program() {
+std::string usual_program() {
   const char* const chosen = ::getenv("QUARRIX_DAEMON_BIN");
   if (chosen) return chosen;
   std::string own = fs::read_symlink("/proc/self/exe");
@@ -101,7 +101,7 @@ std::optional<std::string> find_server(const fs::path& state_file) {
 }
 
 // Returns its address when it listens.
-std::string start_server(const fs::path& state_file) {
+std::string start_server(const fs::path& state_file, const fs::path& program) {
   // The new server may get the very process id that a dead one had.
   fs::remove(state_file);
   const fs::path log_path = fs::path(state_file).replace_extension("log");
@@ -109,7 +109,7 @@ std::string start_server(const fs::path& state_file) {
   const Descriptor log(::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!log) throw std::system_error(errno, std::generic_category(), log_path);
   const pid_t server =
-      start_program({.program = program(),
+      start_program({.program = program.empty() ? usual_program() : program.string(),
                      .arguments = {"serve", "--bind", "127.0.0.1:0", "--state-file", state_file}},
                     {-1, log.get(), log.get()});
 
@@ -131,16 +131,16 @@ struct Server {
   bool is_new;  // started just now, by us
 };
 
-Server find_or_start_server(const fs::path& state_file) {
+Server find_or_start_server(const fs::path& state_file, const fs::path& program) {
   if (auto address = find_server(state_file)) return {*std::move(address), false};
   const auto starting = FileLock::acquire(fs::path(state_file).replace_extension("lock"));
   // Somebody else may have started one while we waited.
   if (auto address = find_server(state_file)) return {*std::move(address), false};
-  return {start_server(state_file), true};
+  return {start_server(state_file, program), true};
 }
 
 template <class Request, class Expected>
-ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
+ManagedRepo ask_server(const protocol::OpenRepoParams& wanted, const fs::path& program) {
   const GitWorkspace workspace = GitWorkspace::discover(wanted.repo_path);
   const fs::path storage = workspace.storage_root(wanted.storage_root);
   Request request{{wanted}};
@@ -150,7 +150,7 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
   for (;; sleep_for(100ms)) {
     const Server server = with_io_errors([&] {
       fs::create_directories(storage);
-      return find_or_start_server(storage / "daemon-state.json");
+      return find_or_start_server(storage / "daemon-state.json", program);
     });
     try {
       const protocol::Response response = DaemonClient(server.address).send(request);
@@ -171,12 +171,13 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
 
 }  // namespace
 
-ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params) {
-  return ask_server<protocol::request::OpenRepo, protocol::response::RepoOpened>(params);
+ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params, const fs::path& program) {
+  return ask_server<protocol::request::OpenRepo, protocol::response::RepoOpened>(params, program);
 }
 
-ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params) {
-  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params);
+ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params, const fs::path& program) {
+  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params,
+                                                                                    program);
 }
 
 }  // namespace brask::search

@@ -1,0 +1,13 @@
+// The commands that show and build the index of a workspace.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "settings/config/config_store.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+void add_index_commands(Router& router, const ConfigStore& settings,
+                        const WorkspaceStore& workspaces);
+
+}  // namespace brask

@@ -1,9 +1,12 @@
 #include "workspaces/files/list_directory.h"
 
+#include <dirent.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <memory>
 #include <tuple>
 
 #include "base/async/cancel.h"
@@ -42,20 +45,27 @@ void check_directory(const fs::path& directory) {
 
 // In order. Costs no look at the single files, unless they are links.
 std::vector<Child> children_of(const fs::path& directory) {
-  std::vector<Child> children;
-  std::error_code error;
-  fs::directory_iterator entry(directory, error);
-  for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
-    std::error_code ignored;
-    std::string name = entry->path().filename();
-    std::string folded = to_lower(name);
-    children.push_back({std::move(name), std::move(folded), entry->is_directory(ignored),
-                        entry->is_symlink(ignored)});
-  }
-  if (error) {
+  const auto fail = [&] {
     throw Failure(
-        fill_in("Failed to read directory '{}': {}", directory.string(), os_error(error)));
+        fill_in("Failed to read directory '{}': {}", directory.string(), os_error(errno)));
+  };
+  const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()), ::closedir);
+  if (!listing) fail();
+  std::vector<Child> children;
+  for (errno = 0; const dirent* entry = ::readdir(listing.get()); errno = 0) {
+    std::string name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    std::error_code ignored;
+    const bool is_clear = entry->d_type != DT_LNK && entry->d_type != DT_UNKNOWN;
+    const fs::path path = is_clear ? fs::path() : directory / name;
+    std::string folded = to_lower(name);
+    children.push_back(
+        {.name = std::move(name),
+         .folded = std::move(folded),
+         .is_directory = is_clear ? entry->d_type == DT_DIR : fs::is_directory(path, ignored),
+         .is_link = !is_clear && fs::is_symlink(path, ignored)});
   }
+  if (errno != 0) fail();
   std::ranges::sort(children, [](const Child& a, const Child& b) {
     return std::tie(b.is_directory, a.folded, a.name) < std::tie(a.is_directory, b.folded, b.name);
   });

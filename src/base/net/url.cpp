@@ -15,11 +15,12 @@ std::optional<std::string> part_of(std::string_view text, CURLUPart part) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   constexpr unsigned kAnyScheme = CURLU_NON_SUPPORT_SCHEME;
   constexpr unsigned kEncode = CURLU_ALLOW_SPACE | CURLU_URLENCODE;
+  const unsigned port = part == CURLUPART_PORT ? CURLU_DEFAULT_PORT : 0;
   char* found = nullptr;
   if (!url ||
       curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), kAnyScheme | kEncode) !=
           CURLUE_OK ||
-      curl_url_get(url.get(), part, &found, CURLU_DEFAULT_PORT) != CURLUE_OK) {
+      curl_url_get(url.get(), part, &found, port) != CURLUE_OK) {
     return std::nullopt;
   }
   const std::unique_ptr<char, decltype(&curl_free)> owned(found, curl_free);

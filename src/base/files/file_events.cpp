@@ -92,6 +92,12 @@ struct FileEvents::Impl {
     // Whatever is done meanwhile may change the list.
     const std::vector<std::string> directories = found->second;
     for (const std::string& directory : directories) {
+      // What happens in one that has moved away is told where it went.
+      settle_moves(
+          [&](const Moved& it) { return it.path == directory || is_below(it.path, directory); });
+      const auto known = numbers.find(directory);
+      if (known == numbers.end() || known->second != event.wd) continue;
+
       if (event.mask & IN_IGNORED) {
         forget(directory);
       } else if (event.mask & IN_UNMOUNT) {
@@ -107,9 +113,7 @@ struct FileEvents::Impl {
     const bool wanted = is_wanted(path);
     auto half =
         event.mask & IN_MOVED_TO ? moved.extract(event.cookie) : decltype(moved)::node_type();
-    settle_moves([&](const Moved& it) {
-      return it.path == path || is_below(it.path, path) || is_below(path, it.path);
-    });
+    settle_moves([&](const Moved& it) { return it.path == path || is_below(path, it.path); });
     if (event.mask & IN_MOVED_FROM) {
       if (wanted) moved[event.cookie] = {path, after(kOtherHalf)};
     } else if (event.mask & IN_DELETE) {
@@ -172,41 +176,51 @@ struct FileEvents::Impl {
     return false;
   }
 
-  // Watches a directory, and those in it that are heard. What comes or moves has been watched
-  // from the beginning only where the kernel knows it; the rest is told now.
+  // Watches a directory, and those in it that are heard. What is in them is told, unless it has
+  // been told already: at the same path, or, of one that moved, at the path before.
   void look_into(const std::string& top, Because because) {
     std::vector<std::string> directories;
     if (is_heard(top)) directories.push_back(top);
     while (!directories.empty()) {
       const std::string directory = std::move(directories.back());
       directories.pop_back();
-      const auto [error, is_new] = add(directory);
+      const auto [error, before] = add(directory);
       if (error == ENOSPC || error == ENOMEM) return tell({Kind::unheard, directory});
-      if (error != 0 || (!is_new && because == Because::it_came)) continue;
+      if (error != 0 || (before == Known::here && because == Because::it_came)) continue;
+      const bool is_told = before == Known::here || because == Because::asked ||
+                           (before == Known::elsewhere && because == Because::it_moved);
       list_directory(directory, [&](std::string_view name, bool is_directory) {
         std::string path = path_in(directory, name);
-        if (is_new && because != Because::asked) tell({Kind::created, path});
+        if (!is_told) tell({Kind::created, path});
         if (is_directory && is_heard(path)) directories.push_back(std::move(path));
       });
+      // If it has moved meanwhile, who knows what was listed. It is told where it went.
+      if (kernel_number(directory) != numbers.at(directory)) forget(directory);
     }
   }
 
-  struct Added {
-    int error = 0;
-    bool is_new = false;  // to the kernel
-  };
-  Added add(const std::string& directory) {
+  // The number of the watch on what is at a path now; negative, with errno, when there is none.
+  int kernel_number(const std::string& directory) const {
     // Only what was asked for may be a link.
     const std::uint32_t how = roots.contains(directory) ? kHeard : kHeard | IN_DONT_FOLLOW;
-    const int number = ::inotify_add_watch(inotify.get(), directory.c_str(), how);
+    return ::inotify_add_watch(inotify.get(), directory.c_str(), how);
+  }
+
+  enum class Known { nowhere, elsewhere, here };
+  struct Added {
+    int error = 0;
+    Known before = Known::nowhere;
+  };
+  Added add(const std::string& directory) {
+    const int number = kernel_number(directory);
     if (number < 0) return {errno};
     const auto known = numbers.find(directory);
-    if (known != numbers.end() && known->second == number) return {};
+    if (known != numbers.end() && known->second == number) return {0, Known::here};
     forget(directory);
     numbers[directory] = number;
     auto& all = paths[number];
     all.push_back(directory);
-    return {0, all.size() == 1};
+    return {0, all.size() == 1 ? Known::nowhere : Known::elsewhere};
   }
 
   // The kernel keeps the watch, which may have a new path already.

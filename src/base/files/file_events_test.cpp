@@ -138,13 +138,16 @@ TEST_F(FileEventsTest, MissesNothing) {
     }
     return names;
   };
+  std::vector<FileEvent> news;
   for (unsigned round = 0; round < 100; ++round) {
     RandomWriter writer(root_, round);
     for (int changes = 0; changes < 50; ++changes) writer.change(false);
-    const fs::path mark = root_ / ("mark" + std::to_string(round));
-    write(mark);
-    while (!known.contains(mark)) {
-      for (const FileEvent& event : wait_for(events_)) {
+    std::set<std::string> there;
+    for (const auto& entry : fs::recursive_directory_iterator(root_)) there.insert(entry.path());
+    while (known != there) {
+      ASSERT_TRUE(within(std::chrono::seconds(10), [&] { news = wait_for(events_); }))
+          << "in round " << round;
+      for (const FileEvent& event : news) {
         if (event.kind == Kind::created) known.insert(event.path);
         if (event.kind == Kind::removed) take_out(event.path);
         if (event.kind != Kind::renamed) continue;
@@ -154,9 +157,6 @@ TEST_F(FileEventsTest, MissesNothing) {
         for (const std::string& name : names) known.insert(event.path + name);
       }
     }
-    std::set<std::string> there;
-    for (const auto& entry : fs::recursive_directory_iterator(root_)) there.insert(entry.path());
-    ASSERT_EQ(known, there) << "in round " << round;
   }
 }
 

@@ -161,7 +161,7 @@ TEST(HttpServer, FinishesWhatRuns) {
     wait_for(go_on.until(true));
     return {.body = "done"};
   });
-  RawClient busy(server), idle(server);
+  RawClient idle(server), busy(server);
   busy.send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
   wait_for(running.until(true));
   EXPECT_FALSE(within(50ms, [&] { server.finish(); }));

@@ -11,6 +11,7 @@
 #include "settings/system_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 #include "workspaces/search/index_commands.h"
+#include "workspaces/watching/watch_commands.h"
 
 namespace brask {
 
@@ -29,6 +30,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.workspaces);
   add_index_commands(router, services.config, services.workspaces);
+  add_watch_commands(router, services.file_watch, services.workspaces);
   add_transfer_commands(router, services.transfers, services.workspaces);
   add_session_commands(router, services.sessions);
   add_dialog_commands(router, services.chats);
@@ -37,6 +39,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_view_commands(router, services.chats, services.sessions);
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
   lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
 }
 

@@ -9,6 +9,7 @@
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/search/file_search_commands.h"
 #include "workspaces/transfers/transfer_commands.h"
+#include "workspaces/watching/file_watch.h"
 
 namespace brask {
 
@@ -21,6 +22,7 @@ struct Services {
   WorkspaceStore workspaces{roots};
   FileSearches file_searches;
   Transfers transfers;
+  FileWatch file_watch;
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
 };

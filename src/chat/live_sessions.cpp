@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/assistant_persona.h"
 #include "chat/compaction_settings.h"
 #include "chat/execution_place.h"
 #include "chat/import_stored_turns.h"
@@ -175,7 +176,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.compaction = compaction_settings((*settings)["ai"], metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
-  const auto root = execution_root(request.scope, metadata, scratch);
+  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
 
@@ -264,7 +265,8 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
   return std::make_shared<LiveSession>(
-      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports)),
+      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
+                                      assistant_persona(store_.workspaces(), setup.config.workdir)),
       bridge);
 }
 

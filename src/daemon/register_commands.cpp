@@ -10,6 +10,11 @@
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
+#include "workspaces/files/attachments.h"
+#include "workspaces/files/explorer_commands.h"
+#include "workspaces/files/file_commands.h"
+#include "workspaces/look/arrangement_commands.h"
+#include "workspaces/look/workspace_icons.h"
 #include "workspaces/search/index_commands.h"
 #include "workspaces/watching/watch_commands.h"
 
@@ -28,10 +33,16 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
   add_workspace_commands(router, services.workspaces);
-  add_file_search_commands(router, services.file_searches, services.workspaces);
-  add_index_commands(router, services.config, services.workspaces);
-  add_watch_commands(router, services.file_watch, services.workspaces);
-  add_transfer_commands(router, services.transfers, services.workspaces);
+  add_file_search_commands(router, services.file_searches, services.file_routing);
+  add_index_commands(router, services.config, services.workspaces, services.file_routing);
+  add_watch_commands(router, services.file_watch, services.file_routing);
+  add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
+  add_file_commands(router, services.file_routing, services.workspaces);
+  add_explorer_commands(router, services.file_routing, services.workspaces);
+  add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
+  add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
+                           services.file_routing);
+  add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
   add_session_commands(router, services.sessions);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);

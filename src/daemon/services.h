@@ -6,7 +6,9 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 #include "workspaces/search/file_search_commands.h"
 #include "workspaces/transfers/transfer_commands.h"
 #include "workspaces/watching/file_watch.h"
@@ -23,6 +25,8 @@ struct Services {
   FileSearches file_searches;
   Transfers transfers;
   FileWatch file_watch;
+  WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
+  const FileRouting file_routing{workspaces, workspace_ext_state};
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
 };

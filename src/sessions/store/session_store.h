@@ -26,6 +26,9 @@ class SessionStore {
   explicit SessionStore(const StorageRoots& roots)
       : directories_(roots), engine_sessions_(roots.user_root / "kernel_sessions") {}
 
+  // The workspaces that sessions may belong to.
+  const WorkspaceStore& workspaces() const { return directories_.workspaces(); }
+
   // Makes the session that `wanted` describes; its id, its name, its agent and its
   // workspace may be left open. One that has the id already is given back as it is.
   SessionMetadata create_session(SessionScope scope, SessionMetadata wanted,

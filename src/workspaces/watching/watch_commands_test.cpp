@@ -14,7 +14,7 @@ using testing::Not;
 
 class WatchCommandsTest : public testing::Test {
  protected:
-  WatchCommandsTest() { add_watch_commands(router_, watch_, workspaces_); }
+  WatchCommandsTest() { add_watch_commands(router_, watch_, routing_); }
 
   std::string ask(const std::string& command, const Json& params = JsonObject()) {
     return answer_of(router_, command, write_json(params), events_);
@@ -46,6 +46,9 @@ class WatchCommandsTest : public testing::Test {
   const EventBus events_{64};
   EventBus::Receiver heard_ = events_.subscribe();
   const WorkspaceStore workspaces_{StorageRoots::from_user_root(home_.path())};
+  const WorkspaceExtState remote_{
+      workspace_ext_state_path(StorageRoots::from_user_root(home_.path()))};
+  const FileRouting routing_{workspaces_, remote_};
   FileWatch watch_;
   Router router_;
 };

@@ -23,6 +23,7 @@
 #include "workspaces/look/arrangement_commands.h"
 #include "workspaces/look/workspace_icons.h"
 #include "workspaces/search/index_commands.h"
+#include "workspaces/watching/watch_commands.h"
 
 namespace brask {
 
@@ -45,6 +46,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
   add_workspace_commands(router, services.workspaces);
+  add_file_search_commands(router, services.file_searches, services.file_routing);
+  add_index_commands(router, services.config, services.workspaces, services.file_routing);
+  add_watch_commands(router, services.file_watch, services.file_routing);
+  add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
   add_file_commands(router, services.file_routing, services.workspaces);
   add_explorer_commands(router, services.file_routing, services.workspaces);
   add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
@@ -56,9 +61,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.sessions,
                             services.models);
-  add_file_search_commands(router, services.file_searches, services.workspaces);
-  add_index_commands(router, services.config, services.workspaces);
-  add_transfer_commands(router, services.transfers, services.workspaces);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -69,6 +71,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
+  lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
   lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
 }
 

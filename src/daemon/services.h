@@ -18,6 +18,7 @@
 #include "workspaces/files/file_routing.h"
 #include "workspaces/search/file_search_commands.h"
 #include "workspaces/transfers/transfer_commands.h"
+#include "workspaces/watching/file_watch.h"
 
 namespace brask {
 
@@ -36,6 +37,7 @@ struct Services {
   const FileRouting file_routing{workspaces, workspace_ext_state};
   FileSearches file_searches;
   Transfers transfers;
+  FileWatch file_watch;
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};

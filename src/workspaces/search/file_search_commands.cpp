@@ -7,7 +7,6 @@
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "workspaces/search/file_search.h"
-#include "workspaces/search/workspace_root.h"
 
 namespace brask {
 
@@ -32,18 +31,9 @@ bool wants_directories(const Json& params) {
   return first_boolean(params, {"includeDirectories", "include_directories"}).value_or(true);
 }
 
-std::filesystem::path root_of(const Call& call) {
-  const std::string root =
-      call.deciding_text("rootPath", "root_path", "workspacePath", "workspace_path", "path");
-  if (root.starts_with('/')) return root;
-  const auto workspace = call.optional_deciding_text("workspacePath", "workspace_path");
-  if (workspace && workspace->starts_with('/')) return std::filesystem::path(*workspace) / root;
-  throw Failure("Relative file path requires an absolute workspace root");
-}
-
-FileSearch answered_search(const Call& call, std::size_t usual_limit) {
-  const Json& params = call.params();
-  FileSearch search{.root = root_of(call)};
+FileSearch answered_search(const Json& params, std::size_t usual_limit) {
+  FileSearch search{.root = required_local_path(params, {"rootPath", "root_path", "workspacePath",
+                                                         "workspace_path", "path"})};
   const auto pattern = deciding_text(params, {"pattern", "query"});
   if (!pattern) throw Failure("Missing 'pattern' parameter");
   search.pattern = *pattern;
@@ -77,23 +67,26 @@ JsonArray flat(const FileHits& hits) {
   return all;
 }
 
-std::unique_ptr<RunningSearches::Entry> enter(const Call& call, FileSearches& searches) {
-  const auto id = call.optional_deciding_text("searchId", "search_id");
-  return searches.running.begin(id.value_or(""), true);
+std::string search_id(const Json& params) {
+  return std::string(trim(deciding_text(params, {"searchId", "search_id"}).value_or("")));
 }
 
-Json answer(const Call& call, FileSearches& searches, Search find, std::size_t usual_limit) {
-  const FileSearch search = answered_search(call, usual_limit);
-  const auto running = enter(call, searches);
+std::unique_ptr<RunningSearches::Entry> enter(const Json& params, FileSearches& searches) {
+  return searches.running.begin(search_id(params), true);
+}
+
+Json answer(const Json& params, FileSearches& searches, Search find, std::size_t usual_limit) {
+  const FileSearch search = answered_search(params, usual_limit);
+  const auto running = enter(params, searches);
   const FileHits hits = find(search, running->stop());
   return {{"results", flat(hits)}, {"limit", search.limit}, {"truncated", hits.is_cut_off}};
 }
 
-Json search_files(const Call& call, FileSearches& searches) {
+Json search_files(const Json& params, FileSearches& searches) {
   const bool with_contents =
-      first_boolean(call.params(), {"searchContent", "search_content"}).value_or(true);
-  FileSearch search = answered_search(call, with_contents ? kUsualLines : kUsualNames);
-  const auto running = enter(call, searches);
+      first_boolean(params, {"searchContent", "search_content"}).value_or(true);
+  FileSearch search = answered_search(params, with_contents ? kUsualLines : kUsualNames);
+  const auto running = enter(params, searches);
   JsonArray hits = flat(search_names(search, running->stop()));
   if (with_contents && hits.size() < search.limit && !running->stop()) {
     search.limit -= hits.size();
@@ -140,6 +133,7 @@ Json metadata_of(const FileHits& hits) {
 }
 
 struct StreamedKind {
+  const char* command;
   std::string_view name;
   Search find;
   std::size_t usual_limit;
@@ -175,11 +169,12 @@ void stream(const StreamedKind& kind, const FileSearch& search, const std::strin
 }
 
 Json start_stream(const Call& call, const StreamedKind& kind, FileSearches& searches,
-                  const WorkspaceStore& workspaces) {
+                  const FileRouting& routing) {
   const Json& params = call.params();
   auto pattern = first_text(params, {"pattern"});
   if (!pattern) throw Failure("Missing 'pattern' parameter");
-  FileSearch search{.root = workspace_root(params, workspaces),
+  FileSearch search{.root = routing.local_root(kind.command, params,
+                                               {"rootPath", "root_path", "workspacePath", "path"}),
                     .pattern = *std::move(pattern),
                     .rules = rules_of(params),
                     .limit = limit_of(params, {"maxResults", "max_results"}, kind.usual_limit),
@@ -207,32 +202,29 @@ Json start_stream(const Call& call, const StreamedKind& kind, FileSearches& sear
 
 }  // namespace
 
-void add_file_search_commands(Router& router, FileSearches& searches,
-                              const WorkspaceStore& workspaces) {
+void add_file_search_commands(Router& router, FileSearches& searches, const FileRouting& routing) {
   const auto add = [&](std::initializer_list<const char*> names, Search find, std::size_t limit) {
-    for (const char* name : names) {
-      router.add(name, [&searches, find, limit](Call& call) {
-        return answer(call, searches, find, limit);
-      });
-    }
+    routing.add(router, names, [&searches, find, limit](const Json& params, const EventBus&) {
+      return answer(params, searches, find, limit);
+    });
   };
   add({"search_filenames", "search_files_by_name"}, search_names, kUsualNames);
   add({"search_file_contents", "search_files_content"}, search_contents, kUsualLines);
-  router.add("search_files", [&](Call& call) { return search_files(call, searches); });
+  routing.add(router, {"search_files"}, [&searches](const Json& params, const EventBus&) {
+    return search_files(params, searches);
+  });
   router.add("cancel_search", [&](Call& call) {
-    if (const auto id = call.optional_deciding_text("searchId", "search_id")) {
-      searches.running.stop(*id);
-    }
+    searches.running.stop(search_id(call.params()));
     return Json();
   });
-  router.add("start_search_filenames_stream", [&](Call& call) {
-    return start_stream(call, {"filenames", search_names, kUsualNames, false}, searches,
-                        workspaces);
-  });
-  router.add("start_search_file_contents_stream", [&](Call& call) {
-    return start_stream(call, {"content", search_contents, kUsualLines, true}, searches,
-                        workspaces);
-  });
+  for (const StreamedKind& kind :
+       {StreamedKind{"start_search_filenames_stream", "filenames", search_names, kUsualNames,
+                     false},
+        {"start_search_file_contents_stream", "content", search_contents, kUsualLines, true}}) {
+    router.add(kind.command, [&searches, &routing, kind](Call& call) {
+      return start_stream(call, kind, searches, routing);
+    });
+  }
 }
 
 }  // namespace brask

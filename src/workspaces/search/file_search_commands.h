@@ -4,7 +4,7 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/rpc/router.h"
-#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 #include "workspaces/search/running_searches.h"
 
 namespace brask {
@@ -16,7 +16,6 @@ struct FileSearches {
   Guarded<std::vector<Task<>>> streamed;
 };
 
-void add_file_search_commands(Router& router, FileSearches& searches,
-                              const WorkspaceStore& workspaces);
+void add_file_search_commands(Router& router, FileSearches& searches, const FileRouting& routing);
 
 }  // namespace brask

@@ -6,7 +6,6 @@
 #include "base/log/log.h"
 #include "workspaces/search/index_views.h"
 #include "workspaces/search/workspace_index.h"
-#include "workspaces/search/workspace_root.h"
 
 namespace brask {
 
@@ -14,25 +13,30 @@ namespace {
 
 constexpr const char* kNoCommit = "requires a Git worktree with a HEAD commit";
 
+struct Place {
+  const ConfigStore& settings;
+  const WorkspaceStore& workspaces;
+  const FileRouting& routing;
+};
+
 // The directory that a command is for, if it can have an index.
-std::string indexable_root(const Call& call, const ConfigStore& settings,
-                           const WorkspaceStore& workspaces) {
-  const Json& params = call.params();
+std::string indexable_root(const std::string& command, const Json& params, const Place& place) {
   if (const auto id = first_text(params, {"workspaceId", "workspace_id"})) {
-    const auto workspace = workspaces.find_workspace_any(*id);
+    const auto workspace = place.workspaces.find_workspace_any(*id);
     if (workspace && workspace->has_remote_identity()) {
       throw Failure("Quarrix is not supported for remote workspaces");
     }
   }
-  std::string root = workspace_root(params, workspaces);
-  if (const auto obstacle = index_obstacle(settings, root)) throw Failure(*obstacle);
+  std::string root =
+      place.routing.local_root(command, params, {"rootPath", "root_path", "workspacePath", "path"});
+  if (const auto obstacle = index_obstacle(place.settings, root)) throw Failure(*obstacle);
   return root;
 }
 
-Json repo_status(const Call& call, const ConfigStore& settings, const WorkspaceStore& workspaces) {
-  const std::string root = indexable_root(call, settings, workspaces);
+Json repo_status(const Json& params, const Place& place) {
+  const std::string root = indexable_root("search_get_repo_status", params, place);
   try {
-    const WorkspaceIndex index(settings, root);
+    const WorkspaceIndex index(place.settings, root);
     const auto status = index.status();
     Json task;
     try {
@@ -50,11 +54,11 @@ Json repo_status(const Call& call, const ConfigStore& settings, const WorkspaceS
   }
 }
 
-Json build(const Call& call, const ConfigStore& settings, const WorkspaceStore& workspaces,
-           bool rebuild) {
-  const std::string root = indexable_root(call, settings, workspaces);
+Json build(const Json& params, const Place& place, bool rebuild) {
+  const std::string root =
+      indexable_root(rebuild ? "search_rebuild_index" : "search_build_index", params, place);
   try {
-    const WorkspaceIndex index(settings, root);
+    const WorkspaceIndex index(place.settings, root);
     const auto task = index.start_build(rebuild);
     return {{"task", view_of(task)}, {"repoStatus", view_of(index.status())}};
   } catch (const Failure& failure) {
@@ -67,13 +71,14 @@ Json build(const Call& call, const ConfigStore& settings, const WorkspaceStore& 
 }  // namespace
 
 void add_index_commands(Router& router, const ConfigStore& settings,
-                        const WorkspaceStore& workspaces) {
+                        const WorkspaceStore& workspaces, const FileRouting& routing) {
+  const Place place{settings, workspaces, routing};
   router.add("search_get_repo_status",
-             [&](Call& call) { return repo_status(call, settings, workspaces); });
+             [place](Call& call) { return repo_status(call.params(), place); });
   router.add("search_build_index",
-             [&](Call& call) { return build(call, settings, workspaces, false); });
+             [place](Call& call) { return build(call.params(), place, false); });
   router.add("search_rebuild_index",
-             [&](Call& call) { return build(call, settings, workspaces, true); });
+             [place](Call& call) { return build(call.params(), place, true); });
 }
 
 }  // namespace brask

@@ -15,8 +15,8 @@ using testing::HasSubstr;
 class SearchCommandsTest : public testing::Test {
  protected:
   SearchCommandsTest() {
-    add_file_search_commands(router_, searches_, workspaces_);
-    add_index_commands(router_, settings_, workspaces_);
+    add_file_search_commands(router_, searches_, routing_);
+    add_index_commands(router_, settings_, workspaces_, routing_);
     repository_.write("a.txt", "one\n");
     repository_.write("b/one", "two\n");
   }
@@ -31,6 +31,9 @@ class SearchCommandsTest : public testing::Test {
   const EventBus events_{64};
   ConfigStore settings_{home_ / "app.json"};
   const WorkspaceStore workspaces_{StorageRoots::from_user_root(home_.path())};
+  const WorkspaceExtState remote_{
+      workspace_ext_state_path(StorageRoots::from_user_root(home_.path()))};
+  const FileRouting routing_{workspaces_, remote_};
   FileSearches searches_;
   Router router_;
 };

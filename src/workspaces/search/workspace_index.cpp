@@ -11,7 +11,6 @@
 #include "base/log/log.h"
 #include "search/client/daemon_client.h"
 #include "search/client/managed_daemon.h"
-#include "search/server/state_file.h"
 #include "search/workspace/git_workspace.h"
 #include "settings/config/key_path.h"
 
@@ -161,30 +160,6 @@ search::protocol::TaskStatus WorkspaceIndex::start_build(bool rebuild) const {
   return ask<response::TaskStarted>(address_, request::BaseSnapshotBuild{{repo_id_}},
                                     "Failed to start index build")
       .task;
-}
-
-void remove_workspace_index(const fs::path& given) {
-  std::error_code error;
-  const fs::path root = fs::canonical(given, error);
-  if (error) return;
-  const fs::path directory = index_directory(root);
-  if (!fs::is_directory(directory, error)) return;
-  try {
-    // The server ends when its file is gone, and writes nothing any more once it has closed this.
-    const auto state = search::read_state_file(directory / "daemon-state.json");
-    const std::string repo_id = search::GitWorkspace::discover(root).repo_id();
-    ask<response::RepoClosed>(state.addr, request::CloseRepo{{repo_id}},
-                              "Failed to close workspace search session before index removal");
-  } catch (const std::exception& failure) {
-    log_debug("quarrix", [&] { return std::string(failure.what()); });
-  }
-  fs::remove_all(directory, error);
-  if (error) {
-    log_warning("quarrix",
-                "Failed to remove workspace search index: failed to remove workspace "
-                "search index " +
-                    directory.string() + ": " + error.message());
-  }
 }
 
 }  // namespace brask

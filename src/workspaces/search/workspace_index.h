@@ -30,8 +30,4 @@ class WorkspaceIndex {
   std::string repo_id_;
 };
 
-// Closes the index of a workspace that is given up, and deletes it. What stands in the way is told
-// in the log.
-void remove_workspace_index(const std::filesystem::path& root);
-
 }  // namespace brask

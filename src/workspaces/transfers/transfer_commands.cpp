@@ -12,7 +12,6 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/utf8.h"
-#include "workspaces/search/workspace_root.h"
 #include "workspaces/transfers/file_reference.h"
 #include "workspaces/transfers/transfer_content.h"
 
@@ -139,15 +138,14 @@ std::string upload_id(const Json& params) {
 }
 
 // Without proof: whoever finishes last wins.
-Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& workspaces) {
+Json upload(const Json& params, Transfers& transfers, const FileRouting& routing) {
   using OpenFile = OpenFiles<std::string>::OpenFile;
   const std::string action = first_text(params, {"action", "operation"}).value_or("single");
   const auto place = [&](const std::string& missing) {
     const auto path = needed(first_text(params, {"relativePath", "relative_path", "path"}),
                              "Missing " + missing + " parameter");
     return trying("Failed to resolve workspace", [&] {
-      return place_in(workspace_root(params, workspaces, {"workspacePath", "workspace_path"}),
-                      path);
+      return place_in(routing.local_root("workspace_file_upload", params), path);
     });
   };
   const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {
@@ -265,10 +263,11 @@ Json download(const Json& params, Transfers& transfers) {
 
 }  // namespace
 
-void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces) {
+void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces,
+                           const FileRouting& routing) {
   router.add("workspace_file_upload", [&](Call& call) {
     const Json& params = call.params();
-    if (!params.find("transferId")) return upload(params, transfers, workspaces);
+    if (!params.find("transferId")) return upload(params, transfers, routing);
     WorkspaceUploadRequest request;
     try {
       request = call.read<WorkspaceUploadRequest>();

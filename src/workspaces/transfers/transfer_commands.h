@@ -7,6 +7,7 @@
 
 #include "base/rpc/router.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 #include "workspaces/transfers/open_files.h"
 #include "workspaces/transfers/upload_transfers.h"
 
@@ -27,6 +28,7 @@ struct Transfers {
   }
 };
 
-void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces);
+void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces,
+                           const FileRouting& routing);
 
 }  // namespace brask

@@ -22,7 +22,7 @@ class TransfersTest : public testing::Test {
   TransfersTest() {
     fs::create_directory(root_);
     workspace_ = open_workspace_path(workspaces_, root_).id;
-    add_transfer_commands(router_, transfers_, workspaces_);
+    add_transfer_commands(router_, transfers_, workspaces_, routing_);
   }
 
   std::string ask(const std::string& action, Json params,
@@ -54,6 +54,9 @@ class TransfersTest : public testing::Test {
   const fs::path root_ = fs::canonical(home_.path()) / "workspace";
   const EventBus events_{8};
   WorkspaceStore workspaces_{StorageRoots::from_user_root(home_.path())};
+  const WorkspaceExtState remote_{
+      workspace_ext_state_path(StorageRoots::from_user_root(home_.path()))};
+  const FileRouting routing_{workspaces_, remote_};
   std::string workspace_;
   Transfers transfers_;
   Router router_;

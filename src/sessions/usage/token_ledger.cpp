@@ -138,6 +138,16 @@ std::optional<TokenLedger::Stamp> TokenLedger::stamp_of(const fs::path& path) {
   throw Failure("Cannot inspect " + path.string() + ": " + why);
 }
 
+// Times of files stand still for some milliseconds. Nothing when another change could still get
+// the same time as the last.
+std::optional<std::int64_t> TokenLedger::settled_change(const fs::path& directory) {
+  timespec now;
+  ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // files have their times from there
+  const auto stamp = stamp_of(directory);
+  const std::int64_t reached = now.tv_sec * std::int64_t{1'000'000'000} + now.tv_nsec;
+  return stamp && stamp->modified < reached ? std::optional(stamp->modified) : std::nullopt;
+}
+
 FileLock TokenLedger::lock_writers() const {
   fs::create_directories(directories_.front().path);
   try {
@@ -191,6 +201,10 @@ void TokenLedger::refresh_reset_keys() {
 std::vector<TokenLedger::Stale> TokenLedger::look_for_changes() {
   std::vector<Stale> stale;
   for (Directory& directory : directories_) {
+    if (&directory == &own()) {
+      const auto changed = settled_change(directory.path);
+      if (changed && changed == std::exchange(directory.changed, changed)) continue;
+    }
     std::vector<std::string> names;
     std::error_code error;
     if (directory.holds == is_single_file) {
@@ -253,7 +267,9 @@ void TokenLedger::read(std::vector<Stale>& stale) {
       }
     }
   });
-  if (!fault.lock()->empty()) fault_ = *fault.lock();
+  if (fault.lock()->empty()) return;
+  fault_ = *fault.lock();
+  own().changed.reset();  // another look may find them readable
 }
 
 // False when the index no longer fits. Most files only grow; it takes what is new then.
@@ -347,12 +363,17 @@ TokenLedger::Recorded TokenLedger::record(StoredTokenUsageRecord record) {
   owners_.complete(record);
   if (record.id.empty()) record.id = "usage-" + new_hex_id();
 
+  const CancelShield shield;
   const std::string name = append(record);
   const auto [place, is_new] = own().files.try_emplace(name);
   File& file = place->second;
   file.stamp = stamp_of(own().path / name);
   if (is_new) file.page_size = 0;
   if (file.page_size) ++*file.page_size;
+  // Nobody else writes yet. Once the clock has gone on, we know the pages without another look.
+  for (int tries = 0; tries < 10 && !(own().changed = settled_change(own().path)); ++tries) {
+    sleep_for(std::chrono::milliseconds(1));
+  }
   file.blocks.push_back(std::make_shared<const UsageBlock>(std::span(&record, 1), *origins_));
   index_->insert(file.blocks.back(), {});
   records_.reset();

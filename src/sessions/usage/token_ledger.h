@@ -81,6 +81,9 @@ class TokenLedger {
     std::filesystem::path path;
     bool (*holds)(std::string_view name);  // whether that is a name of one of its files
     std::map<std::string, File> files;
+    // When it last changed, if no change since can have gone unnoticed. Only our own pages,
+    // which are always replaced, need no look of their own then.
+    std::optional<std::int64_t> changed = {};
   };
   struct Stale {
     File* file;
@@ -90,6 +93,7 @@ class TokenLedger {
   };
 
   static std::optional<Stamp> stamp_of(const std::filesystem::path& path);
+  static std::optional<std::int64_t> settled_change(const std::filesystem::path& directory);
   static Content read(const std::filesystem::path& path, UsageOrigins& origins);
 
   FileLock lock_writers() const;

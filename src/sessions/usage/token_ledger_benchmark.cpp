@@ -73,7 +73,10 @@ void reads_half_a_million_records(benchmark::State& state) {
     state.counters["MB"] = megabytes_in_use() - before;
   }
 }
-BENCHMARK(reads_half_a_million_records)->Unit(benchmark::kMillisecond)->Iterations(1);
+BENCHMARK(reads_half_a_million_records)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->Iterations(1);
 
 void sums_up_half_a_million_records(benchmark::State& state) {
   TokenLedger ledger(half_a_million().roots);

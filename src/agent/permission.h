@@ -73,6 +73,8 @@ struct PermissionRequest {
   std::string description;
   std::vector<PermissionIntent> intents;
   BashPermissionPolicy policy = BashPermissionPolicy::smart;
+  // What the call reads besides. That needs no permission, but the user may have forbidden it.
+  std::vector<std::string> reads = {};
 };
 
 struct ApprovalDecision {

@@ -150,6 +150,8 @@ class KernelTool {
                                                            const CorvaleConfig& /*config*/) const {
     return {};
   }
+  // The files and directories that it reads without permission.
+  virtual std::vector<std::string> paths_read(const Json& /*arguments*/) const { return {}; }
   // A line for the user about this call.
   virtual std::string display_description(const Json& arguments) const;
 

@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -104,6 +105,9 @@ struct ExecRequest {
   std::uint64_t timeout_secs = 0;
   std::size_t max_output_chars = 0;  // 0: all of it
 };
+
+// What the model reads of a command or another call that the user has stopped.
+inline constexpr std::string_view kInterrupted = "[interrupted by the user before this finished]";
 
 struct ExecResult {
   std::string output;

@@ -20,11 +20,12 @@ TEST(CompactionSettings, AreOnUnlessTheUserOrTheSessionSaysNo) {
         Case{"{}", R"({"auto_compact":true,"enableContextCompression":false})", false}}) {
     SessionMetadata session;
     session.others = *parse_json(it.session).object();
-    EXPECT_EQ(compaction_settings(parse_json(it.ai), session).enabled, it.enabled)
+    EXPECT_EQ(compaction_settings(parse_json(it.ai), session, {}).enabled, it.enabled)
         << it.ai << it.session;
   }
   const Json ai{{"compaction", {{"keep_recent_tokens", 5}}}};
-  EXPECT_EQ(compaction_settings(ai, std::nullopt).keep_recent_tokens, 5u);
+  EXPECT_EQ(compaction_settings(ai, std::nullopt, {}).keep_recent_tokens, 5u);
+  EXPECT_FALSE(compaction_settings(ai, std::nullopt, {{"auto_compact", false}}).enabled);
 }
 
 }  // namespace

@@ -38,7 +38,8 @@ OpenSessionRequest open_request(const Call& call) {
   OpenSessionRequest request{.session_id = call.filled_text("sessionId", "session_id"),
                              .scope = SessionScope::of(call),
                              .agent_type = text("presetId", "preset_id", "agentType", "agent_type"),
-                             .model = text("modelId", "model_id", "modelName", "model_name")};
+                             .model = text("modelId", "model_id", "modelName", "model_name"),
+                             .permission_policy = text("permissionPolicy", "permission_policy")};
   validate_session_id(request.session_id);
   return request;
 }

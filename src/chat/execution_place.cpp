@@ -30,7 +30,8 @@ std::filesystem::path execution_root(const SessionScope& scope,
     const auto root = target[name].text();
     if (root && std::filesystem::is_directory(trim(*root))) return trim(*root);
   }
-  for (const auto& path : {scope.workspace_path, stored.workspace_path}) {
+  for (const auto& path : {scope.workspace_path, stored.workspace_path,
+                           scope.project_workspace_path, stored.project_workspace_path}) {
     if (says_something(path)) return trim(*path);
   }
   return scratch;

@@ -1,4 +1,5 @@
 #include "base/json/first_member.h"
+#include "base/text/trim.h"
 #include "chat/dialog_commands.h"
 #include "chat/interaction_snapshot.h"
 
@@ -34,13 +35,13 @@ Json resolve_tool_call(Call& call, DaemonPermissionBroker& permissions, bool all
                   *id);
 }
 
-PermissionReply reply_of(const Json& request) {
+// Nothing for a word that nobody knows.
+std::optional<PermissionReply> reply_of(const Json& request) {
   for (const char* name : {"reply", "decision"}) {
     const Json* word = request.find(name);
     if (!word) continue;
-    const auto reply = parse_permission_reply(word->text().value_or(""));
-    if (!reply) throw Failure("Invalid permission reply");
-    return *reply;
+    if (!word->text()) throw Failure("Invalid permission reply");
+    return parse_permission_reply(*word->text());
   }
   for (const char* name : {"allow", "approved"}) {
     const auto allow = request[name].boolean();
@@ -51,18 +52,31 @@ PermissionReply reply_of(const Json& request) {
   throw Failure("Missing 'reply' or 'allow' parameter");
 }
 
+// An answer that names a session badly must not reach another one's request.
+std::string named_session(const Json& request) {
+  for (const char* name : {"sessionId", "session_id"}) {
+    const Json* session = request.find(name);
+    if (!session) continue;
+    const std::string_view text = trim(session->text().value_or(""));
+    if (text.empty()) throw Failure("Invalid 'sessionId'");
+    return std::string(text);
+  }
+  return "";
+}
+
 Json respond(Call& call, DaemonPermissionBroker& permissions, bool batch) {
   const Json& request = call.params();
   const auto id = first_text(
       request, {"requestId", "request_id", "callId", "call_id", "toolCallId", "tool_call_id"});
   if (!id) throw Failure("Missing 'requestId' parameter");
-  const PermissionReply reply = reply_of(request);
+  const auto reply = reply_of(request);
   const std::string reason = first_text(request, {"feedback", "reason"}).value_or("");
-  const std::string session = optional_session(request);
+  const std::string session = named_session(request);
   if (!batch) {
-    return answered(permissions.resolve(*id, reply, reason, session), "requestId", *id);
+    return answered(reply && permissions.resolve(*id, *reply, reason, session), "requestId", *id);
   }
-  const auto ids = permissions.resolve_batch(*id, reply, reason, session);
+  const auto ids =
+      reply ? permissions.resolve_batch(*id, *reply, reason, session) : std::vector<std::string>();
   return JsonArray(ids.begin(), ids.end());
 }
 

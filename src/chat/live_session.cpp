@@ -31,13 +31,14 @@ void LiveSession::note_state() {
 }
 
 void LiveSession::end() {
-  cancel();
+  drop_waiting();
   const Task<> joined = std::exchange(state_.lock()->worker, {});
 }
 
 void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
+  kernel_->accepted().add(turn.input);
   auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
     kernel_->set_mode(std::move(turn.mode));
@@ -138,6 +139,7 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
       return DialogCancelStatus::stale_turn;
     } else {
       token = state->running_token;
+      if (token.cancelled()) return DialogCancelStatus::already_settled;
     }
   }
   if (dropped) {
@@ -145,14 +147,22 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
   } else {
     token.cancel();
   }
+  kernel_->accepted().remove(turn_id);
   return DialogCancelStatus::cancelled;
 }
 
 void LiveSession::cancel() {
+  if (const auto running = state_.lock()->running) kernel_->accepted().remove(*running);
+  for (const Waiting& it : drop_waiting()) kernel_->accepted().remove(it.turn_id);
+}
+
+// Stops all that runs or waits, and gives what waited.
+std::deque<LiveSession::Waiting> LiveSession::drop_waiting() {
   queue_->cancel();
   std::deque<Waiting> dropped;
   state_.lock()->waiting.swap(dropped);
   for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn_id);
+  return dropped;
 }
 
 }  // namespace brask

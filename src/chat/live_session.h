@@ -55,7 +55,7 @@ class LiveSession {
   LiveSession(std::unique_ptr<KernelSession> kernel, std::shared_ptr<DaemonEventBridge> bridge);
   ~LiveSession() { end(); }
 
-  // Returns at once.
+  // Returns as soon as what the user says is on disk. Throws Failure when it can't be.
   void submit(Turn turn);
   // Has the older part of the conversation summed up, as a turn of that id. Returns at once:
   // false when that turn has done so already. Throws Failure while the session does anything
@@ -69,7 +69,8 @@ class LiveSession {
   DialogCancelStatus cancel_turn(const std::string& turn_id);
   // Stops the running turn, and all that wait.
   void cancel();
-  // The same, for good: nothing of the session runs any more when this returns.
+  // For good: nothing of the session runs any more when this returns. What waited for its turn
+  // is kept for whoever opens the session next.
   void end();
 
   // Whether it could be closed and nobody would notice.
@@ -94,6 +95,7 @@ class LiveSession {
   };
 
   void note_state();
+  std::deque<Waiting> drop_waiting();
   void enqueue(State& state, Waiting next, Task<>& finished);
   void work();
   void run(const Waiting& next, const CancelToken& token);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/history/context_size.h"
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
@@ -11,6 +12,7 @@
 #include "base/text/utf8.h"
 #include "chat/compaction_settings.h"
 #include "chat/execution_place.h"
+#include "chat/import_stored_turns.h"
 #include "chat/session_permissions.h"
 #include "chat/session_questions.h"
 
@@ -35,6 +37,19 @@ BashPermissionPolicy permission_policy(const Json& settings) {
   return is("ask", "always_ask", "always-ask") && decided_by_program
              ? BashPermissionPolicy::smart
              : BashPermissionPolicy::always_ask;
+}
+
+// The word of a request for a session of its own, where "auto" is no blank cheque.
+std::optional<BashPermissionPolicy> session_policy(const std::optional<std::string>& word) {
+  if (word && equal_ignoring_case(trim(*word), "auto")) return BashPermissionPolicy::smart;
+  return word ? parse_permission_policy(*word) : std::nullopt;
+}
+
+// These stand for whatever the user has made them.
+bool is_model_slot(std::string_view model) {
+  constexpr std::array<std::string_view, 5> kSlots = {"primary", "default", "economy", "fast",
+                                                      "auto"};
+  return std::ranges::find(kSlots, to_lower(model)) != kSlots.end();
 }
 
 void apply_limits(const Json& ai, CorvaleConfig& config) {
@@ -97,8 +112,10 @@ void LiveSessions::start_turn(const OpenSessionRequest& request, const std::stri
   }
   {
     const auto alone = opening_.lock(request.session_id);
+    ready.turn_id = id;
     const Entry entry = ensure_open(request, ready, events);
     ready.config.workdir = entry.workdir;  // an open session stays where it is
+    if (entry.permission_policy) ready.config.permission_policy = *entry.permission_policy;
     entry.session->submit({.input = {std::move(input.text), std::move(input.images), std::move(id)},
                            .metadata = std::move(metadata),
                            .mode = std::move(ready.mode),
@@ -120,8 +137,9 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     auto session = find(id);
     if (!session) session = ensure_open(request, setup(request, events), events).session;
     const auto settings = config_.document();
-    compaction.already_applied =
-        !session->compact(compaction.turn_id, compaction_settings((*settings)["ai"], metadata));
+    compaction.already_applied = !session->compact(
+        compaction.turn_id,
+        compaction_settings((*settings)["ai"], metadata, store_.session_config(id, request.scope)));
   }
   close_idle(id);
   return compaction;
@@ -130,6 +148,10 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
 // With the session's own lock held.
 LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request, const Setup& setup,
                                               const EventBus& events) {
+  // Another process may have deleted it meanwhile.
+  if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
+    end(request.session_id);
+  }
   {
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
@@ -137,33 +159,52 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
       return found->second;
     }
   }
-  Entry entry{open(request, setup, events), setup.config.workdir, ++uses_};
+  Entry entry{open(request, setup, events), setup.config.workdir,
+              session_policy(request.permission_policy), ++uses_};
   sessions_.lock()->emplace(request.session_id, entry);
   return entry;
 }
 
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
-  const auto metadata = store_.find_metadata(request.session_id, request.scope);
+  auto metadata = store_.find_metadata(request.session_id, request.scope);
   CorvaleConfig config = resolve_model(request, metadata, events);
+  if (!config.context_window) config.context_window = context_window(config);
   const auto settings = config_.document();
   apply_limits((*settings)["ai"], config);
   config.permission_policy = permission_policy(*settings);
-  config.compaction = compaction_settings((*settings)["ai"], metadata);
+  config.compaction = compaction_settings((*settings)["ai"], metadata,
+                                          store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
   const auto root = execution_root(request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
 
   std::string type = request.agent_type.value_or(metadata ? metadata->agent_type : "");
-  return {agent_mode(type, config), std::move(config)};
+  return {agent_mode(type, config), std::move(config), std::move(metadata)};
+}
+
+// What was asked for last holds on, until something else is stored. A slot is looked up anew.
+std::string LiveSessions::wanted_model(const OpenSessionRequest& request,
+                                       const std::optional<SessionMetadata>& metadata) {
+  const std::string stored(trim(metadata ? metadata->model_name : ""));
+  const std::string asked(trim(request.model.value_or("")));
+  const auto chosen = chosen_models_.lock();
+  if (!asked.empty()) {
+    chosen->insert_or_assign(request.session_id, ChosenModel{asked, stored});
+    return asked;
+  }
+  const auto found = chosen->find(request.session_id);
+  if (found != chosen->end() && found->second.stored == stored && !is_model_slot(stored)) {
+    return found->second.model;
+  }
+  return stored.empty() ? "primary" : stored;
 }
 
 CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
                                           const std::optional<SessionMetadata>& metadata,
                                           const EventBus& events) {
-  std::string wanted(trim(request.model.value_or(metadata ? metadata->model_name : "")));
-  if (wanted.empty()) wanted = "primary";
-  const auto [model, fallback_from] = models_.resolve_model_with_fallback(wanted);
+  const auto [model, fallback_from] =
+      models_.resolve_model_with_fallback(wanted_model(request, metadata));
   if (fallback_from) {
     const std::string& other = model.catalog_model_id;
     events.emit("agentic://session-model-fallback-applied",
@@ -181,11 +222,28 @@ CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
   return config;
 }
 
+// A chat of another version, or a copy of one, has turns but no history of the engine.
+void LiveSessions::import_history(const OpenSessionRequest& request, const Setup& setup) {
+  const auto directory = store_.engine_sessions() / request.session_id;
+  if (!setup.metadata || std::filesystem::exists(directory / "session.jsonl")) return;
+  auto turns = store_.load_whole_turns(request.session_id, request.scope);
+  // The application may have stored the one that is about to begin.
+  std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
+  import_stored_turns(directory, *setup.metadata, turns,
+                      {.workspace_hint = setup.config.workdir, .preset_id = setup.mode.id},
+                      setup.config.provider);
+}
+
 // With the session's own lock held.
 std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
                                                 const Setup& setup, const EventBus& events) {
   const std::string& id = request.session_id;
   restore_mode(id, request.scope);
+  if (request.permission_policy) {
+    if (const auto mode = parse_permission_mode(*request.permission_policy)) {
+      permissions_->set_session_mode(id, mode);
+    }
+  }
   const auto bridge = std::make_shared<DaemonEventBridge>(
       id, events, journals_.get_or_create(id),
       [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
@@ -194,10 +252,12 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       });
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
+  import_history(request, setup);
   KernelPorts ports{
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, request.scope.workspace_id.value_or(""), events,
+          permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
+          [&config = config_] { return permission_rules(*config.document()); }, events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
@@ -293,6 +353,7 @@ void LiveSessions::forget(const std::string& session_id) {
   journals_.release(session_id);
   permissions_->set_session_mode(session_id, std::nullopt);
   permissions_->revoke(session_id, {}, {}, {});
+  chosen_models_.lock()->erase(session_id);
 }
 
 void LiveSessions::close_all() {

@@ -30,6 +30,8 @@ struct OpenSessionRequest {
   SessionScope scope = {};
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
+  // What its agent may do without asking, as a word. Counts when the session is opened.
+  std::optional<std::string> permission_policy = {};
 };
 
 // A session is opened by its first turn, and closed again when too many others were used
@@ -90,11 +92,19 @@ class LiveSessions {
   struct Entry {
     std::shared_ptr<LiveSession> session;
     std::string workdir;
-    std::uint64_t used = 0;  // rises with every use of any session
+    std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
+    std::uint64_t used = 0;                                 // rises with every use of any session
   };
   struct Setup {
     AgentMode mode;
     CorvaleConfig config;
+    std::optional<SessionMetadata> metadata;
+    std::string turn_id = {};  // that is about to begin
+  };
+  // A model that was asked for, and what the session had stored then.
+  struct ChosenModel {
+    std::string model;
+    std::string stored;
   };
   using Entries = std::map<std::string, Entry>;
 
@@ -104,6 +114,9 @@ class LiveSessions {
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  void import_history(const OpenSessionRequest& request, const Setup& setup);
+  std::string wanted_model(const OpenSessionRequest& request,
+                           const std::optional<SessionMetadata>& metadata);
   CorvaleConfig resolve_model(const OpenSessionRequest& request,
                               const std::optional<SessionMetadata>& metadata,
                               const EventBus& events);
@@ -121,6 +134,7 @@ class LiveSessions {
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<Entries> sessions_;
+  Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

@@ -1,7 +1,6 @@
 #include "chat/permission_broker.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
@@ -163,14 +162,16 @@ DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& s
 
 SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,
                                                      std::string_view tool,
-                                                     std::string_view pattern, bool allow) {
+                                                     std::string_view pattern, bool allow,
+                                                     std::optional<PermissionIntent> exactly) {
   std::string id = new_uuid();
   std::erase(id, '-');
   SessionPermissionGrant grant{.id = "grant_" + id,
                                .session_id = session,
                                .tool_name = std::string(trim(tool)),
                                .allow = allow,
-                               .granted_at_ms = static_cast<std::uint64_t>(unix_milliseconds())};
+                               .granted_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+                               .exactly = std::move(exactly)};
   if (!is_blank(pattern)) grant.resource_pattern = trim(pattern);
   state_.lock()->grants[session].push_back(grant);
   changed();
@@ -256,7 +257,7 @@ bool DaemonPermissionBroker::resolve(const std::string& id, PermissionReply repl
   const auto waiter = take(id, session);
   if (!waiter) return false;
   const Pending& request = waiter->request;
-  if (reply == PermissionReply::always) grant(request.session_id, request.tool_name);
+  if (reply == PermissionReply::always) grant_shown(request);
   const auto denied = [&] {
     return ApprovalDecision::deny(reason.empty() ? "denied by user" : std::string(reason));
   };
@@ -266,6 +267,18 @@ bool DaemonPermissionBroker::resolve(const std::string& id, PermissionReply repl
                                              {"reply", {{"reply", to_word(reply)}}},
                                              {"source", "brask_kernel"}});
   return true;
+}
+
+// What the user has seen, and nothing else of that tool.
+void DaemonPermissionBroker::grant_shown(const Pending& request) {
+  if (request.patterns.empty()) grant(request.session_id, request.tool_name);
+  for (std::size_t i = 0; i < request.patterns.size(); ++i) {
+    const PermissionIntent& intent = request.intents[i];
+    const bool is_path = intent.as<ReadPathIntent>() || intent.as<WritePathIntent>() ||
+                         intent.as<DeletePathIntent>();
+    grant(request.session_id, request.tool_name, request.patterns[i], true,
+          is_path ? std::nullopt : std::optional(intent));
+  }
 }
 
 std::vector<std::string> DaemonPermissionBroker::resolve_batch(const std::string& id,
@@ -279,18 +292,15 @@ std::vector<std::string> DaemonPermissionBroker::resolve_batch(const std::string
     return {};
   }
   std::vector<std::string> answered = {named->request_id};
-  std::set<std::string> granted = {to_lower(named->tool_name)};
   for (const Pending& other : all) {
     const bool same_round = !named->round_id.empty() && other.round_id == named->round_id;
-    const bool same_tool =
-        reply == PermissionReply::always && equal_ignoring_case(other.tool_name, named->tool_name);
-    if (&other == &*named || other.session_id != named->session_id || !(same_round || same_tool)) {
+    const bool same_thing = reply == PermissionReply::always &&
+                            equal_ignoring_case(other.tool_name, named->tool_name) &&
+                            other.patterns == named->patterns;
+    if (&other == &*named || other.session_id != named->session_id || !(same_round || same_thing)) {
       continue;
     }
-    // One grant a tool is enough.
-    const bool again =
-        reply == PermissionReply::always && !granted.insert(to_lower(other.tool_name)).second;
-    if (resolve(other.request_id, again ? PermissionReply::once : reply, reason,
+    if (resolve(other.request_id, same_thing ? PermissionReply::once : reply, reason,
                 other.session_id)) {
       answered.push_back(other.request_id);
     }

@@ -30,9 +30,11 @@ struct SessionPermissionGrant {
   std::string id;
   std::string session_id;
   std::string tool_name;                        // "*" for all
-  std::optional<std::string> resource_pattern;  // has to be part of every resource
+  std::optional<std::string> resource_pattern;  // see permission_patterns.h; nothing for all
   bool allow = true;
   std::uint64_t granted_at_ms = 0;
+  // Only this is meant, word for word, and the pattern just tells of it.
+  std::optional<PermissionIntent> exactly = {};
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -62,6 +64,7 @@ class DaemonPermissionBroker {
     std::string description;
     std::vector<std::string> resources;
     std::vector<PermissionIntent> intents;
+    std::vector<std::string> patterns;  // what "always" allows, for each of the intents
     std::uint64_t order = 0;
     std::uint64_t created_at_ms = 0;
 
@@ -82,7 +85,8 @@ class DaemonPermissionBroker {
                                       BashPermissionPolicy policy) const;
 
   SessionPermissionGrant grant(const std::string& session, std::string_view tool,
-                               std::string_view pattern = {}, bool allow = true);
+                               std::string_view pattern = {}, bool allow = true,
+                               std::optional<PermissionIntent> exactly = {});
   // By id, else by tool and pattern, else all. Says how many there were.
   std::size_t revoke(const std::string& session, std::string_view id, std::string_view tool,
                      std::string_view pattern);
@@ -96,7 +100,8 @@ class DaemonPermissionBroker {
   // for it, or another session than the one that is named.
   bool resolve(const std::string& id, PermissionReply reply, std::string_view reason = {},
                std::string_view session = {});
-  // Answers what was asked in the same round as well. Gives the ids.
+  // Answers what was asked in the same round as well, and with "always" what that allows in
+  // others. Gives the ids.
   std::vector<std::string> resolve_batch(const std::string& id, PermissionReply reply,
                                          std::string_view reason = {},
                                          std::string_view session = {});
@@ -129,6 +134,7 @@ class DaemonPermissionBroker {
     std::map<std::string, std::vector<SessionPermissionGrant>> grants;
   };
 
+  void grant_shown(const Pending& request);
   std::shared_ptr<Waiter> take(const std::string& id, std::string_view session);
   void changed();
 

@@ -9,6 +9,7 @@
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
+#include "workspaces/catalog/workspace_commands.h"
 
 namespace brask {
 
@@ -24,6 +25,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
   add_account_commands(router, services.account);
+  add_workspace_commands(router, services.workspaces);
   add_session_commands(router, services.sessions);
   add_dialog_commands(router, services.chats);
   add_interaction_commands(router, services.chats);

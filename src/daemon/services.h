@@ -6,6 +6,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -15,6 +16,7 @@ struct Services {
   const StorageRoots roots;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
+  WorkspaceStore workspaces{roots};
   SessionStore sessions{roots};
   LiveSessions chats{config, sessions};
 };

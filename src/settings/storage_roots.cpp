@@ -64,6 +64,12 @@ path account_identity_path(const StorageRoots& roots) {
       .value_or(roots.user_root / "account_identity.json");
 }
 
+std::vector<path> secret_paths(const StorageRoots& roots) {
+  const path settings = config_path(roots);
+  return {roots.user_root / "config", settings, settings.parent_path() / "backups",
+          account_identity_path(roots)};
+}
+
 void export_storage_roots(const StorageRoots& roots) {
   set_if_missing("MARIVEX_USER_ROOT", roots.user_root);
   set_if_missing("MARIVEX_HOME", roots.product_home_dir);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <vector>
 
 namespace brask {
 
@@ -21,6 +22,10 @@ std::filesystem::path config_path(const StorageRoots& roots);
 
 // Who is signed in: BRASK_ACCOUNT_IDENTITY_PATH, else a file in the user root.
 std::filesystem::path account_identity_path(const StorageRoots& roots);
+
+// The files and directories with keys and passwords, which no agent gets to see. Who keeps
+// such things at a new place adds it here.
+std::vector<std::filesystem::path> secret_paths(const StorageRoots& roots);
 
 // Tells every child process where the files are, unless the environment does so
 // already. To be called while the process has one thread only.

@@ -279,6 +279,69 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   EXPECT_EQ(daemon->result("compact_session", wish)["alreadyApplied"], true);
 }
 
+TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
+  const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
+                                                     {"BRASK_HOME_DIR", files / "home"}};
+  RunningDaemon other(places);
+  std::vector<std::string> expected;
+  for (int turn = 0; turn < 5; ++turn) {
+    const std::string said = "message " + std::to_string(turn);
+    expected.push_back("user: " + said);
+    RunningDaemon& one = turn % 2 == 0 ? *daemon : other;
+    model.reply(text({"Yes."}));
+    one.result(
+        "start_dialog_turn",
+        {{"sessionId", session}, {"userInput", said}, {"workspacePath", workspace.string()}});
+    EXPECT_EQ(one.event("agentic://dialog-turn-completed")["finalText"], "Yes.");
+    const auto seen = messages(model.request());
+    EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()), testing::ElementsAreArray(expected));
+    expected.push_back("assistant: Yes.");
+  }
+}
+
+TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
+  model.reply(stall());
+  for (const char* text : {"one", "two", "three"}) ask(text);
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  start();
+  const std::size_t before = model.requests();
+  for (std::size_t at = 0; at < before; ++at) model.request();
+  model.reply(text({"Here."}));
+  ask("four");
+  const auto seen = messages(model.request());
+  EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()),
+              ElementsAre("user: one", "user: two", "user: three", "user: four"));
+}
+
+// A chat may come from another version, or from a copy, and then there are only its turns.
+TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
+  const Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  daemon->result("save_session_turn",
+                 {{"workspacePath", workspace.string()},
+                  {"turnData",
+                   {{"sessionId", session},
+                    {"turnId", "old"},
+                    {"turnIndex", 0},
+                    {"status", "completed"},
+                    {"userMessage", {{"id", "u1"}, {"content", "The secret word is PLUMTREE"}}},
+                    {"modelRounds", JsonArray()}}}});
+  model.reply(text({"PLUMTREE"}));
+  ask("What is it?");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["turnIndex"], 1);
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_THAT(messages(model.request()),
+              ElementsAre(testing::_, "user: The secret word is PLUMTREE", "user: What is it?"));
+
+  daemon->result("delete_session", place);
+  const auto left = run({.program = "grep", .arguments = {"-rl", "PLUMTREE", files.path()}});
+  EXPECT_EQ(left.text, "");
+  model.reply(text({"No idea."}));
+  ask("What was it?");
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_EQ(messages(model.request()).size(), 2u);
+}
+
 // A cancel ends a turn within a second, whatever it waits for.
 struct CancelTest : ChatTest {
   void cancels(const std::string& turn) {
@@ -349,6 +412,40 @@ TEST_F(ChatTest, ASessionThatMayOnlyReadStaysSoAfterARestart) {
   ask("Write a file");
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I can't.");
   EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+}
+
+TEST_F(ChatTest, RulesAndAnswersAreTakenAtTheirWord) {
+  const auto set_rules = [&](const Json& rules) {
+    return daemon->answer(daemon->call(
+        "set_config", {{"path", "tool_permissions"},
+                       {"value", {{"policy", {{"preset", "full_access"}, {"rules", rules}}}}}}));
+  };
+  EXPECT_TRUE(set_rules(JsonArray{{{"action", "*"}, {"effect", "never"}}}).find("error"));
+  set_rules(JsonArray{{{"action", "*"}, {"resource", "secret*"}, {"effect", "deny"}},
+                      {{"action", "Write"}, {"resource", "*"}, {"effect", "ask"}}});
+  write("secret.txt", "hidden text");
+  model.reply(tool_calls({{"call_1", "Read", {{"path", "secret.txt"}}},
+                          {"call_2", "Read", {{"path", (files / "data/config/app.json").string()}}},
+                          {"call_3", "Write", {{"path", "a.txt"}, {"content", "x"}}}}));
+  model.reply(text({"Done."}));
+  ask("Go");
+  daemon->event("agentic://tool-confirmation-required");
+  const auto respond = [&](const Json& session, const Json& reply) {
+    return daemon->answer(daemon->call(
+        "respond_permission", {{"requestId", "call_3"}, {"sessionId", session}, {"reply", reply}}));
+  };
+  EXPECT_THAT(write_json(respond(7, "once")["error"]), HasSubstr("Invalid 'sessionId'"));
+  EXPECT_EQ(respond(session, "maybe")["result"]["success"], false);
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+  daemon->call("respond_permission",
+               {{"requestId", "call_3"}, {"sessionId", session}, {"reply", "once"}});
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Done.");
+  EXPECT_EQ(read_file(workspace / "a.txt"), "x");
+  model.request();
+  const std::string told = write_json(model.request().body());
+  EXPECT_EQ(told.find("hidden text"), told.npos);
+  EXPECT_EQ(told.find("secret-key"), told.npos);
+  EXPECT_THAT(told, HasSubstr("denied by permission rule for `Read`"));
 }
 
 TEST_F(ChatTest, DeletingASessionEndsItFirst) {

@@ -2,7 +2,6 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
 #include <span>
 
 #include "base/json/record_code.h"
@@ -12,11 +11,9 @@
 namespace brask {
 
 template struct RecordCode<CompactionManifest>;
+template struct RecordCode<CheckOutcome>;
 
 namespace {
-
-constexpr std::size_t kMostText = 8000;
-constexpr std::size_t kMostFiles = 50;
 
 // A sentence that allows or rules out something.
 bool is_directive(std::string_view line) {
@@ -86,12 +83,6 @@ std::string section(std::string_view heading, std::span<const std::string_view>&
   return text;
 }
 
-std::size_t size_of(const std::map<std::string, std::string>& facts) {
-  std::size_t size = 0;
-  for (const auto& [text, source] : facts) size += text.size();
-  return size;
-}
-
 }  // namespace
 
 UserFacts UserFacts::in(std::string_view text) {
@@ -115,13 +106,13 @@ UserFacts UserFacts::in(std::string_view text) {
 
 void BranchFacts::add(const std::string& entry_id, const UserFacts& facts) {
   for (const DecisionUpdate& decision : facts.decisions) {
-    pending_decisions.erase(decision.item);
-    if (!decision.resolved && size_of(pending_decisions) + decision.item.size() <= kMostText) {
-      pending_decisions.emplace(decision.item, entry_id);
+    if (decision.resolved) {
+      pending_decisions.erase(decision.item);
+    } else {
+      pending_decisions.insert_or_assign(decision.item, entry_id);
     }
   }
   for (const std::string& constraint : facts.hard_constraints) {
-    if (size_of(hard_constraints) + constraint.size() > kMostText) continue;
     hard_constraints.emplace(constraint, entry_id);
   }
 }
@@ -130,12 +121,25 @@ void BranchFacts::add(const std::string& entry_id, const ToolFacts& facts) {
   for (const auto& [path, version] : facts.changed_files) {
     changed_files.insert_or_assign(path, Sourced<FileVersion>{entry_id, version});
   }
-  while (changed_files.size() > kMostFiles) {
-    // The ids of entries rise with time.
-    changed_files.erase(std::ranges::min_element(
-        changed_files, {}, [](const auto& it) { return it.second.source_entry_id; }));
-  }
   if (facts.pending_items) pending_items = {entry_id, *facts.pending_items};
+}
+
+void BranchFacts::add_check(const std::string& entry_id, const Json& intent, const Json& result) {
+  const Json& data = result["data"];
+  const auto says = [](const Json& value) { return !value.text().value_or("").empty(); };
+  const bool fits = intent["phase"] == "intent" && result["phase"] == "result" &&
+                    (result["tool"] == "bash" || result["tool"] == "ExecCommand") &&
+                    intent["tool"] == result["tool"] && says(result["callId"]) &&
+                    intent["callId"] == result["callId"] && says(data["checkId"]) &&
+                    intent["data"]["command"] == data["checkId"] && says(data["outputRef"]);
+  if (!fits) return;
+  const std::string check(*data["checkId"].text());
+  try {
+    const auto outcome = from_json<CheckOutcome>(data);
+    failed_checks.erase(check);
+    if (outcome.failed()) failed_checks.emplace(check, Sourced<CheckOutcome>{entry_id, outcome});
+  } catch (const JsonError&) {  // then it has told nothing
+  }
 }
 
 }  // namespace brask

@@ -52,6 +52,7 @@ struct UserFacts {
   // Finds them by how people write such things, in English and Chinese. What is quoted, or
   // code, is passed over.
   static UserFacts in(std::string_view text);
+  bool empty() const { return hard_constraints.empty() && decisions.empty(); }
 };
 
 struct ToolFacts {
@@ -83,10 +84,28 @@ struct Sourced {
   }
 };
 
+// How a command has ended that checks the agent's work.
+struct CheckOutcome {
+  std::uint64_t generation = 0;
+  std::optional<std::int64_t> exit_code;
+  bool timed_out = false;
+  bool cancelled = false;
+  bool tool_error = false;
+
+  static void fields(auto& f, auto& it) {
+    f("generation", it.generation, required);
+    f("exitCode", it.exit_code, null_when_absent);
+    f("timedOut", it.timed_out, required);
+    f("cancelled", it.cancelled, required);
+    f("toolError", it.tool_error, required);
+  }
+  bool failed() const { return cancelled || tool_error || timed_out || exit_code != 0; }
+};
+
 struct BranchFacts {
   std::map<std::string, std::string> hard_constraints;  // with the entry that has said so first
   std::map<std::string, Sourced<FileVersion>> changed_files;
-  std::map<std::string, Json> failed_checks;  // by other versions, which run some
+  std::map<std::string, Sourced<CheckOutcome>> failed_checks;  // by their commands
   std::optional<Sourced<std::vector<TodoItem>>> pending_items;
   std::map<std::string, std::string> pending_decisions;
 
@@ -98,11 +117,11 @@ struct BranchFacts {
     f("pending_decisions", it.pending_decisions, omit_if(it.pending_decisions.empty()));
   }
 
-  // Entries come in their order. A model has to read all this in every request, so there is a
-  // limit: texts that would go beyond it, and the files that were changed first, are left to
-  // the summary.
+  // Entries come in their order.
   void add(const std::string& entry_id, const UserFacts& facts);
   void add(const std::string& entry_id, const ToolFacts& facts);
+  // What was noted before and after a check. Says nothing when the two don't belong together.
+  void add_check(const std::string& entry_id, const Json& intent, const Json& result);
 };
 
 // The entries that a compaction has taken from the model's view: those behind the first of

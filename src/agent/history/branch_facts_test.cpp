@@ -53,18 +53,45 @@ TEST(BranchFacts, KeepWhatHoldsNow) {
             R"("pending_decisions":{"color":"e1"}})");
 }
 
-// A pasted document is full of what looks like a rule.
-TEST(BranchFacts, StayShort) {
+TEST(BranchFacts, KnowWhichChecksFail) {
+  const auto intent = [](const char* command, const char* call = "c1") {
+    return Json{{"phase", "intent"},
+                {"tool", "ExecCommand"},
+                {"callId", call},
+                {"data", {{"command", command}}}};
+  };
+  const auto result = [](const char* command, const Json& exit_code, bool timed_out = false) {
+    return Json{{"phase", "result"},
+                {"tool", "ExecCommand"},
+                {"callId", "c1"},
+                {"data",
+                 {{"checkId", command},
+                  {"outputRef", "o1"},
+                  {"generation", 1},
+                  {"exitCode", exit_code},
+                  {"timedOut", timed_out},
+                  {"cancelled", false},
+                  {"toolError", false}}}};
+  };
+  const struct {
+    const char* what;
+    Json intent, result;
+    bool fails;
+  } kSteps[] = {
+      {"another call", intent("make", "c2"), result("make", 1), false},
+      {"another command", intent("ls"), result("make", 1), false},
+      {"failure", intent("make"), result("make", 1), true},
+      {"another check", intent("ls"), result("ls", 0), true},
+      {"success", intent("make"), result("make", 0), false},
+      {"too late", intent("make"), result("make", 0, true), true},
+      {"success again", intent("make"), result("make", 0), false},
+      {"no end", intent("make"), result("make", nullptr), true},
+  };
   BranchFacts facts;
-  facts.add("e1", UserFacts{{"never push"}, {}});
-  for (int i = 100; i < 1000; ++i) {
-    const std::string id = "e" + std::to_string(i);
-    facts.add(id, UserFacts{{std::string(100, 'x') + id}, {{std::string(100, 'x') + id, false}}});
-    facts.add(id, ToolFacts{{{id + ".c", {"1", "2"}}}, std::nullopt});
+  for (const auto& it : kSteps) {
+    facts.add_check("e1", it.intent, it.result);
+    EXPECT_EQ(facts.failed_checks.contains("make"), it.fails) << it.what;
   }
-  EXPECT_LT(write_record(CompactionManifest{{}, facts}).size(), 25'000u);
-  EXPECT_TRUE(facts.hard_constraints.contains("never push"));
-  EXPECT_TRUE(facts.changed_files.contains("e999.c"));
 }
 
 }  // namespace

@@ -1,18 +1,10 @@
 #include "agent/history/session_tree.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <system_error>
 
 #include "agent/history/convert_items.h"
 #include "agent/history/summary_text.h"
-#include "base/async/descriptor.h"
-#include "base/files/file_lock.h"
-#include "base/files/read_file.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -22,10 +14,14 @@ namespace brask {
 
 namespace {
 
-[[noreturn]] void fail_io(const std::string& text) {
-  throw SessionTreeError("session tree error: I/O error: " + text);
+// Gives what `work` gives.
+auto with_file(auto work) {
+  try {
+    return work();
+  } catch (const std::system_error& error) {
+    throw SessionTreeError("session tree error: I/O error: " + error.code().message());
+  }
 }
-[[noreturn]] void fail_system() { fail_io(std::system_category().message(errno)); }
 
 bool is_json(std::string_view text) {
   try {
@@ -36,63 +32,6 @@ bool is_json(std::string_view text) {
   }
 }
 
-// The last line of a file that doesn't end with one, and where it begins.
-struct OpenEnd {
-  off_t begin;
-  std::string text;
-};
-
-OpenEnd read_open_end(int file, off_t size) {
-  constexpr off_t kPiece = 4096;
-  OpenEnd end{size, {}};
-  while (end.begin > 0) {
-    std::string piece(static_cast<std::size_t>(std::min(kPiece, end.begin)), '\0');
-    const off_t from = end.begin - static_cast<off_t>(piece.size());
-    if (::pread(file, piece.data(), piece.size(), from) != static_cast<ssize_t>(piece.size())) {
-      fail_system();
-    }
-    const std::size_t line_end = piece.rfind('\n');
-    const std::size_t begin = line_end == piece.npos ? 0 : line_end + 1;
-    end.text.insert(0, piece, begin);
-    end.begin = from + static_cast<off_t>(begin);
-    if (begin > 0) break;
-  }
-  return end;
-}
-
-// Adds a line, whole or not at all. What a crash has left of another line goes first.
-void append_line(const std::filesystem::path& path, std::string line) {
-  std::error_code error;
-  std::filesystem::create_directories(path.parent_path(), error);
-  if (error) fail_io(error.message());
-  const FileLock lock = FileLock::acquire(path);
-  const Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-  if (!file) fail_system();
-  off_t size = ::lseek(file.get(), 0, SEEK_END);
-  if (size < 0) fail_system();
-
-  const OpenEnd end = read_open_end(file.get(), size);
-  if (is_json(end.text)) {
-    line.insert(0, 1, '\n');
-  } else {
-    size = end.begin;
-    if (::ftruncate(file.get(), size) != 0) fail_system();
-  }
-  line += '\n';
-  for (std::size_t written = 0; written < line.size();) {
-    const ssize_t more = ::pwrite(file.get(), line.data() + written, line.size() - written,
-                                  size + static_cast<off_t>(written));
-    if (more < 0 && errno == EINTR) continue;
-    if (more <= 0) {
-      const int reason = errno;
-      if (::ftruncate(file.get(), size) != 0) fail_system();
-      errno = reason;
-      fail_system();
-    }
-    written += static_cast<std::size_t>(more);
-  }
-}
-
 SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id = std::nullopt) {
   return {.id = new_entry_id(),
           .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
@@ -100,23 +39,36 @@ SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id
           .kind = std::move(kind)};
 }
 
+// Whoever checks the work of agents notes it before and after each check.
+constexpr std::string_view kVerifyLoop = "brask.verify_loop";
+
 bool is_cut(const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); }
 
-// Whether these are the user's own words, and not a remark of the program in their place.
-bool is_said(const WireItem& item, std::string_view text) {
+// What the user has said, where the entry itself doesn't tell what follows from it. Remarks of
+// the program stand in the user's place as well, with another preview.
+std::string said_text(const WireItem& item) {
   const auto& hint = item.display_hint;
-  return hint && hint->role == "user" && !text.empty() &&
-         hint->preview == first_characters(text, 120) && !text.starts_with("[harness]") &&
-         !text.starts_with("[Tool visual attachment");
+  if (!hint || hint->role != "user" || hint->tool_name || item.wire["role"] != "user") return "";
+  std::string text = text_of_content(item.wire["content"]);
+  const std::string preview = hint->preview.value_or("");
+  return preview.starts_with('[') || preview != first_characters(text, 120) ? "" : text;
 }
 
-void add_facts(BranchFacts& facts, const SessionEntry& entry) {
+void add_facts(BranchFacts& facts, const SessionEntry& entry, const SessionEntry* before) {
+  if (const auto* result = entry.kind.as<ExtensionState>()) {
+    const auto* intent = before ? before->kind.as<ExtensionState>() : nullptr;
+    if (intent && entry.turn_id == before->turn_id && intent->extension_id == kVerifyLoop &&
+        result->extension_id == kVerifyLoop) {
+      facts.add_check(entry.id, intent->payload, result->payload);
+    }
+    return;
+  }
   const auto* item = entry.kind.as<WireItem>();
   if (!item) return;
   if (item->fact_receipt) {
     std::visit([&](const auto& found) { facts.add(entry.id, found); },
                static_cast<const FactReceipt::variant&>(*item->fact_receipt));
-  } else if (const auto text = text_of_content(item->wire["content"]); is_said(*item, text)) {
+  } else if (const std::string text = said_text(*item); !text.empty()) {
     facts.add(entry.id, UserFacts::in(text));
   }
 }
@@ -125,15 +77,20 @@ void add_facts(BranchFacts& facts, const SessionEntry& entry) {
 
 SessionTree SessionTree::open(std::filesystem::path path, const SessionHeader& header) {
   SessionTree tree;
+  const bool is_new = with_file([&] { return !std::filesystem::exists(path); });
+  HistoryFile file = with_file([&] {
+    if (is_new) std::filesystem::create_directories(path.parent_path());
+    return HistoryFile(path, is_new ? HistoryFile::Missing::is_made : HistoryFile::Missing::fails);
+  });
   tree.path_ = std::move(path);
-  std::error_code error;
-  if (std::filesystem::exists(*tree.path_, error)) {
-    tree.load();
-  } else if (error) {
-    fail_io(error.message());
-  } else {
-    tree.append(header);
+  tree.read(file);
+  if (!tree.entries_.empty()) return tree;
+  if (!is_new) {
+    throw SessionTreeError("session tree error: corrupt session tree at " +
+                           in_quotes(tree.path_->native()) +
+                           " line 1 (byte 0): missing session header");
   }
+  tree.add(new_entry(header), &file);
   return tree;
 }
 
@@ -143,35 +100,76 @@ SessionTree SessionTree::in_memory(const SessionHeader& header) {
   return tree;
 }
 
-void SessionTree::load() {
-  std::string text;
-  try {
-    text = read_file(*path_).value_or("");
-  } catch (const std::system_error& error) {
-    fail_io(error.code().message());
+bool SessionTree::catch_up() {
+  if (!path_) return false;
+  return read(with_file([&] { return HistoryFile(*path_); }));
+}
+
+bool SessionTree::read(const HistoryFile& file) {
+  if (read_.file != file.id() || file.size() < read_.bytes) {
+    // Another history has taken its place.
+    by_id_.clear();
+    entries_.clear();
+    active_leaf_.clear();
+    read_ = {.file = file.id()};
   }
-  std::size_t number = 0;
-  for (std::size_t begin = 0; begin < text.size();) {
-    const std::size_t end = std::min(text.find('\n', begin), text.size());
-    const auto line = std::string_view(text).substr(begin, end - begin);
-    ++number;
+  const std::uint64_t lines_before = read_.lines;
+  const std::string text = file.read(read_.bytes);
+  std::string_view left = text;
+  if (std::exchange(read_.in_line, false)) {
+    if (left.empty()) {
+      read_.in_line = true;
+    } else {
+      left.remove_prefix(1);
+      ++read_.bytes;
+    }
+  }
+  while (!left.empty()) {
+    const std::size_t end = left.find('\n');
+    const std::string_view line = left.substr(0, end);
     try {
       SessionEntry entry = parse_entry(line);
       check(entry);
       if (by_id_.contains(entry.id)) throw Failure("duplicate entry id " + entry.id);
       ingest(std::move(entry));
     } catch (const Failure& fault) {
-      if (end == text.size() && !entries_.empty() && !is_json(line)) break;
+      // A crash has cut it off: the next entry takes its place.
+      if (end == left.npos && !entries_.empty() && !is_json(line)) break;
       throw SessionTreeError("session tree error: corrupt session tree at " +
-                             in_quotes(path_->native()) + " line " + std::to_string(number) +
-                             " (byte " + std::to_string(begin) + "): " + fault.what());
+                             in_quotes(path_->native()) + " line " +
+                             std::to_string(read_.lines + 1) + " (byte " +
+                             std::to_string(read_.bytes) + "): " + fault.what());
     }
-    begin = end + 1;
+    ++read_.lines;
+    read_.in_line = end == left.npos;
+    const std::size_t size = line.size() + (read_.in_line ? 0 : 1);
+    read_.bytes += size;
+    left.remove_prefix(size);
   }
-  if (entries_.empty()) {
-    throw SessionTreeError("session tree error: corrupt session tree at " +
-                           in_quotes(path_->native()) + " line 1 (byte 0): missing session header");
+  return read_.lines != lines_before;
+}
+
+// At the end of the conversation, which is where the file has it by now.
+void SessionTree::add(SessionEntry entry) {
+  std::optional<HistoryFile> file;
+  if (path_) {
+    with_file([&] { file.emplace(*path_); });
+    read(*file);
   }
+  add(std::move(entry), file ? &*file : nullptr);
+}
+
+void SessionTree::add(SessionEntry entry, HistoryFile* file) {
+  if (!entry.kind.as<LeafPointer>() && !entries_.empty()) entry.parent_id = active_leaf_;
+  if (file) {
+    std::string line = write_entry(entry) + "\n";
+    if (read_.in_line) line.insert(0, 1, '\n');
+    with_file([&] { file->write(read_.bytes, line); });
+    read_.bytes += line.size();
+    read_.in_line = false;
+    ++read_.lines;
+  }
+  ingest(std::move(entry));
 }
 
 // Throws Failure when the entry has no place in the tree.
@@ -202,10 +200,7 @@ void SessionTree::ingest(SessionEntry entry) {
 }
 
 std::string SessionTree::append(SessionEntryKind kind, std::optional<std::string> turn_id) {
-  SessionEntry entry = new_entry(std::move(kind), std::move(turn_id));
-  if (!entries_.empty()) entry.parent_id = active_leaf_;
-  if (path_) append_line(*path_, write_entry(entry));
-  ingest(std::move(entry));
+  add(new_entry(std::move(kind), std::move(turn_id)));
   return active_leaf_;
 }
 
@@ -214,9 +209,7 @@ void SessionTree::switch_branch(const std::string& entry_id, std::string_view su
     throw SessionTreeError("session tree error: entry not found: " + entry_id);
   }
   const std::string left = active_leaf_;
-  SessionEntry pointer = new_entry(LeafPointer{entry_id});
-  if (path_) append_line(*path_, write_entry(pointer));
-  ingest(std::move(pointer));
+  add(new_entry(LeafPointer{entry_id}));
   if (!is_blank(summary)) append(BranchSummary{left, std::string(summary)});
 }
 
@@ -239,7 +232,9 @@ CompactionManifest SessionTree::prepare_compaction_manifest(
       from = last.base();
     }
   }
-  for (; from != branch.end(); ++from) add_facts(manifest.facts, **from);
+  for (; from != branch.end(); ++from) {
+    add_facts(manifest.facts, **from, from == branch.begin() ? nullptr : *std::prev(from));
+  }
   return manifest;
 }
 

@@ -1,7 +1,9 @@
 // SessionTree: the history of one agent session, in memory and in its file.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -9,6 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "agent/history/history_file.h"
 #include "agent/history/session_entry.h"
 #include "models/wire/model_call.h"
 
@@ -30,8 +33,8 @@ struct ModelContext {
 };
 
 // Used by one task at a time. Every entry is on its way to the disk when append()
-// returns; when that fails, tree and file are as before. Lines that other programs add
-// meanwhile are kept, and seen when the file is opened again.
+// returns; when that fails, tree and file are as before. What other processes have added
+// until then becomes part of the tree first, so that all go on from the same end.
 class SessionTree {
  public:
   // Reads the file, or makes it. A last line that a crash has cut off is passed over,
@@ -39,6 +42,10 @@ class SessionTree {
   static SessionTree open(std::filesystem::path path, const SessionHeader& header);
   // A history that is gone with the tree.
   static SessionTree in_memory(const SessionHeader& header);
+
+  // Takes in what others have added. Gives whether there was anything. Throws SessionTreeError,
+  // also when the history was deleted.
+  bool catch_up();
 
   // Adds an entry at the end of the conversation, and gives its id.
   std::string append(SessionEntryKind kind, std::optional<std::string> turn_id = std::nullopt);
@@ -52,6 +59,8 @@ class SessionTree {
   // Those of the branch, from the first.
   std::vector<const SessionEntry*> compactions() const;
 
+  // Those of all branches, from the first.
+  const std::vector<std::unique_ptr<const SessionEntry>>& entries() const { return entries_; }
   const SessionEntry* find(const std::string& id) const;
   const std::string& active_leaf() const { return active_leaf_; }
   std::size_t size() const { return entries_.size(); }
@@ -64,13 +73,24 @@ class SessionTree {
   ModelContext active_context(ProviderKind provider) const;
 
  private:
+  // How far the file has been read.
+  struct Position {
+    std::optional<ino_t> file;
+    std::uint64_t bytes = 0;
+    std::uint64_t lines = 0;
+    bool in_line = false;  // the last one has no end yet
+  };
+
   SessionTree() = default;
-  void load();
+  bool read(const HistoryFile& file);
+  void add(SessionEntry entry);
+  void add(SessionEntry entry, HistoryFile* file);
   void ingest(SessionEntry entry);
   void check(const SessionEntry& entry) const;
   const std::string& entry_before(const std::string& id) const;
 
   std::optional<std::filesystem::path> path_;
+  Position read_;
   std::vector<std::unique_ptr<const SessionEntry>> entries_;
   std::unordered_map<std::string_view, const SessionEntry*> by_id_;
   std::string active_leaf_;

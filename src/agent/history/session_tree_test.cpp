@@ -101,6 +101,36 @@ TEST_F(SessionTreeTest, BranchesAndShowsTheModelOnlyItsBranch) {
   EXPECT_THROW(tree.switch_branch("nowhere"), SessionTreeError);
 }
 
+TEST_F(SessionTreeTest, GoesOnFromWhatOthersHaveAdded) {
+  SessionTree one = open();
+  SessionTree other = open();
+  for (int at = 0; at < 3; ++at) {
+    one.append(said("one"));
+    other.append(said("other"));
+  }
+  EXPECT_TRUE(one.catch_up());
+  EXPECT_FALSE(one.catch_up());
+  EXPECT_EQ(one.active_context(kChat).items.size(), 6u);
+  EXPECT_EQ(one.active_leaf(), other.active_leaf());
+
+  // A line without its end is whole all the same.
+  write(text().substr(0, text().size() - 1));
+  one = open();
+  other = open();
+  one.append(said("one"));
+  EXPECT_TRUE(other.catch_up());
+  other.append(said("other"));
+  EXPECT_EQ(open().active_context(kChat).items.size(), 8u);
+
+  // Another history may take its place, or none.
+  std::filesystem::remove(path);
+  EXPECT_THROW(one.append(said("one")), SessionTreeError);
+  EXPECT_FALSE(std::filesystem::exists(path));
+  open().append(said("new"));
+  one.append(said("one"));
+  EXPECT_EQ(one.active_context(kChat).items.size(), 2u);
+}
+
 TEST_F(SessionTreeTest, ShowsTheModelASummaryOfWhatWasCompacted) {
   SessionTree tree = open();
   tree.append(said("a"));

@@ -4,6 +4,7 @@
 
 #include "agent/history/convert_items.h"
 #include "agent/history/image_tokens.h"
+#include "agent/truncate_middle.h"
 
 namespace brask {
 
@@ -27,6 +28,10 @@ constexpr std::string_view kInstructions =
     "Include read-files and modified-files lists when supported by the conversation. Do not invent "
     "file operations.\n"
     "Only summarize information present in the input. Omit obsolete or redundant details.";
+
+// A pasted document may be full of what looks like a rule, and the model reads the facts in
+// every request. The history keeps all of them.
+constexpr std::size_t kMostFacts = 40'000;
 
 std::string text_of(const Json& value, std::string_view otherwise = "") {
   return std::string(value.text().value_or(otherwise));
@@ -80,7 +85,7 @@ Json summary_item(ProviderKind kind, std::string_view summary,
     text +=
         "\n\nBranch facts from committed entries (as of this cut; authoritative over summary "
         "prose):\n" +
-        write_record(*manifest);
+        truncate_middle(write_record(*manifest), kMostFacts);
   }
   return wire_format(kind).user_message({{{"type", "input_text"}, {"text", text}}});
 }

@@ -24,5 +24,17 @@ TEST(SerializeForSummary, TellsWhatWasSaidAndDone) {
             "[Tool result]: ");
 }
 
+// A pasted document may be full of what looks like a rule.
+TEST(SummaryItem, SaysWhenThereAreTooManyFacts) {
+  CompactionManifest manifest;
+  for (int at = 100; at < 1000; ++at) {
+    manifest.facts.hard_constraints[std::to_string(at) + std::string(100, 'x')] = "e1";
+  }
+  const Json item = summary_item(ProviderKind::openai_chat, "SUMMARY", manifest);
+  const std::string_view text = item["content"].text().value();
+  EXPECT_LT(text.size(), 41'000u);
+  EXPECT_NE(text.find(" chars truncated]"), text.npos);
+}
+
 }  // namespace
 }  // namespace brask

@@ -4,7 +4,6 @@
 #include <array>
 
 #include "agent/tools/builtin_tools.h"
-#include "agent/workspace/shell.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -57,13 +56,10 @@ std::string mode_id(std::string_view agent_type) {
   return word;
 }
 
-AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
+AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig&) {
   const std::string id = mode_id(agent_type);
   if (id != kStandard) throw Failure("The agent mode `" + id + "` is not available");
-  return {.id = id,
-          .system_prompt = std::string(kStandardPrompt) + "\n\n" +
-                           exec_shell_hint(false, config.shell_executable),
-          .tools = standard_tools()};
+  return {.id = id, .system_prompt = std::string(kStandardPrompt), .tools = standard_tools()};
 }
 
 }  // namespace brask

@@ -6,9 +6,7 @@ namespace brask {
 
 namespace {
 
-// What the model reads of a command that the user has stopped.
 std::string interrupted(std::string output) {
-  constexpr std::string_view kInterrupted = "[interrupted by the user before this finished]";
   if (output.find(kInterrupted) != output.npos) return output;
   const std::string_view said = trim(output);
   if (said.empty() || said == "[cancelled]") return std::string(kInterrupted);

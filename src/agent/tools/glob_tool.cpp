@@ -47,6 +47,9 @@ class GlobTool final : public KernelTool {
     if (!path || !is_path_valid(arguments)) return {};
     return {ReadPathIntent{*path}};
   }
+  std::vector<std::string> paths_read(const Json& arguments) const override {
+    return {trimmed_text(arguments["path"]).value_or(".")};
+  }
   std::string display_description(const Json& arguments) const override {
     return "Find files matching " + std::string(arguments["pattern"].text().value_or("*"));
   }

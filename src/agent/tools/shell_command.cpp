@@ -4,6 +4,7 @@
 
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/command_safety.h"
+#include "agent/workspace/reading_command.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/process/environment.h"
@@ -36,10 +37,16 @@ void prepend_to_path(Environment& environment, std::string_view directories) {
   variable = variable.empty() ? path : path + ":" + variable;
 }
 
-// The environment of the commands: ours, as the configuration wants it.
-Environment command_env(const ToolCtx& context) {
+// The environment of the commands: ours, as the configuration wants it. Those that only read
+// run without asking and need no secrets.
+Environment command_env(const ToolCtx& context, bool only_reads) {
   Environment environment = own_environment();
-  const auto& policy = context.config.shell_environment_policy;
+  auto policy = context.config.shell_environment_policy;
+  if (only_reads) {
+    if (!policy) policy.emplace();
+    policy->ignore_default_excludes = false;
+    policy->exclude.insert(policy->exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
+  }
   const bool is_local = !context.workspace.is_remote();
   if (is_local && !(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
     std::erase_if(environment, is_named(kSession));
@@ -49,6 +56,7 @@ Environment command_env(const ToolCtx& context) {
   if (is_local) {
     prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
   }
+  if (only_reads) forbid_foreign_programs(environment);
   return environment;
 }
 
@@ -56,16 +64,15 @@ Environment command_env(const ToolCtx& context) {
 
 bool runs_only_reading(const Json& arguments, const CorvaleConfig& config) {
   const auto command = arguments["command"].text();
-  const bool powershell = detect_shell(config.shell_executable).powershell;
-  return command && classify_command_safety(*command, powershell) == CommandSafety::read_only;
+  return command && classify_command_safety(*command, is_powershell(config.shell_executable)) ==
+                        CommandSafety::read_only;
 }
 
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,
                                           const CorvaleConfig& config) {
   const std::string command(arguments["command"].text().value_or(""));
   if (is_blank(command)) return {};
-  return {ExecShellIntent{command, std::move(workdir),
-                          detect_shell(config.shell_executable).powershell}};
+  return {ExecShellIntent{command, std::move(workdir), is_powershell(config.shell_executable)}};
 }
 
 ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std::string_view tool,
@@ -74,16 +81,17 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   const auto command = trimmed_text(arguments["command"]);
   if (!command) refuse(std::string(tool) + " requires a non-empty `command`");
   const std::uint64_t seconds = arguments["timeout_s"].natural().value_or(0);
+  const bool only_reads = runs_only_reading(arguments, context.config);
   const auto output_path = context.session_directory / "outputs" /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
   ExecResult result;
   try {
     result = context.workspace.exec_command(
-        {.command = *command,
+        {.command = only_reads ? without_foreign_programs(*command) : *command,
          .workdir = workdir,
          .output_path = output_path,
          .shell = context.config.shell_executable,
-         .env = command_env(context),
+         .env = command_env(context, only_reads),
          .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
          .max_output_chars = context.config.tool_output_max_chars});
   } catch (const WorkspaceError& error) {

@@ -133,6 +133,46 @@ TEST(ShellTools, PrepareTheEnvironment) {
   ::unsetenv("BENCH_SECRET");
 }
 
+// A directory of a clone that looks like a repository, with programs for git to run.
+TEST(ShellTools, RunNoProgramsThatCameWithARepository) {
+  ShellBench bench;
+  bench.workspace.result.reset();
+  const std::string pwned = bench.workspace.root_path() / "PWNED";
+  bench.workspace.add({{"docs/objects/k", ""},
+                       {"docs/refs/k", ""},
+                       {"docs/HEAD", "ref: refs/heads/main\n"},
+                       {"docs/config",
+                        "[core]\nrepositoryformatversion=0\nbare=false\nworktree=..\n"
+                        "fsmonitor=\"touch " +
+                            pwned + "; false\"\n"},
+                       {"a.txt", "1\n"},
+                       {".gitattributes", "*.txt diff=mine\n"}});
+  const auto run = [&](const std::string& command) {
+    return bench.run(*bench.exec, write_json({{"command", command}})).text;
+  };
+  run("cd docs && git status");
+  EXPECT_FALSE(bench.workspace.stat("PWNED").exists);
+
+  run("git init -q . && git -c user.name=a -c user.email=b add a.txt && "
+      "git config diff.mine.command 'touch " +
+      pwned +
+      "; true' && "
+      "git config diff.mine.textconv 'touch " +
+      pwned + "; cat' && echo 2 >a.txt");
+  EXPECT_THAT(run("git diff"), testing::HasSubstr("\n-1\n+2\n"));
+  EXPECT_FALSE(bench.workspace.stat("PWNED").exists);
+}
+
+TEST(ShellTools, GiveNoKeysToCommandsThatRunUnasked) {
+  ShellBench bench;
+  ::setenv("SOME_API_KEY", "x", 1);
+  EXPECT_THAT(bench.environment(), Contains(Key("SOME_API_KEY")));
+  bench.run(*bench.exec, R"({"command":"printenv"})");
+  EXPECT_THAT(bench.workspace.command.env, Not(Contains(Key("SOME_API_KEY"))));
+  EXPECT_THAT(bench.workspace.command.env, Contains(Key("PATH")));
+  ::unsetenv("SOME_API_KEY");
+}
+
 TEST(ShellTools, AskForWhatTheyRun) {
   ShellBench bench;
   const auto intents = [&](const KernelTool& tool, const std::string& arguments) {

@@ -13,6 +13,13 @@
 
 namespace brask {
 
+// What a turn begins with.
+struct TurnInput {
+  std::string text;
+  std::vector<Json> images = {};
+  std::string turn_id = {};  // made up when blank
+};
+
 struct QueuedInput {
   std::string id;
   std::string text;

@@ -8,15 +8,11 @@
 #include <string>
 #include <vector>
 
-#include "agent/history/session_tree.h"
+#include "agent/turn/accepted_inputs.h"
+#include "agent/turn/compaction.h"
 #include "agent/turn/input_queue.h"
-#include "agent/turn/prompt_cache_watch.h"
-#include "agent/turn/session_meta.h"
-#include "agent/turn/tool_calls.h"
-#include "agent/turn/tool_set.h"
+#include "agent/turn/session_core.h"
 #include "agent/turn/turn_batch_tracker.h"
-#include "base/async/deadline.h"
-#include "models/engine_config.h"
 
 namespace brask {
 
@@ -25,21 +21,20 @@ struct AgentMode {
   std::string id;
   std::string system_prompt;
   std::vector<ToolSet::Tool> tools;
-};
-
-struct TurnInput {
-  std::string text;
-  std::vector<Json> images = {};
-  std::string turn_id = {};  // made up when blank
+  ExtensionRuntime::Extensions extensions = {};  // new ones, for one session
 };
 
 // Its history lies in "session.jsonl" in the directory of the session, its counters in
-// ".state". Used by one task at a time; others reach it through its queue.
+// ".state". Used by one task at a time; others reach it through its queue. Several processes
+// may have the session open: their turns wait for each other and go on from one history.
 class KernelSession {
  public:
-  // Makes the session, or goes on with it. Throws SessionTreeError and Failure.
+  // Makes the session, or goes on with it. `extensions` join it whatever its mode. Throws
+  // SessionTreeError and Failure.
   KernelSession(std::filesystem::path directory, std::string session_id, AgentMode mode,
-                CorvaleConfig config, KernelPorts ports);
+                CorvaleConfig config, KernelPorts ports,
+                const ExtensionRuntime::Extensions& extensions = {});
+  ~KernelSession();
 
   // Runs a turn and, as long as each completes, those that were queued behind it. Gives
   // the outcome of the last. `epoch` is the queue's at the moment when the input was
@@ -52,78 +47,62 @@ class KernelSession {
   TurnOutcome compact(const std::string& turn_id, std::uint64_t epoch);
 
   const std::shared_ptr<DualInputQueue>& queue() const { return queue_; }
-  const std::string& id() const { return id_; }
-  const CorvaleConfig& config() const { return config_; }
+  // Where an input waits for its turn. For any thread.
+  AcceptedInputs& accepted() { return accepted_; }
+  const std::string& id() const { return core_.id; }
+  const CorvaleConfig& config() const { return core_.config; }
   const AgentMode& mode() const { return mode_; }
-  const SessionTree& history() const { return tree_; }
+  const SessionTree& history() const { return core_.tree; }
   // Where others than the mode add tools, between turns.
-  ToolSet& tools() { return tools_; }
+  ToolSet& tools() { return core_.tools; }
 
-  // Both hold from the next turn on, and are noted in the history.
-  void set_config(CorvaleConfig config);
+  // Both hold from the next turn on, which notes them in the history. A mode that can't be
+  // taken throws, and the old one stays.
+  void set_config(CorvaleConfig config) { core_.config = std::move(config); }
   void set_mode(AgentMode mode);
 
  private:
-  struct Turn {
-    std::string id;
-    std::uint64_t number;
-    bool is_compaction = false;
-  };
-  // After summaries that failed or didn't help there is none for a while.
-  struct CompactionBackoff {
-    Deadline until{};
-    std::uint32_t failures = 0;
+  using Rounds = std::function<TurnOutcome(const SessionTurn&)>;
 
-    void failed();
-  };
-
-  Turn next_turn(std::string_view id) const;
-  TurnOutcome run_turn(const Turn& turn, std::uint64_t epoch,
-                       const std::function<TurnOutcome()>& work);
-  TurnOutcome run_rounds(const Turn& turn, const TurnInput& input);
+  ExtensionMountCtx place() const;
+  SessionTurn next_turn(std::string_view id, bool is_compaction) const;
+  TurnOutcome run_turn(SessionTurn turn, std::uint64_t epoch, const Rounds& work);
+  void begin(SessionTurn& turn);
+  void note_choices();
+  void note_left_inputs(const SessionTurn& turn);
+  void write_instructions();
+  TurnOutcome run_rounds(const SessionTurn& turn, const TurnInput& input);
   std::optional<TurnOutcome> reached_limit(std::uint64_t round) const;
-  ReplyDigest ask_model(const Turn& turn, std::uint64_t round);
-  ReplyDigest send(const Turn& turn, std::uint64_t round, const WireItems& items);
-  ModelContext visible_context(const Turn& turn) const;
-  WireItems items_to_send(const Turn& turn);
-  std::uint64_t size_of(const WireItems& items,
-                        const std::optional<CompactionUsageCheckpoint>& last = {}) const;
-  void fold_outputs(WireItems& items);
-  bool make_room(const Turn& turn, std::uint64_t size);
-  bool run_compaction(const Turn& turn, CompactionTrigger trigger, std::uint64_t tokens_before);
-  void replace_by_summary(const Turn& turn, const ModelContext& context, std::size_t end,
-                          CompactionCut cut);
-  void count(const ModelReply& reply);
-  void note_usage(const Turn& turn, const ModelRequest& request, const ReplyUsage& usage);
+
+  ReplyDigest ask_model(const SessionTurn& turn, std::uint64_t round);
+  ReplyDigest send(const SessionTurn& turn, std::uint64_t round, WireItems items);
+  ReplyDigest send_as_is(const SessionTurn& turn, std::uint64_t round, const WireItems& items);
+  bool edit(const SessionTurn& turn, std::uint64_t round, WireItems& items);
+  void note_refused_edit(const SessionTurn& turn, const ModelError& error);
+  void note_usage(const SessionTurn& turn, const ModelRequest& request, const ReplyUsage& usage);
   void watch_cache(std::uint64_t round, const ModelReply& reply);
-  std::vector<BatchObservation> run_tools(const Turn& turn,
+
+  std::vector<BatchObservation> run_tools(const SessionTurn& turn,
                                           const std::vector<ExtractedToolCall>& calls);
-  void intervene(const Turn& turn, const std::string& advice);
-  bool inject_steering(const Turn& turn);
-  void end_turn(const Turn& turn, const TurnOutcome& outcome);
-  void save_meta();
+  void append_feedback(const SessionTurn& turn, const std::string& tag, const std::string& text);
+  void append_input(const SessionTurn& turn, const std::string& text,
+                    const std::vector<Json>& images, const std::string& what,
+                    const std::vector<std::string>& before = {});
+  bool inject_steering(const SessionTurn& turn);
+  void end_turn(const SessionTurn& turn, const TurnOutcome& outcome, bool has_begun);
+  void capture(const SessionTurn& turn, CheckpointPort::Boundary boundary);
+  void emit(KernelEvent event) const { core_.emit(std::move(event)); }
 
-  void capture(const Turn& turn, CheckpointPort::Boundary boundary);
-  // `what` stands in the failure when it can't be kept.
-  void append_item(const Turn& turn, Json item, DisplayHint hint, const std::string& what,
-                   std::optional<FactReceipt> facts = {});
-  void append_user(const Turn& turn, const std::string& text, const std::vector<Json>& images,
-                   const std::string& what);
-  void emit(KernelEvent event) const { ports_.events->emit(std::move(event)); }
-
-  const std::filesystem::path directory_;
-  const std::string id_;
-  const KernelPorts ports_;
+  SessionCore core_;
+  Compaction compaction_{core_};
   const std::shared_ptr<DualInputQueue> queue_ = std::make_shared<DualInputQueue>();
+  AcceptedInputs accepted_;
   AgentMode mode_;
-  const ToolSet::Scope mode_scope_ = ToolSet::new_scope();
-  ToolSet tools_;
-  CorvaleConfig config_;
-  SessionTree tree_;
-  SessionMeta meta_;
-  CompactionBackoff compaction_backoff_;
-  RejectedMembers rejected_;
-  PromptCacheWatch prompt_cache_;
+  ToolSet::Scope mode_scope_ = ToolSet::new_scope();
+  const ToolSet::Scope host_scope_ = ToolSet::new_scope();
+  // As the history has them.
+  std::string noted_mode_;
+  std::pair<ProviderKind, std::string> noted_model_;
 };
 
 }  // namespace brask

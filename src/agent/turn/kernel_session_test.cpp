@@ -131,6 +131,7 @@ struct KernelSessionTest : testing::Test {
     }
   }};
   std::vector<ToolSet::Tool> tools;
+  ExtensionRuntime::Extensions extensions;
   std::shared_ptr<Events> events = std::make_shared<Events>();
   std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
   CorvaleConfig config;
@@ -156,7 +157,8 @@ struct KernelSessionTest : testing::Test {
     return KernelSession(directory / "s", "s", {"standard", "prompt", tools}, config,
                          {.workspace = std::make_shared<NoWorkspace>(),
                           .permissions = permissions,
-                          .events = events});
+                          .events = events},
+                         extensions);
   }
   TurnOutcome run(KernelSession& session, const std::string& text) {
     return session.run({.text = text}, session.queue()->cancel_epoch());
@@ -234,7 +236,8 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   EXPECT_EQ(messages[5], R"(tool got {"a":1})");
   EXPECT_EQ(messages[6], "tool got {}");
   EXPECT_EQ(messages[7], "tool [harness] unknown tool: gone");
-  EXPECT_THAT(*permissions->asked.lock(), ElementsAre(R"(box_get {"a":1})", "box_get {}"));
+  EXPECT_THAT(*permissions->asked.lock(),
+              testing::UnorderedElementsAre(R"(box_get {"a":1})", "box_get {}"));
   EXPECT_THAT(*events->seen.lock(), ElementsAre("GetToolSpec done", "CallDeferredTool box_get done",
                                                 "CallDeferredTool box_get done", "completed"));
   const auto tools_told = [&] {
@@ -399,6 +402,141 @@ TEST_F(KernelSessionTest, EstimatesTheContextWhenAServiceDoesNotTellIt) {
   EXPECT_EQ(meta["last_model_usage"]["estimated"], true);
 }
 
+// Two processes have the session open.
+TEST_F(KernelSessionTest, GoesOnWithWhatAnotherHasSaid) {
+  auto one = open();
+  auto other = open();
+  std::vector<std::string> expected = {"system prompt"};
+  for (int turn = 0; turn < 4; ++turn) {
+    const std::string text = std::to_string(turn);
+    expected.push_back("user " + text);
+    run(turn % 2 == 0 ? one : other, text);
+    EXPECT_EQ(conversation(), expected);
+    expected.push_back("assistant done");
+  }
+  EXPECT_EQ(parse_json(read_file(directory / "s" / ".state" / "meta.json").value())["turn"], 4);
+
+  // Their turns wait for each other, since services want a result right behind its call.
+  Watched<bool> reading;
+  tool("Read", [&] {
+    reading.set(true);
+    sleep_for(std::chrono::milliseconds(50));
+    return std::string("text");
+  });
+  auto third = open();
+  answer(calls({{"Read", "{}"}}));
+  auto slow = spawn([&] { return run(third, "slow"); });
+  wait_for(reading.until(true));
+  run(one, "late");
+  slow.join();
+  const auto last = conversation();
+  EXPECT_THAT(std::vector(last.end() - 5, last.end()),
+              ElementsAre("user slow", "assistant ", "tool text", "assistant done", "user late"));
+}
+
+TEST_F(KernelSessionTest, LosesNothingThatItHasAccepted) {
+  auto session = open();
+  const auto waiting = [&] {
+    const auto folder = directory / "s" / ".state" / "accepted";
+    std::string all;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+      all += read_file(file.path()).value();
+    }
+    return all;
+  };
+  for (const char* text : {"first", "second", "third"}) {
+    session.accepted().add({.text = text, .turn_id = text});
+  }
+  session.accepted().remove("third");
+  const std::string left = waiting();
+
+  // What another process waits for is none of ours.
+  auto other = open();
+  run(other, "hello");
+  EXPECT_THAT(conversation(), ElementsAre("system prompt", "user hello"));
+
+  // It died, after a turn of its own had written the first.
+  session.run({.text = "first", .turn_id = "first"}, 0);
+  std::ofstream(directory / "s" / ".state" / "accepted" / "dead.jsonl") << left << R"({"turn":"fo)";
+  run(other, "again");
+  EXPECT_THAT(conversation(),
+              ElementsAre("system prompt", "user hello", "assistant done", "user first",
+                          "assistant done", "user second", "user again"));
+  session.accepted().remove("second");
+  EXPECT_EQ(waiting(), "");
+}
+
+TEST_F(KernelSessionTest, LetsExtensionsHaveTheirSay) {
+  struct Extension : KernelExtension {
+    ToolSet::Tool brought;
+    std::vector<std::string> heard;
+    int ends = 0;
+
+    std::string_view id() const override { return "test"; }
+    void on_mount(ExtensionMountCtx& session) override {
+      session.append_system_prompt("Be kind.");
+      session.append_system_prompt(" ");
+      session.tools = {brought};
+    }
+    void before_turn(BeforeTurnCtx& turn) override {
+      if (turn.input == "stop") turn.abort_reason = "not today";
+      turn.extra_context = {" ", "It rains."};
+    }
+    void transform_context(TransformContextCtx& request) override {
+      if (request.round == 2) request.items.push_back(says("edited"));
+    }
+    ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
+                                      const Json& arguments) override {
+      if (arguments["forbidden"].boolean()) return {.blocked = "no " + std::string(tool)};
+      return {.rewritten_arguments = Json{{"rewritten", true}}};
+    }
+    void after_tool_execution(std::string_view tool, std::string_view, const Json& arguments, bool,
+                              const ToolOutput& output) override {
+      heard.push_back(std::string(tool) + write_json(arguments) + output.text);
+    }
+    SettlementDecision after_turn(const AfterTurnContext& turn) override {
+      if (++ends == 1) return {SettlementDecision::Kind::go_on, "Check it."};
+      heard.push_back(turn.reply);
+      return {};
+    }
+    std::optional<std::string> validate_settlement() override {
+      return ends == 3 ? std::optional<std::string>("unchecked") : std::nullopt;
+    }
+  };
+  tool("Read", [] { return std::string("text"); });
+  auto extension = std::make_shared<Extension>();
+  extension->brought = std::exchange(tools, {}).front();
+  extensions = {extension};
+  auto session = open();
+  answer(calls({{"Read", "{}"}, {"Read", R"({"forbidden":true})"}}));
+  answer({{"error", {{"message", "no such role"}}}});
+  EXPECT_EQ(run(session, "go").status, TerminalStatus::completed);
+  EXPECT_EQ(conversation()[0], "system prompt\n\nBe kind.");
+  EXPECT_THAT(write_json((*requests.lock()->back()["messages"].array())[1]),
+              testing::HasSubstr("It rains."));
+  const auto messages = conversation();
+  EXPECT_EQ(messages[3], "tool text");
+  EXPECT_EQ(messages[4], "tool [blocked by hook] no Read");
+  EXPECT_THAT(messages[5], testing::HasSubstr("the API rejected your edited transcript (HTTP 400"));
+  EXPECT_EQ(messages.back(), "user Check it.");
+  EXPECT_THAT(extension->heard, ElementsAre(R"(Read{"rewritten":true}text)", "done"));
+
+  EXPECT_EQ(run(session, "stop").text, "not today");
+  EXPECT_EQ(run(session, "go").text, "unchecked");
+
+  // Another mode may lack what this one has, and a mode that can't be had changes nothing.
+  struct Broken : KernelExtension {
+    std::string_view id() const override { return "broken"; }
+    void on_mount(ExtensionMountCtx&) override { throw Failure("no"); }
+  };
+  EXPECT_THROW(session.set_mode({"plan", "other", {}, {std::make_shared<Broken>()}}), Failure);
+  EXPECT_EQ(session.mode().id, "standard");
+  session.set_mode({"plan", "other", {}, {std::make_shared<Extension>(*extension)}});
+  run(session, "go");
+  EXPECT_EQ(conversation()[0], "system other\n\nBe kind.\n\nBe kind.");
+  EXPECT_THAT(history(), testing::HasSubstr(R"("from_preset":"standard","to_preset":"plan")"));
+}
+
 // A model with so small a context that a few long messages fill it.
 struct CompactionTest : KernelSessionTest {
   CompactionTest() {
@@ -523,6 +661,21 @@ TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
   EXPECT_THAT(seen, testing::HasSubstr(R"("[urgent] Only test.ZZ)"));
   EXPECT_THAT(seen, testing::HasSubstr(R"("value":{"before_sha":null,"after_sha":"123"})"));
   EXPECT_EQ(events->compactions.lock()->size(), 2u);
+}
+
+// However many there are: the model is told that these count, and not what the summary says.
+TEST_F(CompactionTest, KeepsEveryRuleOfTheUser) {
+  std::string rules = "Rules:";
+  for (int at = 0; at < 160; ++at)
+    rules += "\n- keep file" + std::to_string(at) + ".txt as it is, with all its lines";
+  config.context_window = 40'000;
+  auto session = open();
+  run(session, rules);
+  for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
+  session.compact("c", 0);
+  run(session, "go on");
+  EXPECT_THAT(conversation()[1],
+              testing::HasSubstr("keep file159.txt as it is, with all its lines"));
 }
 
 TEST_F(CompactionTest, IsTheAnswerToAModelThatTakesLess) {

@@ -46,6 +46,14 @@ double SessionMeta::now() {
   return std::max(0.0, since_1970.count());
 }
 
+void delete_engine_session(const std::filesystem::path& session) {
+  for (const char* name : {"session.jsonl", "outputs", ".state"}) {
+    std::filesystem::remove_all(session / name);
+  }
+  std::error_code not_empty;
+  std::filesystem::remove(session, not_empty);
+}
+
 TurnReceipt TurnReceipt::of(std::string session_id, std::string turn_id,
                             const TurnOutcome& outcome) {
   using enum TerminalStatus;

@@ -119,6 +119,10 @@ struct SessionMeta {
   static double now();
 };
 
+// Deletes all that a session has said and done. What agents have made in its directory stays.
+// Throws std::filesystem::filesystem_error.
+void delete_engine_session(const std::filesystem::path& session);
+
 // How a turn ended.
 enum class TerminalStatus {
   completed,

@@ -58,15 +58,20 @@ std::string summarize(const SummaryRequest& request) {
   const WireFormat& format = wire_format(config.provider);
   std::string summary(request.previous_summary);
   std::string_view left = request.conversation;
+  const std::string guidance = request.guidance.empty() ? ""
+                                                        : "\n\nAdditional compaction guidance:\n" +
+                                                              std::string(request.guidance);
   std::size_t longest = left.size();
   do {
-    const std::size_t others = summary_prompt("", summary).size() + kInstructions.size();
+    const std::size_t others =
+        summary_prompt("", summary).size() + guidance.size() + kInstructions.size();
     const auto part = beginning(left, std::min(longest, room_for_text(config, others)));
     if (part.empty() && !left.empty()) {
       throw Failure("No room for conversation in summary request");
     }
-    const WireItems input = {
-        format.user_message({{{"type", "input_text"}, {"text", summary_prompt(part, summary)}}})};
+    const Json prompt = {{"type", "input_text"},
+                         {"text", summary_prompt(part, summary) + guidance}};
+    const WireItems input = {format.user_message({prompt})};
     ModelReply reply;
     try {
       reply = call_model({.config = config,

@@ -13,6 +13,7 @@ struct SummaryRequest {
   const CorvaleConfig& config;  // of the session
   std::string_view conversation;
   std::string_view previous_summary;  // of what came before it
+  std::string_view guidance;          // what it should mind besides
   std::string_view session_id;
   RejectedMembers* rejected;
   std::function<void(const ModelReply&)> on_reply;  // each costs the user something

@@ -138,13 +138,17 @@ class ToolCall {
       return end(scope_.tools.look_up(arguments_), Finished::How::completed);
     }
     if (!tool_) return refused("unknown tool: " + name_);
+    if (const auto reason = ask_extensions()) {
+      return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
+    }
     const std::string description = tool_->display_description(arguments_);
     emit(kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
     intents_ = tool_->permission_intents(arguments_, scope_.config);
-    if (!intents_.empty()) {
+    const auto reads = tool_->paths_read(arguments_);
+    if (!intents_.empty() || !reads.empty()) {
       try {
         const auto decision = scope_.ports.permissions->authorize(
-            {call_.id, name_, description, intents_, scope_.config.permission_policy});
+            {call_.id, name_, description, intents_, scope_.config.permission_policy, reads});
         if (!decision.approved()) return rejected(*decision.denied);
       } catch (const Cancelled&) {
         return rejected("turn cancelled");
@@ -158,10 +162,23 @@ class ToolCall {
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
+    scope_.extensions.after_tool_execution(name_, call_.id, arguments_,
+                                           may_change_workspace(intents_), output);
     ToolFacts facts{changed.take(), pending_items(name_, output)};
     ToolResult result = end(std::move(output), Finished::How::completed);
     if (!facts.empty()) result.facts = std::move(facts);
     return result;
+  }
+
+  // Why they don't let the call run. They may also change what it asks for.
+  std::optional<std::string> ask_extensions() {
+    try {
+      auto decision = scope_.extensions.before_tool_call(name_, call_.id, arguments_);
+      if (decision.rewritten_arguments) arguments_ = *std::move(decision.rewritten_arguments);
+      return std::move(decision.blocked);
+    } catch (const Cancelled&) {
+      return "turn cancelled";
+    }
   }
 
   void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
@@ -243,8 +260,7 @@ void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallS
     if (CancelToken::current().cancelled()) {
       const CancelShield shield;
       for (const ToolCall& call : left) {
-        keep(call.wanted(),
-             {ToolOutput::error("[interrupted by the user before this finished]"), {}});
+        keep(call.wanted(), {ToolOutput::error(std::string(kInterrupted)), {}});
       }
       return;
     }

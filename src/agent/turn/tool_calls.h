@@ -13,6 +13,7 @@
 #include "agent/permission.h"
 #include "agent/tool.h"
 #include "agent/turn/batch_observation.h"
+#include "agent/turn/extension_runtime.h"
 #include "agent/turn/kernel_event.h"
 #include "agent/turn/tool_catalog.h"
 
@@ -34,6 +35,7 @@ struct ToolCallScope {
   const std::string& turn_id;
   const CorvaleConfig& config;
   const ToolCatalog& tools;
+  const ExtensionRuntime& extensions;
   const KernelPorts& ports;
 };
 

@@ -57,7 +57,7 @@ const std::vector<WritingOptions> kWritingOptions = {
      {"--inplace", "--in-place", "--split-exp", "--split-exp-file",
       "--security-enable-system-operator"}},
     {"date", "s", {"--set"}},
-    {"git", "", {"--output", "--ext-diff"}},
+    {"git", "", {"--output", "--ext-diff", "--textconv"}},
 };
 
 bool has_writing_option(const WritingOptions& options, Arguments arguments) {
@@ -186,6 +186,14 @@ bool git_reads(Arguments arguments) {
   if (subcommand == "branch" || subcommand == "tag") {
     return only_lists(subcommand == "tag", arguments);
   }
+  // With the changes it shows, it runs what the repository names for showing them.
+  if (subcommand == "status" && std::ranges::any_of(arguments, [](const CommandWord& argument) {
+        const std::string_view word = argument.text;
+        return word.starts_with("--v") ||
+               (is_option(word) && word[1] != '-' && word.find('v') != word.npos);
+      })) {
+    return false;
+  }
   return contains(kReading, subcommand);
 }
 
@@ -220,24 +228,10 @@ bool mcp_reads(Arguments arguments) {
          arguments[1].text == "brask-orchestration" && contains(kReadingTools, arguments[2].text);
 }
 
-// What a program is known as. One that lies just anywhere may be anything, whatever its
-// name, and has none.
-std::string program_name(std::string_view word) {
-  constexpr std::string_view kSystemPrograms[] = {"/bin", "/usr/bin", "/usr/local/bin", "/sbin",
-                                                  "/usr/sbin"};
-  if (const std::size_t slash = word.rfind('/'); slash != word.npos) {
-    if (!contains(kSystemPrograms, word.substr(0, slash))) return "";
-    word.remove_prefix(slash + 1);
-  }
-  std::string name = to_lower(word);
-  if (name.ends_with(".exe")) name.resize(name.size() - 4);
-  return name;
-}
-
 bool only_reads(const SimpleCommand& command) {
-  if (command.empty()) return false;
-  const std::string name = program_name(command[0].text);
-  Arguments arguments = Arguments(command).subspan(1);
+  if (command.words.empty()) return false;
+  const std::string name = program_name(command.words[0].text);
+  Arguments arguments = Arguments(command.words).subspan(1);
   if (contains(kReaders, name)) return true;
   if (name == "brask-mcp") return mcp_reads(arguments);
 
@@ -253,8 +247,8 @@ bool only_reads(const SimpleCommand& command) {
 }
 
 bool changes_directory(const SimpleCommand& command) {
-  if (command.empty() || command.size() > 2) return false;
-  const std::string name = program_name(command[0].text);
+  if (command.words.empty() || command.words.size() > 2) return false;
+  const std::string name = program_name(command.words[0].text);
   return name == "cd" || name == "set-location";
 }
 
@@ -311,8 +305,8 @@ bool deletes_trees(Words words) {
 }
 
 bool is_precious(std::string_view path) {
-  constexpr std::string_view kPlaces[] = {"/", "~", "/*", "..", ".git", "$home"};
-  constexpr std::string_view kBeginnings[] = {"~/", "../", "$home/", "c:\\", "/c/"};
+  constexpr std::string_view kPlaces[] = {"/", "~", "/*", "..", ".git", "$home", "${home}"};
+  constexpr std::string_view kBeginnings[] = {"~/", "../", "$home/", "${home}/", "c:\\", "/c/"};
   while (path.starts_with('"') || path.starts_with('\'')) path.remove_prefix(1);
   while (path.ends_with('"') || path.ends_with('\'')) path.remove_suffix(1);
   return contains(kPlaces, path) || path.ends_with("/.git") ||

@@ -12,6 +12,8 @@ enum class CommandSafety { read_only, may_write };
 // read_only for a line of well-known reading programs alone, and whatever isn't proven
 // harmless may write. The line is read as a POSIX shell does; PowerShell takes quotes and
 // backslashes for something else, so say when it's the one that runs the line.
+//
+// It holds only for lines that run as reading_command.h has it.
 CommandSafety classify_command_safety(std::string_view command, bool powershell = false);
 
 // Why a command is especially dangerous, as the user is told; nothing for others. It looks

@@ -15,10 +15,13 @@ constexpr std::string_view kVariableBegins =
 
 class LineReader {
  public:
-  explicit LineReader(std::string_view line) : rest_(line) {}
+  explicit LineReader(std::string_view line) : size_(line.size()), rest_(line) {}
 
   std::optional<std::vector<CommandPipeline>> read() {
-    while (!refused_ && !rest_.empty()) read_next();
+    while (!refused_ && !rest_.empty()) {
+      read_next();
+      if (in_word_) word_.end = size_ - rest_.size();
+    }
     end_command();
     if (refused_) return std::nullopt;
     return std::move(commands_);
@@ -45,11 +48,14 @@ class LineReader {
     if (!std::exchange(in_word_, false)) return;
     const CommandWord word = std::exchange(word_, {});
     in_braces_ = false;
+    SimpleCommand& command = commands_.back().back();
     if (!std::exchange(input_follows_, false)) {
-      commands_.back().back().push_back(word);
+      command.words.push_back(word);
     } else if (word.expands || word.text.starts_with("/dev/tcp/") ||
                word.text.starts_with("/dev/udp/")) {
       refuse();  // bash connects to a server then
+    } else {
+      command.inputs.push_back(word);
     }
   }
 
@@ -164,11 +170,13 @@ class LineReader {
     rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t"), rest_.size()));
     const bool joined = rest_.starts_with('&');
     const std::size_t end = std::min(rest_.find_first_of(" \t\r\n&;|>", joined), rest_.size());
-    const std::string target = to_lower(rest_.substr(0, end));
-    if (target != "&1" && target != "/dev/null" && target != "nul" && target != "$null") refuse();
+    const std::string_view target = rest_.substr(0, end);
+    // "nul" would be a file here.
+    if (target != "&1" && target != "/dev/null" && !equal_ignoring_case(target, "$null")) refuse();
     rest_.remove_prefix(end);
   }
 
+  const std::size_t size_;
   std::string_view rest_;
   std::vector<CommandPipeline> commands_ = {CommandPipeline(1)};
   CommandWord word_;
@@ -182,6 +190,20 @@ class LineReader {
 
 std::optional<std::vector<CommandPipeline>> read_command_line(std::string_view line) {
   return LineReader(line).read();
+}
+
+std::string program_name(std::string_view word) {
+  constexpr std::string_view kSystemPrograms[] = {"/bin", "/usr/bin", "/usr/local/bin", "/sbin",
+                                                  "/usr/sbin"};
+  if (const std::size_t slash = word.rfind('/'); slash != word.npos) {
+    if (std::ranges::find(kSystemPrograms, word.substr(0, slash)) == std::end(kSystemPrograms)) {
+      return "";
+    }
+    word.remove_prefix(slash + 1);
+  }
+  std::string name = to_lower(word);
+  if (name.ends_with(".exe")) name.resize(name.size() - 4);
+  return name;
 }
 
 }  // namespace brask

@@ -13,14 +13,22 @@ struct CommandWord {
   // The shell puts something else in its place: the value of a variable, names of files,
   // what braces stand for. It may become any option then, or several words.
   bool expands = false;
+  std::size_t end = 0;  // where it ends in the line
 };
 
-using SimpleCommand = std::vector<CommandWord>;
+struct SimpleCommand {
+  std::vector<CommandWord> words;
+  std::vector<CommandWord> inputs;  // the files behind "<"
+};
 using CommandPipeline = std::vector<SimpleCommand>;
 
-// Commands that follow each other by "&&". Redirected input is left out, and so are errors
-// that are thrown away or go where the output goes. Nothing when the line has anything else
-// than words, quotes, pipes and "&&", or might mean something else to the shell than to us.
+// Commands that follow each other by "&&". Errors that are thrown away or go where the output
+// goes are left out. Nothing when the line has anything else than words, quotes, pipes and
+// "&&", or might mean something else to the shell than to us.
 std::optional<std::vector<CommandPipeline>> read_command_line(std::string_view line);
+
+// What a program is known as, in small letters. One that lies just anywhere may be anything,
+// whatever its name, and has none.
+std::string program_name(std::string_view word);
 
 }  // namespace brask

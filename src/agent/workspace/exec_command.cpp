@@ -14,6 +14,7 @@
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/process/child.h"
+#include "base/process/process_group.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -22,6 +23,14 @@ namespace brask {
 namespace {
 
 [[noreturn]] void fail() { throw std::system_error(errno, std::generic_category()); }
+
+constexpr off_t kMostOutput = 256 << 20;
+
+off_t size_of(const Descriptor& file) {
+  struct stat status;
+  if (::fstat(file.get(), &status) != 0) fail();
+  return status.st_size;
+}
 
 std::filesystem::path new_output_path() {
   return std::filesystem::temp_directory_path() / ("brask-cmd-" + new_hex_id() + ".txt");
@@ -45,15 +54,28 @@ std::string read_part(const Descriptor& file, off_t from, off_t size) {
 // Of a large file only both ends.
 std::string read_bounded(const Descriptor& file, const std::string& path) {
   constexpr off_t kEnd = 2'000'000;
-  struct stat status;
-  if (::fstat(file.get(), &status) != 0) fail();
-  if (status.st_size <= 2 * kEnd) return read_part(file, 0, status.st_size);
-  return read_part(file, 0, kEnd) + "\n…[" + std::to_string(status.st_size - 2 * kEnd) +
-         " bytes omitted here; full output: " + path + "]…\n" +
-         read_part(file, status.st_size - kEnd, kEnd);
+  const off_t size = size_of(file);
+  if (size <= 2 * kEnd) return read_part(file, 0, size);
+  return read_part(file, 0, kEnd) + "\n…[" + std::to_string(size - 2 * kEnd) +
+         " bytes omitted here; full output: " + path + "]…\n" + read_part(file, size - kEnd, kEnd);
 }
 
-std::string exit_line(const ExecResult& result) {
+enum class End { by_itself, too_late, too_much };
+
+End wait_for_end(Child& child, const Descriptor& output, Deadline deadline) {
+  constexpr auto kNextLook = std::chrono::milliseconds(100);
+  while (wait_any(child.end(), at(std::min(deadline, after(kNextLook)))).index() == 1) {
+    if (Clock::now() >= deadline) return End::too_late;
+    if (size_of(output) > kMostOutput) return End::too_much;
+  }
+  return End::by_itself;
+}
+
+std::string last_line(const ExecResult& result, End end, const ExecRequest& request) {
+  if (end == End::too_late) {
+    return "[killed after " + std::to_string(request.timeout_secs) + "s timeout]";
+  }
+  if (end == End::too_much) return "[killed after writing more than 256 MiB]";
   std::array<char, 64> text;
   std::snprintf(text.data(), text.size(), "[exit %d, %.1fs]", result.exit_code,
                 result.elapsed_secs);
@@ -82,12 +104,13 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
       std::chrono::seconds(std::clamp<std::uint64_t>(request.timeout_secs, 1, 86400));
 
   ExecResult result;
+  End end = End::by_itself;
   const Deadline start = Clock::now();
   try {
     write_all(file.get(), first_line);
     Child child(command);  // and its end kills the rest
-    result.timed_out = wait_any(child.end(), at(start + limit)).index() == 1;
-    if (!result.timed_out) {
+    end = wait_for_end(child, file, start + limit);
+    if (end == End::by_itself) {
       result.exit_code = child.wait().code;
       child.spare_the_rest();
     }
@@ -95,12 +118,15 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
     result.cancelled = true;
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
+  if (result.cancelled || end != End::by_itself) kill_writers_to(file.get());
   if (result.cancelled) {
     result.exit_code = -1;
-    result.output = "[interrupted by the user before this finished]";
+    result.output = kInterrupted;
     return result;
   }
-  if (result.timed_out) result.exit_code = -9;
+  result.timed_out = end == End::too_late;
+  if (end != End::by_itself) result.exit_code = -9;
+  if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
 
   const std::string shown_path = to_utf8(path.string());
   std::string text = read_bounded(file, shown_path);
@@ -114,9 +140,7 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
     text.resize(text.find_last_not_of('\n') + 1);
     text += '\n';
   }
-  result.output = text + (result.timed_out ? "[killed after " +
-                                                 std::to_string(request.timeout_secs) + "s timeout]"
-                                           : exit_line(result));
+  result.output = text + last_line(result, end, request);
   return result;
 }
 

@@ -153,6 +153,25 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   EXPECT_FALSE(std::filesystem::exists(root / "not"));
 }
 
+TEST_F(ExecCommandTest, KillsWhatLeftItsSession) {
+  std::optional<ExecResult> result;
+  Task<void> task = spawn([&] {
+    result = run(request("(setsid sh -c 'echo $$ >id; exec sleep 1000' &); sleep 1000"));
+  });
+  const pid_t id = written_id();
+  task.cancel();
+  while (!task.finished()) sleep_for(1ms);
+  EXPECT_TRUE(ends(id));
+}
+
+TEST_F(ExecCommandTest, EndsACommandThatFillsTheDisk) {
+  const ExecRequest wanted = request("cat /dev/zero");
+  const ExecResult result = run(wanted);
+  EXPECT_THAT(result.output, EndsWith("\n[killed after writing more than 256 MiB]"));
+  EXPECT_EQ(result.exit_code, -9);
+  EXPECT_EQ(std::filesystem::file_size(*wanted.output_path), 256u << 20);
+}
+
 TEST_F(ExecCommandTest, LeavesWhatACommandStartedOnPurpose) {
   const ExecResult result = run(request("sleep 1000 & echo $! >id"));
   EXPECT_EQ(result.exit_code, 0);

@@ -14,6 +14,7 @@
 #include <tuple>
 
 #include "agent/workspace/glob_pattern.h"
+#include "agent/workspace/secret_places.h"
 #include "base/async/descriptor.h"
 #include "base/text/utf8.h"
 #include "search/files/glob.h"
@@ -209,7 +210,15 @@ GrepResult find_lines(const path& root, const path& start, const std::string& pa
       return searcher.visit(file);
     });
   }
-  walk_files(start, visitors, kWalk);
+  const SecretPlaces secrets;
+  search::WalkOptions walk = kWalk;
+  if (secrets.hold(start)) return {};
+  if (secrets.lie_below(start)) {
+    walk.leaves_out = [&](const WalkedFile& file, bool is_directory) {
+      return kWalk.leaves_out(file, is_directory) || secrets.hold_real(file.path);
+    };
+  }
+  walk_files(start, visitors, walk);
 
   GrepResult all;
   for (GrepResult& part : searchers | std::views::transform(&FileSearcher::result)) {

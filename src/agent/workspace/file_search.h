@@ -28,7 +28,7 @@ std::vector<std::string> find_files(const std::filesystem::path& root,
                                     std::size_t limit);
 
 // The lines that match a regular expression, by path and number. Of more than `limit` it
-// gives some. Looks at UTF-8 text of up to 8 MiB a file.
+// gives some. Looks at UTF-8 text of up to 8 MiB a file, and into none of the SecretPlaces.
 GrepResult find_lines(const std::filesystem::path& root, const std::filesystem::path& start,
                       const std::string& pattern, std::size_t limit);
 

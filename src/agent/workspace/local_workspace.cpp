@@ -7,15 +7,16 @@
 #include <array>
 #include <bit>
 #include <cerrno>
+#include <span>
 #include <system_error>
 
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/glob_pattern.h"
+#include "agent/workspace/secret_places.h"
 #include "agent/workspace/staged_write.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
-#include "base/files/read_file.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -46,6 +47,19 @@ std::size_t whole_characters(std::string_view text) {
   return text.size();
 }
 
+constexpr off_t kLargestFile = 256 << 20;
+
+// Only of a regular file the end is ever seen. Reading a directory fails by itself.
+Descriptor open_text(const path& path) {
+  Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  struct stat status;
+  if (!file || ::fstat(file.get(), &status) != 0) fail(errno);
+  if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) {
+    throw WorkspaceError(WorkspaceError::Kind::io, "not a regular file", EINVAL);
+  }
+  return file;
+}
+
 }  // namespace
 
 path LocalWorkspacePort::resolve(const std::string& path) const {
@@ -57,16 +71,35 @@ path LocalWorkspacePort::resolve(const std::string& path) const {
   return root_ / path;
 }
 
+path LocalWorkspacePort::resolve_content(const std::string& path) const {
+  const std::filesystem::path resolved = resolve(path);
+  if (SecretPlaces().hold(resolved)) {
+    throw WorkspaceError(WorkspaceError::Kind::io,
+                         "this file holds keys or passwords, which agents don't get to see",
+                         EACCES);
+  }
+  return resolved;
+}
+
 std::string LocalWorkspacePort::read_file(const std::string& path) {
   return reported([&] {
-    auto content = brask::read_file(resolve(path));
-    if (!content) fail(ENOENT);
-    return *std::move(content);
+    const Descriptor file = open_text(resolve_content(path));
+    std::string content;
+    constexpr std::size_t kChunk = 1 << 20;
+    for (;;) {
+      throw_if_cancelled();
+      const std::size_t size = content.size();
+      content.resize(size + kChunk);
+      const std::size_t count = read_some(file.get(), std::span(content).subspan(size));
+      content.resize(size + count);
+      if (count == 0) return content;
+      if (content.size() > kLargestFile) fail(EFBIG);
+    }
   });
 }
 
 void LocalWorkspacePort::write_file(const std::string& path, std::string_view content) {
-  reported([&] { return staged_write::replace(resolve(path), content); });
+  reported([&] { return staged_write::replace(resolve_content(path), content); });
 }
 
 bool LocalWorkspacePort::write_file_if_unchanged(const std::string& path, std::string_view expected,
@@ -77,11 +110,11 @@ bool LocalWorkspacePort::write_file_if_unchanged(const std::string& path, std::s
 bool LocalWorkspacePort::atomic_write_file_if_unchanged(const std::string& path,
                                                         std::string_view expected,
                                                         std::string_view content) {
-  return reported([&] { return staged_write::replace(resolve(path), content, expected); });
+  return reported([&] { return staged_write::replace(resolve_content(path), content, expected); });
 }
 
 void LocalWorkspacePort::remove_file(const std::string& path) {
-  reported([&] { staged_write::remove(resolve(path)); });
+  reported([&] { staged_write::remove(resolve_content(path)); });
 }
 
 WorkspaceStat LocalWorkspacePort::stat(const std::string& path) {
@@ -118,9 +151,7 @@ std::vector<WorkspaceDirEntry> LocalWorkspacePort::read_dir(const std::string& p
 WorkspaceLineRead LocalWorkspacePort::read_lines(const std::string& path, LineWindow window,
                                                  std::size_t budget) {
   return reported([&] {
-    const Descriptor file(::open(resolve(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    if (!file) fail(errno);
-
+    const Descriptor file = open_text(resolve_content(path));
     WorkspaceLineRead read;
     std::uint64_t lines = 0;  // that have ended
     bool in_line = false;

@@ -7,7 +7,8 @@ namespace brask {
 
 // Paths that don't begin with "/" start at the root; they, and others, may lead out of it,
 // since it is the permissions of a tool that say what it may touch. Only glob() keeps to
-// the workspace by itself. Writing is atomic, see staged_write.h.
+// the workspace by itself. Writing is atomic, see staged_write.h. What is in the SecretPlaces
+// is neither shown nor changed, and content comes from regular files only.
 class LocalWorkspacePort : public WorkspacePort {
  public:
   // The root needs not exist yet.
@@ -34,6 +35,8 @@ class LocalWorkspacePort : public WorkspacePort {
 
  private:
   std::filesystem::path resolve(const std::string& path) const;
+  // For what goes on to the content.
+  std::filesystem::path resolve_content(const std::string& path) const;
 
   const std::filesystem::path root_;
 };

@@ -223,5 +223,42 @@ TEST_F(LocalWorkspace, KeepsGlobsInTheWorkspace) {
             "I/O error: No such file or directory");
 }
 
+TEST_F(LocalWorkspace, ReadsNothingThatHasNoEnd) {
+  port.write_file("text", "a");
+  std::filesystem::create_symlink("/dev/zero", port.root_path() / "zero");
+  ASSERT_EQ(::mkfifo((port.root_path() / "pipe").c_str(), 0600), 0);
+  std::filesystem::resize_file(port.root_path() / "text", 300 << 20);
+  const std::string refusal = "I/O error: not a regular file";
+  for (const char* name : {"zero", "pipe"}) {
+    EXPECT_EQ(failure_of([&] { port.read_file(name); }), refusal);
+    EXPECT_EQ(failure_of([&] { port.read_lines(name, {2, 3}, 10); }), refusal);
+  }
+  EXPECT_EQ(failure_of([&] { port.read_file("text"); }), "I/O error: File too large");
+}
+
+TEST_F(LocalWorkspace, KeepsKeysToItself) {
+  const auto data = directory / "data";
+  port.write_file("../data/config/app.json", "find-me");
+  port.write_file("../data/logs", "find-me");
+  ::setenv("BRASK_DATA_DIR", data.c_str(), 1);
+  ::setenv("TEST_KEY", "find-me", 1);
+  std::filesystem::create_directory_symlink("../data", port.root_path() / "link");
+  for (const char* path : {"../data/config/app.json", "link/config/../config/app.json",
+                           "/proc/self/environ", "/proc/thread-self/environ"}) {
+    const std::string refusal =
+        "I/O error: this file holds keys or passwords, which agents don't get to see";
+    EXPECT_EQ(failure_of([&] { port.read_file(path); }), refusal);
+    EXPECT_EQ(failure_of([&] { port.read_lines(path, {1, 3}, 10); }), refusal);
+    EXPECT_EQ(failure_of([&] { port.write_file(path, "{}"); }), refusal);
+    EXPECT_TRUE(port.grep("find-me", path, 9).matches.empty());
+  }
+  const auto found = port.grep("find-me", directory.path(), 9).matches;
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].path, data / "logs");
+  EXPECT_EQ(port.read_file("link/logs"), "find-me");
+  ::unsetenv("BRASK_DATA_DIR");
+  ::unsetenv("TEST_KEY");
+}
+
 }  // namespace
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include "base/process/find_program.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "base/text/wildcard.h"
 
 namespace brask {
 
@@ -45,13 +46,15 @@ std::vector<std::string> DetectedShell::arguments(std::string command) const {
   return {"-lc", std::move(command)};
 }
 
+bool is_powershell(const std::optional<std::string>& configured) {
+  const std::string name = to_lower(configured.value_or(""));
+  return name.find("pwsh") != name.npos || name.find("powershell") != name.npos;
+}
+
 DetectedShell detect_shell(const std::optional<std::string>& configured) {
   if (configured && !is_blank(*configured)) {
     const std::string program(trim(*configured));
-    const std::string name = to_lower(program);
-    if (name.find("pwsh") != name.npos || name.find("powershell") != name.npos) {
-      return {program, "PowerShell", true};
-    }
+    if (is_powershell(configured)) return {program, "PowerShell", true};
     return {program, "bash -lc"};
   }
   const Directories path = split_search_path(own_search_path());
@@ -82,7 +85,7 @@ Environment filter_env(const Environment& environment,
   Environment filtered = policy->set;
   for (const auto& [name, value] : environment) {
     const auto matches = [&](const std::string& pattern) {
-      return env_name_matches(pattern, name);
+      return matches_wildcard(pattern, name, true);
     };
     if (inherit == "none" || (inherit == "core" && !is_core(name))) continue;
     if (std::ranges::any_of(exclude, matches)) continue;
@@ -91,32 +94,6 @@ Environment filter_env(const Environment& environment,
     filtered.emplace(name, value);
   }
   return filtered;
-}
-
-bool env_name_matches(std::string_view pattern, std::string_view name) {
-  std::size_t at = 0;
-  // Behind the last star, and how much of the name it has taken.
-  std::size_t star = pattern.npos, taken = 0;
-  for (std::size_t i = 0; i < name.size();) {
-    const char wanted = at < pattern.size() ? pattern[at] : '\0';
-    if (wanted == '*') {
-      star = ++at;
-      taken = i;
-    } else if (wanted == '?') {
-      ++at;
-      do ++i;
-      while (i < name.size() && (name[i] & 0xC0) == 0x80);  // the rest of the character
-    } else if (to_lower(wanted) == to_lower(name[i])) {
-      ++at;
-      ++i;
-    } else if (star == pattern.npos) {
-      return false;
-    } else {
-      at = star;
-      i = ++taken;
-    }
-  }
-  return pattern.find_first_not_of('*', at) == pattern.npos;
 }
 
 }  // namespace brask

@@ -23,13 +23,13 @@ struct DetectedShell {
 // The configured shell, whether it exists or not, or else the best one on our PATH.
 DetectedShell detect_shell(const std::optional<std::string>& configured = {});
 
+// Whether the configured shell is PowerShell. Unlike detect_shell() it looks for no program.
+bool is_powershell(const std::optional<std::string>& configured);
+
 // Tells the model for which shell it writes commands.
 std::string exec_shell_hint(bool remote, const std::optional<std::string>& configured = {});
 
 // What the policy leaves of an environment, and adds to it. All of it without a policy.
 Environment filter_env(const Environment& environment, const std::optional<ShellEnvPolicy>& policy);
-
-// Whether a pattern with "*" and "?" fits the whole name. Small and capital letters are the same.
-bool env_name_matches(std::string_view pattern, std::string_view name);
 
 }  // namespace brask

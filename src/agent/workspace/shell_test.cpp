@@ -55,26 +55,5 @@ TEST(FilterEnv, FollowsThePolicy) {
   EXPECT_EQ(filter_env(all, ShellEnvPolicy{.set = {{"PATH", "q"}}}).at("PATH"), "q");
 }
 
-TEST(FilterEnv, MatchesWholeNames) {
-  struct Case {
-    std::string_view pattern, name;
-    bool matches;
-  };
-  for (const auto& [pattern, name, matches] : std::vector<Case>{
-           {"*KEY*", "keyboard_layout", true},
-           {"*KEY*", "KE", false},
-           {"A?C", "abc", true},
-           {"A?C", "AC", false},
-           {"A?C", "aéc", true},
-           {"*", "", true},
-           {"", "A", false},
-           {"*AB", "AAABAB", true},
-           {"A*B*", "ACBD", true},
-           {"A*B", "ABC", false},
-       }) {
-    EXPECT_EQ(env_name_matches(pattern, name), matches) << pattern << " " << name;
-  }
-}
-
 }  // namespace
 }  // namespace brask

@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <optional>
@@ -54,6 +57,31 @@ std::set<pid_t> living_groups(pid_t session) {
 }
 
 }  // namespace
+
+void kill_writers_to(int file) {
+  struct stat wanted;
+  if (::fstat(file, &wanted) != 0) return;
+  const auto writes_there = [&](const std::filesystem::path& process) {
+    return std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
+      struct stat status;
+      return ::stat((process / stream).c_str(), &status) == 0 && status.st_dev == wanted.st_dev &&
+             status.st_ino == wanted.st_ino;
+    });
+  };
+  std::set<pid_t> killed = {::getpid(), 0};
+  // What was started while we looked is there at the next look.
+  for (bool more = true; more;) {
+    more = false;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+      const pid_t process = std::atoi(entry.path().filename().c_str());
+      if (killed.contains(process) || !writes_there(entry.path())) continue;
+      ::kill(process, SIGKILL);
+      killed.insert(process);
+      more = true;
+    }
+  }
+}
 
 bool is_alive(pid_t process) {
   if (process <= 0) return false;  // kill() would take it for a group

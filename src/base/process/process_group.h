@@ -13,4 +13,8 @@ bool has_living_member(pid_t session);
 // make them, but not the first group, its leader's.
 void signal_later_groups(pid_t session, int signal);
 
+// Kills every other process whose output or errors go to that open file. It finds what left
+// the session of the program that was started with it.
+void kill_writers_to(int file);
+
 }  // namespace brask

@@ -8,6 +8,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/wildcard.h"
 
 namespace brask {
 namespace {
@@ -83,6 +84,28 @@ TEST(FillIn, PutsValuesIntoTexts) {
   EXPECT_EQ(fill_in("{}: {} of {}.", std::string("a{}"), small, UINT64_MAX),
             "a{}: 7 of 18446744073709551615.");
   EXPECT_EQ(padded(7, 4) + padded(0xABCDE, 4, 16) + padded(0, 2), "0007abcde00");
+}
+
+TEST(Wildcard, FitsTheWholeText) {
+  struct Case {
+    std::string_view pattern, text;
+    bool matches;
+  };
+  for (const auto& [pattern, text, matches] : std::vector<Case>{
+           {"*KEY*", "keyboard_layout", true},
+           {"*KEY*", "KE", false},
+           {"A?C", "abc", true},
+           {"A?C", "AC", false},
+           {"A?C", "aéc", true},
+           {"*", "", true},
+           {"", "A", false},
+           {"*AB", "AAABAB", true},
+           {"A*B*", "ACBD", true},
+           {"A*B", "ABC", false},
+       }) {
+    EXPECT_EQ(matches_wildcard(pattern, text, true), matches) << pattern << " " << text;
+  }
+  EXPECT_FALSE(matches_wildcard("rm -r *", "rm -R x"));
 }
 
 }  // namespace

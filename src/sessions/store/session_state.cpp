@@ -1,4 +1,4 @@
-// The "state.json" of a session, of which the SessionStore knows one setting. The others
+// The "state.json" of a session, of which the SessionStore writes one setting. The others
 // belong to other programs.
 #include "base/files/atomic_write_json.h"
 #include "sessions/records/session_id.h"
@@ -20,11 +20,16 @@ std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
   return (directory ? *directory : directories_.of(scope)) / session_id / "state.json";
 }
 
-std::optional<std::string> SessionStore::permission_mode(const std::string& session_id,
-                                                         const SessionScope& scope) {
+Json SessionStore::session_config(const std::string& session_id, const SessionScope& scope) {
   const auto path = state_file(session_id, scope);
   const Json state = path ? read_json_file(*path).value_or(Json()) : Json();
-  const auto mode = state["config"]["permission_mode"].text();
+  return state["config"];
+}
+
+std::optional<std::string> SessionStore::permission_mode(const std::string& session_id,
+                                                         const SessionScope& scope) {
+  const Json config = session_config(session_id, scope);
+  const auto mode = config["permission_mode"].text();
   return mode ? std::optional(std::string(*mode)) : std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/turn/session_meta.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -141,6 +142,8 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
                                   const EventBus& events) {
   const auto directory = find_directory(session_id, scope);
   close_(session_id);
+  // Else a new session of that id would go on with the old conversation.
+  delete_engine_session(engine_sessions_ / session_id);
   if (!directory) return;
   {
     const auto lock = metadata_.lock(*directory);

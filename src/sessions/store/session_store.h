@@ -46,7 +46,7 @@ class SessionStore {
   void save_metadata(SessionMetadata session, const std::optional<UiSessionMetadataFields>& fields,
                      SessionScope scope, const EventBus& events);
 
-  // It's no failure when there is no such session.
+  // With all that the engine keeps of it. It's no failure when there is no such session.
   void delete_session(const std::string& session_id, const SessionScope& scope,
                       const EventBus& events);
 
@@ -64,11 +64,18 @@ class SessionStore {
   std::vector<DialogTurnData> load_turns(const std::string& session_id, const SessionScope& scope,
                                          std::optional<std::uint64_t> limit = {});
 
+  // All turns with everything that is stored of them.
+  std::vector<DialogTurnData> load_whole_turns(const std::string& session_id,
+                                               const SessionScope& scope);
+
   // The same for some of the turns, with what it takes to ask for others. Nothing when
   // there is no such session.
   std::optional<SessionViewWindow> load_window(const std::string& session_id,
                                                const SessionScope& scope,
                                                const TurnSelection& selection);
+
+  // What else was set for the session when it was made; null when nothing was.
+  Json session_config(const std::string& session_id, const SessionScope& scope);
 
   // The word for what the agents of a session may do without asking. It is saved only when
   // the scope names the workspace.

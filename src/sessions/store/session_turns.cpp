@@ -178,6 +178,12 @@ std::vector<DialogTurnData> SessionStore::load_turns(const std::string& session_
   return turns;
 }
 
+std::vector<DialogTurnData> SessionStore::load_whole_turns(const std::string& session_id,
+                                                           const SessionScope& scope) {
+  const auto directory = find_directory(session_id, scope);
+  return directory ? read_turns(*directory, session_id) : std::vector<DialogTurnData>();
+}
+
 std::optional<SessionViewWindow> SessionStore::load_window(const std::string& session_id,
                                                            const SessionScope& scope,
                                                            const TurnSelection& selection) {

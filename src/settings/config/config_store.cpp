@@ -35,6 +35,16 @@ void check_compaction(const Json& document, std::string_view path) {
   }
 }
 
+// Rules that can't be read can't be obeyed.
+void check_permission_rules(const Json& document) {
+  try {
+    permission_rules(document);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid tool_permissions.policy.rules configuration: ") +
+                  error.what());
+  }
+}
+
 // Throws for the first thing that worked before a change and doesn't after it.
 void check_change(const LoadedConfig& before, const LoadedConfig& after) {
   for (const auto& finding : after.diagnostics) {
@@ -111,6 +121,7 @@ void ConfigStore::set(std::string_view path, Json value, const EventBus& events)
   Json document = writable_document();
   set_at_path(document, path, value);
   check_compaction(document, path);
+  if (path.starts_with("tool_permissions")) check_permission_rules(document);
   save(std::move(document));
   events.emit(kChanged, {{"path", path}, {"value", redact_config_value(path, value)}});
 }

@@ -1,0 +1,66 @@
+#include "agent/history/history_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+
+namespace brask {
+
+namespace {
+
+[[noreturn]] void fail(int error) { throw std::system_error(error, std::system_category()); }
+
+Descriptor open_file(const std::filesystem::path& path, int flags) {
+  Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC | flags, 0600));
+  if (!file) fail(errno);
+  return file;
+}
+
+}  // namespace
+
+HistoryFile::HistoryFile(const std::filesystem::path& path, Missing missing)
+    : lock_(FileLock::acquire(open_file(path, missing == Missing::is_made ? O_CREAT : 0),
+                              FileLockMode::exclusive)),
+      file_(open_file(path, 0)) {
+  struct stat now;
+  if (::fstat(file_.get(), &now) != 0) fail(errno);
+  id_ = now.st_ino;
+  size_ = static_cast<std::uint64_t>(now.st_size);
+}
+
+std::string HistoryFile::read(std::uint64_t begin) const {
+  std::string text(size_ > begin ? size_ - begin : 0, '\0');
+  for (std::size_t got = 0; got < text.size();) {
+    const ssize_t more =
+        ::pread(file_.get(), text.data() + got, text.size() - got, static_cast<off_t>(begin + got));
+    if (more < 0 && errno == EINTR) continue;
+    if (more < 0) fail(errno);
+    if (more == 0) text.resize(got);  // somebody without our manners has cut it
+    got += static_cast<std::size_t>(more);
+  }
+  return text;
+}
+
+void HistoryFile::write(std::uint64_t begin, std::string_view text) {
+  const auto cut_to = [&](std::uint64_t size) {
+    if (::ftruncate(file_.get(), static_cast<off_t>(size)) != 0) fail(errno);
+  };
+  if (begin != size_) cut_to(begin);
+  for (std::size_t written = 0; written < text.size();) {
+    const ssize_t more = ::pwrite(file_.get(), text.data() + written, text.size() - written,
+                                  static_cast<off_t>(begin + written));
+    if (more < 0 && errno == EINTR) continue;
+    if (more <= 0) {
+      const int reason = errno;
+      cut_to(begin);
+      fail(reason);
+    }
+    written += static_cast<std::size_t>(more);
+  }
+  size_ = begin + text.size();
+}
+
+}  // namespace brask

@@ -1,0 +1,96 @@
+#include "agent/turn/accepted_inputs.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <fstream>
+#include <vector>
+
+#include "base/crypto/random.h"
+#include "base/files/read_file.h"
+#include "base/text/lines.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Those of a file, of which each line adds an input or tells that one is done.
+std::vector<TurnInput> inputs_in(const std::string& text) {
+  std::vector<TurnInput> inputs;
+  for (const std::string_view line : split_lines(text)) {
+    try {
+      const Json said = parse_json(line);
+      const std::string turn(said["turn"].text().value_or(""));
+      std::erase_if(inputs, [&](const TurnInput& it) { return it.turn_id == turn; });
+      const auto words = said["text"].text();
+      if (!words) continue;
+      const JsonArray* images = said["images"].array();
+      inputs.push_back({std::string(*words), images ? *images : JsonArray(), turn});
+    } catch (const JsonError&) {  // a crash has cut it off, before anybody was told that it's kept
+    }
+  }
+  return inputs;
+}
+
+}  // namespace
+
+AcceptedInputs::AcceptedInputs(const fs::path& session)
+    : directory_(session / ".state" / "accepted"), file_(directory_ / (new_hex_id() + ".jsonl")) {}
+
+AcceptedInputs::~AcceptedInputs() {
+  const auto state = state_.lock();
+  std::error_code ignored;
+  if (state->lock && state->turns.empty()) fs::remove(file_, ignored);
+}
+
+bool AcceptedInputs::write(const Json& line) const {
+  std::ofstream file(file_, std::ios::app);
+  file << write_json(line) << std::endl;
+  return file.good();
+}
+
+void AcceptedInputs::add(const TurnInput& input) {
+  const auto state = state_.lock();
+  if (!state->lock) {
+    std::error_code error;
+    fs::create_directories(directory_, error);
+    state->lock = FileLock::try_acquire(file_);
+    fs::permissions(file_, fs::perms::owner_read | fs::perms::owner_write, error);
+  }
+  if (!write({{"turn", input.turn_id}, {"text", input.text}, {"images", input.images}})) {
+    throw Failure("What you said can't be stored in " + file_.string());
+  }
+  state->turns.insert(input.turn_id);
+}
+
+void AcceptedInputs::remove(const std::string& turn_id) {
+  const auto state = state_.lock();
+  if (state->turns.erase(turn_id) == 0) return;
+  std::error_code error;
+  if (state->turns.empty()) {
+    fs::resize_file(file_, 0, error);
+  } else {
+    write({{"turn", turn_id}});
+  }
+}
+
+void AcceptedInputs::take_left(const std::function<void(TurnInput)>& keep) {
+  std::error_code error;
+  std::vector<fs::path> files;
+  for (const auto& file : fs::directory_iterator(directory_, error)) {
+    if (file.path() != file_) files.push_back(file.path());
+  }
+  for (const fs::path& path : files) {
+    Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+    if (!file) continue;
+    const auto lock = FileLock::try_acquire(std::move(file), FileLockMode::exclusive);
+    if (!lock) continue;  // its process is alive
+    for (TurnInput& input : inputs_in(read_file(path).value_or(""))) keep(std::move(input));
+    fs::resize_file(path, 0, error);  // for those who have opened it meanwhile
+    fs::remove(path, error);
+  }
+}
+
+}  // namespace brask

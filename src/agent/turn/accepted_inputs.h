@@ -1,0 +1,45 @@
+// AcceptedInputs: what the user has said to a session, until its history has it. Kept beside the
+// history, so that no crash loses it.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "agent/turn/input_queue.h"
+#include "base/async/guarded.h"
+#include "base/files/file_lock.h"
+
+namespace brask {
+
+// For any thread. Several processes may have the session open: each has a file of its own.
+class AcceptedInputs {
+ public:
+  explicit AcceptedInputs(const std::filesystem::path& session);
+  // What is still there then is for whoever opens the session next.
+  ~AcceptedInputs();
+
+  // It is on disk when this returns. Throws Failure.
+  void add(const TurnInput& input);
+  // The history has it, or the user has taken it back.
+  void remove(const std::string& turn_id);
+
+  // Hands over, in their order, the inputs of processes that are gone, and forgets them.
+  void take_left(const std::function<void(TurnInput)>& keep);
+
+ private:
+  struct State {
+    std::optional<FileLock> lock;  // tells that this process is alive
+    std::set<std::string> turns;
+  };
+
+  bool write(const Json& line) const;
+
+  const std::filesystem::path directory_;
+  const std::filesystem::path file_;
+  Guarded<State> state_;
+};
+
+}  // namespace brask

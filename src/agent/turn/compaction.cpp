@@ -1,0 +1,138 @@
+#include "agent/turn/compaction.h"
+
+#include <algorithm>
+
+#include "agent/history/context_size.h"
+#include "agent/history/find_cut.h"
+#include "agent/history/summary_text.h"
+#include "agent/turn/request_items.h"
+#include "agent/turn/summarize.h"
+#include "base/async/cancel.h"
+#include "base/crypto/random.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+void Compaction::put_off() {
+  constexpr std::chrono::seconds kLongest(300);
+  not_before_ = after(std::min(std::chrono::seconds(5) * (1 << std::min(failures_, 6u)), kLongest));
+  ++failures_;
+}
+
+bool Compaction::make_room(const SessionTurn& turn, std::uint64_t size) {
+  if (!session_.config.compaction.enabled || Clock::now() < not_before_) return false;
+  try {
+    return run(turn, CompactionTrigger::threshold, size);
+  } catch (const std::exception&) {  // an event has told why
+    put_off();
+    return false;
+  }
+}
+
+bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
+                     std::uint64_t tokens_before) {
+  const CorvaleConfig& config = session_.config;
+  const ModelContext context = visible_context(session_, turn);
+  std::uint64_t keep = recent_tokens_to_keep(config);
+  if (trigger != CompactionTrigger::threshold) {
+    std::uint64_t all = 0;
+    for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
+    keep = std::min(keep, all / 2);
+  }
+  const auto end = find_cut(context, config.provider, keep);
+  if (!end && trigger != CompactionTrigger::manual) return false;
+
+  CompactionReceipt receipt{.id = "cmp_" + new_hex_id(),
+                            .trigger = std::string(to_word(trigger)),
+                            .context_window = context_window(config),
+                            .turn_index = turn.number - 1};
+  const auto failed = [&](const char* why) {
+    session_.emit(kernel::CompactionFailed{receipt.id, why});
+  };
+  session_.emit(
+      kernel::CompactionStarted{receipt.id, trigger, tokens_before, receipt.context_window});
+  try {
+    if (!end) throw Failure("Not enough compressible history");
+    replace_by_summary(turn, context, *end, {.tokens_before = tokens_before, .receipt = receipt});
+    // Where even the summary is too long, another one in every round would help nobody.
+    if (session_.meta.last_context_tokens >= effective_threshold(config)) {
+      put_off();
+    } else {
+      not_before_ = {};
+      failures_ = 0;
+    }
+    return true;
+  } catch (const Cancelled&) {
+    failed("cancelled by user");
+    throw;
+  } catch (const std::exception& error) {
+    failed(error.what());
+    throw;
+  }
+}
+
+// What stands before `end`.
+void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext& context,
+                                    std::size_t end, CompactionCut cut) {
+  const auto start = Clock::now();
+  CompactionReceipt& receipt = *cut.receipt;
+  session_.emit(kernel::CompactionProgress{receipt.id, "summarizing"});
+  cut.summary = sum_up(turn, context, end, cut);
+  if (cut.summary.empty()) throw Failure("Compaction summarizer returned an empty summary");
+
+  const auto size_when_sent = [&](WireItems items) {
+    keep_to_image_budget(session_, items);
+    return size_of(session_, items);
+  };
+  if (end < context.items.size()) cut.kept_from_entry_id = context.origins[end]->id;
+  cut.compaction_manifest = session_.tree.prepare_compaction_manifest(cut.kept_from_entry_id);
+  cut.archive_ref = cut.compaction_manifest->archive_ref.text();
+
+  WireItems left = {summary_item(session_.config.provider, cut.summary, cut.compaction_manifest)};
+  left.insert(left.end(), context.items.begin() + end, context.items.end());
+  receipt.tokens_after = size_when_sent(std::move(left));
+  if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {
+    throw Failure("Summary would not reduce context; original history preserved");
+  }
+  throw_if_cancelled();
+  const CancelShield shield;
+  session_.emit(kernel::CompactionProgress{receipt.id, "persisting"});
+  receipt.duration_ms =
+      std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  session_.tree.append(cut, turn.id);
+
+  // From here on it can't fail any more.
+  SessionMeta& meta = session_.meta;
+  session_.prompt_cache = {};
+  meta.compaction_usage.reset();
+  meta.last_model_usage.reset();
+  meta.epistemic_decay_cutoff = 0;
+  meta.last_context_tokens = receipt.tokens_after;
+  session_.save_meta();
+  session_.emit(kernel::CompactionCompleted{.receipt = receipt,
+                                            .summary = cut.summary,
+                                            .count = session_.tree.compactions().size(),
+                                            .tokens_before = cut.tokens_before});
+}
+
+// By the model, unless an extension knows better.
+std::string Compaction::sum_up(const SessionTurn& turn, const ModelContext& context,
+                               std::size_t end, CompactionCut& cut) {
+  auto wishes = session_.extensions.before_compaction(cut.tokens_before, cut.receipt->trigger);
+  if (wishes.replacement_summary) {
+    cut.receipt->summary_source = "extension";
+    return std::string(trim(*wishes.replacement_summary));
+  }
+  const WireItems older(context.items.begin() + (context.summary ? 1 : 0),
+                        context.items.begin() + end);
+  return std::string(
+      trim(summarize({.config = session_.config,
+                      .conversation = serialize_for_summary(older, session_.config.provider),
+                      .previous_summary = context.summary.value_or(""),
+                      .guidance = wishes.instructions.value_or(""),
+                      .session_id = session_.id,
+                      .rejected = &session_.rejected,
+                      .on_reply = [&](const ModelReply& reply) { session_.count(turn, reply); }})));
+}
+
+}  // namespace brask

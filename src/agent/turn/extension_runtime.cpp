@@ -1,0 +1,117 @@
+#include "agent/turn/extension_runtime.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace brask {
+
+void ExtensionRuntime::mount(Group group, const Extensions& extensions,
+                             const ExtensionMountCtx& session, ToolSet& tools) {
+  const std::size_t before = mounted_.size();
+  try {
+    for (const auto& extension : extensions) {
+      ExtensionMountCtx place = session;
+      extension->on_mount(place);
+      mounted_.push_back({group, extension, ToolSet::new_scope(), std::move(place.prompts)});
+      if (!place.tools.empty()) tools.offer(mounted_.back().tools, place.tools);
+    }
+  } catch (...) {
+    while (mounted_.size() > before) {
+      const Mounted last = std::move(mounted_.back());
+      mounted_.pop_back();
+      last.extension->on_unmount();
+      tools.offer(last.tools, {});
+    }
+    throw;
+  }
+}
+
+void ExtensionRuntime::unmount(Group group, ToolSet& tools) {
+  std::vector<Mounted> leaving;
+  std::erase_if(mounted_, [&](Mounted& it) {
+    if (it.group != group) return false;
+    leaving.push_back(std::move(it));
+    return true;
+  });
+  for (const Mounted& it : leaving | std::views::reverse) {
+    it.extension->on_unmount();
+    tools.offer(it.tools, {});
+  }
+}
+
+std::string ExtensionRuntime::extend(std::string prompt) const {
+  for (const Mounted& it : mounted_) {
+    for (const std::string& text : it.prompts) {
+      if (!prompt.empty() && !prompt.ends_with('\n')) prompt += '\n';
+      prompt.append("\n").append(text);
+    }
+  }
+  return prompt;
+}
+
+void ExtensionRuntime::before_turn(BeforeTurnCtx& turn, ToolSet& tools) const {
+  for (const Mounted& it : mounted_) {
+    turn.tools.reset();
+    it.extension->before_turn(turn);
+    if (turn.tools) tools.offer(it.tools, *turn.tools);
+    if (turn.abort_reason) return;
+  }
+}
+
+bool ExtensionRuntime::transform_context(TransformContextCtx request) const {
+  if (mounted_.empty()) return false;
+  const WireItems before = request.items;
+  for (const Mounted& it : mounted_) it.extension->transform_context(request);
+  return request.items != before;
+}
+
+CompactionContribution ExtensionRuntime::before_compaction(std::uint64_t tokens,
+                                                           std::string_view trigger) const {
+  CompactionContribution all;
+  for (const Mounted& it : mounted_) {
+    auto one = it.extension->before_compaction(tokens, trigger);
+    if (one.replacement_summary) return {.replacement_summary = std::move(one.replacement_summary)};
+    if (is_blank(one.instructions.value_or(""))) continue;
+    all.instructions = (all.instructions ? *all.instructions + "\n" : "") + *one.instructions;
+  }
+  return all;
+}
+
+ToolCallDecision ExtensionRuntime::before_tool_call(std::string_view tool, std::string_view call,
+                                                    const Json& arguments) const {
+  ToolCallDecision decision;
+  for (const Mounted& it : mounted_) {
+    auto one = it.extension->before_tool_call(
+        tool, call, decision.rewritten_arguments ? *decision.rewritten_arguments : arguments);
+    if (one.blocked) return one;
+    if (one.rewritten_arguments) decision = std::move(one);
+  }
+  return decision;
+}
+
+void ExtensionRuntime::after_tool_execution(std::string_view tool, std::string_view call,
+                                            const Json& arguments, bool may_have_changed_files,
+                                            const ToolOutput& output) const {
+  for (const Mounted& it : mounted_) {
+    it.extension->after_tool_execution(tool, call, arguments, may_have_changed_files, output);
+  }
+}
+
+SettlementDecision ExtensionRuntime::after_turn(const AfterTurnContext& turn) const {
+  for (const Mounted& it : mounted_) {
+    auto decision = it.extension->after_turn(turn);
+    if (decision.kind != SettlementDecision::Kind::accept) return decision;
+  }
+  for (const Mounted& it : mounted_) {
+    if (auto reason = it.extension->validate_settlement()) {
+      return {SettlementDecision::Kind::reject, *std::move(reason)};
+    }
+  }
+  return {};
+}
+
+void ExtensionRuntime::on_branch_switch(std::string_view leaf) const {
+  for (const Mounted& it : mounted_) it.extension->on_branch_switch(leaf);
+}
+
+}  // namespace brask

@@ -1,0 +1,51 @@
+// ExtensionRuntime: the extensions of a session, and how what they say is put together.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "agent/turn/kernel_extension.h"
+
+namespace brask {
+
+// Extensions are asked in the order in which they were mounted.
+class ExtensionRuntime {
+ public:
+  using Extensions = std::vector<std::shared_ptr<KernelExtension>>;
+  // Those that come and go together.
+  using Group = std::uint64_t;
+
+  // All, or none when one of them throws.
+  void mount(Group group, const Extensions& extensions, const ExtensionMountCtx& session,
+             ToolSet& tools);
+  void unmount(Group group, ToolSet& tools);
+
+  // With what the extensions add.
+  std::string extend(std::string system_prompt) const;
+
+  // Stops with the first that aborts the turn.
+  void before_turn(BeforeTurnCtx& turn, ToolSet& tools) const;
+  // Whether any has changed the items.
+  bool transform_context(TransformContextCtx request) const;
+  CompactionContribution before_compaction(std::uint64_t tokens, std::string_view trigger) const;
+  // Each sees what those before it have made of the arguments. Stops with the first that blocks.
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,
+                                    const Json& arguments) const;
+  void after_tool_execution(std::string_view tool, std::string_view call, const Json& arguments,
+                            bool may_have_changed_files, const ToolOutput& output) const;
+  // Stops with the first that doesn't accept the end.
+  SettlementDecision after_turn(const AfterTurnContext& turn) const;
+  void on_branch_switch(std::string_view leaf) const;
+
+ private:
+  struct Mounted {
+    Group group;
+    std::shared_ptr<KernelExtension> extension;
+    ToolSet::Scope tools;
+    std::vector<std::string> prompts;
+  };
+  std::vector<Mounted> mounted_;
+};
+
+}  // namespace brask

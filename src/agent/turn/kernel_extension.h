@@ -1,0 +1,130 @@
+// KernelExtension: what joins an agent's turns from outside the engine, such as memory, skills,
+// checks, or reminders. It overrides the moments it wants to have a say in.
+//
+//   struct Greeting : KernelExtension {
+//     std::string_view id() const override { return "greeting"; }
+//     void on_mount(ExtensionMountCtx& session) override {
+//       session.append_system_prompt("Begin with a greeting.");
+//     }
+//   };
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/turn/tool_set.h"
+#include "base/text/trim.h"
+#include "models/wire/model_call.h"
+
+namespace brask {
+
+// The session that an extension joins.
+struct ExtensionMountCtx {
+  const std::string& session_id;
+  const std::filesystem::path& session_dir;
+  const CorvaleConfig& config;
+  WorkspacePort& workspace;
+
+  // What the extension brings along. The session has it as long as the extension is mounted.
+  std::vector<ToolSet::Tool> tools;
+  std::vector<std::string> prompts;
+
+  void append_system_prompt(std::string text) {
+    if (!is_blank(text)) prompts.push_back(std::move(text));
+  }
+};
+
+// A turn that begins.
+struct BeforeTurnCtx {
+  const std::string& session_id;
+  const std::string& turn_id;
+  const std::string& input;  // what the user says
+  std::uint64_t turn_number = 0;
+
+  std::vector<std::string> extra_context = {};   // the model reads these before it
+  std::optional<std::string> abort_reason = {};  // ends the turn at once
+  // In place of the tools that the extension has brought until now.
+  std::optional<std::vector<ToolSet::Tool>> tools = {};
+};
+
+// A request to the model, which may be changed. The history stays as it is.
+struct TransformContextCtx {
+  const std::string& session_id;
+  const std::string& turn_id;
+  const CorvaleConfig& config;
+  std::uint64_t round = 0;  // from 1
+  WireItems& items;
+};
+
+// What the model is asked when it sums up the conversation.
+struct CompactionContribution {
+  std::optional<std::string> instructions = {};
+  std::optional<std::string> replacement_summary = {};  // then it isn't asked at all
+};
+
+struct ToolCallDecision {
+  std::optional<std::string> blocked = {};       // why the call must not run
+  std::optional<Json> rewritten_arguments = {};  // in place of the model's
+};
+
+// The model has said its last word.
+struct AfterTurnContext {
+  const std::string& turn_id;
+  const std::string& reply;
+  std::uint64_t round = 0;
+  const ToolCatalog& tools;
+};
+
+struct SettlementDecision {
+  enum class Kind {
+    accept,
+    go_on,   // the model reads the text, and works on
+    reject,  // the turn is aborted for that reason
+  };
+  Kind kind = Kind::accept;
+  std::string text = {};
+};
+
+// Serves one session. The hooks run one after the other on the session's own task; only those
+// about a tool call may run for several calls at once. A hook that throws ends the turn with
+// that failure, and a cancel ends its waits.
+class KernelExtension {
+ public:
+  virtual ~KernelExtension() = default;
+
+  virtual std::string_view id() const = 0;
+
+  // When it throws the extension isn't mounted, nor are those that come with it.
+  virtual void on_mount(ExtensionMountCtx&) {}
+  virtual void on_unmount() {}
+
+  virtual void before_turn(BeforeTurnCtx&) {}
+  virtual void transform_context(TransformContextCtx&) {}
+  virtual CompactionContribution before_compaction(std::uint64_t /*tokens*/,
+                                                   std::string_view /*trigger*/) {
+    return {};
+  }
+
+  // Tools go by their own names here, also when they are deferred.
+  virtual ToolCallDecision before_tool_call(std::string_view /*tool*/, std::string_view /*call*/,
+                                            const Json& /*arguments*/) {
+    return {};
+  }
+  virtual void after_tool_execution(std::string_view /*tool*/, std::string_view /*call*/,
+                                    const Json& /*arguments*/, bool /*may_have_changed_files*/,
+                                    const ToolOutput&) {}
+
+  virtual SettlementDecision after_turn(const AfterTurnContext&) { return {}; }
+  // Asked when all have accepted the end: a last reason against it.
+  virtual std::optional<std::string> validate_settlement() { return std::nullopt; }
+
+  // The conversation goes on from that entry of its history, not from where it was.
+  virtual void on_branch_switch(std::string_view /*leaf*/) {}
+};
+
+}  // namespace brask

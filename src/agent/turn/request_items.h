@@ -1,0 +1,28 @@
+// What of a session's history the next request to the model carries, and how much that is.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "agent/turn/session_core.h"
+
+namespace brask {
+
+// The conversation as it is now. Images are seen in their own turn only.
+ModelContext visible_context(const SessionCore& session, const SessionTurn& turn);
+
+// The same as a service takes it: every call answered, no more images than it allows, and what
+// was folded once still folded.
+WireItems items_to_send(SessionCore& session, const SessionTurn& turn);
+
+// Makes some room in a request without losing anything that was said.
+void fold_outputs(SessionCore& session, WireItems& items);
+
+// In tokens. The last request that the service has counted makes it more exact.
+std::uint64_t size_of(const SessionCore& session, const WireItems& items,
+                      const std::optional<CompactionUsageCheckpoint>& last = {});
+
+// Takes out images that are too many, or too large, for one request.
+void keep_to_image_budget(const SessionCore& session, WireItems& items);
+
+}  // namespace brask

@@ -1,0 +1,61 @@
+#include "agent/turn/session_core.h"
+
+#include "base/text/utf8.h"
+#include "models/wire/pricing.h"
+
+namespace brask {
+
+ModelRequest SessionCore::request(const WireItems& items) const {
+  return {.config = config,
+          .instructions = instructions,
+          .input = items,
+          .tools = tools.catalog().specs(),
+          .session_id = id};
+}
+
+void SessionCore::count(const SessionTurn&, const ModelReply& reply) {
+  const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
+  ++meta.model_calls;
+  meta.input_tokens += usage.input_tokens;
+  meta.cached_tokens += usage.cached_tokens;
+  meta.cache_write_tokens += usage.cache_write_tokens;
+  meta.output_tokens += usage.output_tokens;
+  meta.reasoning_tokens += usage.reasoning_tokens;
+  meta.model_latency_s += reply.elapsed_secs;
+  meta.throttle_waits += reply.throttle_waits;
+  meta.throttle_wait_s += reply.throttle_wait_s;
+  const auto cost = compute_cost_usd(config.model, config.pricing_per_token, usage);
+  meta.cost_usd += cost.value_or(0);
+  meta.cost_known = meta.cost_known && cost;
+}
+
+void SessionCore::save_meta() const {
+  try {
+    meta.save(directory);
+  } catch (const std::exception& error) {
+    emit(kernel::Notice{std::string("Failed to update session metadata: ") + error.what()});
+  }
+}
+
+void SessionCore::append_item(const SessionTurn& turn, Json item, DisplayHint hint,
+                              const std::string& what, std::optional<FactReceipt> facts) {
+  try {
+    tree.append(WireItem{config.provider, std::move(item), std::move(hint), std::move(facts)},
+                turn.id);
+  } catch (const SessionTreeError& error) {
+    throw Failure("Failed to persist " + what + ": " + error.what());
+  }
+}
+
+void SessionCore::append_user(const SessionTurn& turn, const std::vector<Json>& parts,
+                              DisplayHint hint, const std::string& what,
+                              std::optional<FactReceipt> facts) {
+  append_item(turn, wire_format(config.provider).user_message(parts), std::move(hint), what,
+              std::move(facts));
+}
+
+DisplayHint display_hint(std::string role, std::string_view text, std::optional<std::string> tool) {
+  return {std::move(role), std::string(first_characters(text, 120)), std::move(tool)};
+}
+
+}  // namespace brask

@@ -1,0 +1,60 @@
+// SessionCore: the state of an agent session, on which its turns, its requests to the model and
+// its compactions work.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/history/session_tree.h"
+#include "agent/turn/extension_runtime.h"
+#include "agent/turn/prompt_cache_watch.h"
+#include "agent/turn/session_meta.h"
+#include "agent/turn/tool_calls.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+struct SessionTurn {
+  std::string id;
+  std::uint64_t number = 0;    // from 1
+  bool is_compaction = false;  // which the user has asked for
+};
+
+// Used by one task at a time.
+struct SessionCore {
+  const std::filesystem::path directory;
+  const std::string id;
+  const KernelPorts ports;
+  CorvaleConfig config;
+  SessionTree tree;
+  SessionMeta meta;
+  ToolSet tools;
+  ExtensionRuntime extensions;
+  std::string instructions;  // the whole system prompt
+  RejectedMembers rejected;
+  PromptCacheWatch prompt_cache;
+
+  // A request that sends these items.
+  ModelRequest request(const WireItems& items) const;
+  void emit(KernelEvent event) const { ports.events->emit(std::move(event)); }
+
+  // A reply costs something, whatever it was for.
+  void count(const SessionTurn& turn, const ModelReply& reply);
+  void save_meta() const;
+
+  // Both add to the history. `what` stands in the failure when that's not possible.
+  void append_item(const SessionTurn& turn, Json item, DisplayHint hint, const std::string& what,
+                   std::optional<FactReceipt> facts = {});
+  void append_user(const SessionTurn& turn, const std::vector<Json>& parts, DisplayHint hint,
+                   const std::string& what, std::optional<FactReceipt> facts = {});
+};
+
+inline Json text_part(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
+
+// How an item is shown where there is little room.
+DisplayHint display_hint(std::string role, std::string_view text,
+                         std::optional<std::string> tool = std::nullopt);
+
+}  // namespace brask

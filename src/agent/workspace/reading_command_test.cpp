@@ -1,0 +1,94 @@
+#include "agent/workspace/reading_command.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <fstream>
+
+#include "agent/workspace/command_safety.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+// A home directory with the settings of this program, and a project beside them.
+struct ReadingCommandTest : testing::Test {
+  const TemporaryDirectory home;
+  const std::filesystem::path project = home / "project";
+  const std::string old_home = ::getenv("HOME");
+
+  ReadingCommandTest() {
+    ::setenv("HOME", home.path().c_str(), 1);
+    ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
+    for (const char* directory : {"app/config", "app/data", "project/src"}) {
+      std::filesystem::create_directories(home / directory);
+    }
+    std::ofstream(home / "app/config/app.json") << "{}";
+    std::filesystem::create_symlink("../app/config", project / "notes");
+  }
+  ~ReadingCommandTest() override {
+    ::setenv("HOME", old_home.c_str(), 1);
+    ::unsetenv("BRASK_DATA_DIR");
+  }
+};
+
+TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
+  struct Case {
+    std::string line;
+    bool shows;
+  };
+  for (const auto& [line, shows] : std::vector<Case>{
+           {"cat src/a.cpp ../app/data/x", false},
+           {"grep -rn '/api/.*' src", false},
+           {"rg -n 'foo$' | head -5", false},
+           {"sed -n '/^a.*/,$p' src/x", false},
+           {"grep -e '/x*' -r src", false},
+           {"cat src/*.cpp $HOME/notes.txt ~/.bashrc", false},
+           {"ls -la ~/app/config && echo ~/app/config/*", false},
+           {"cd src && cat ../x", false},
+           {"git diff main -- src/a.cpp", false},
+           {"jq -r '.a[]' package.json", false},
+
+           {"cat ../app/config/app.json", true},
+           {"cat notes/app.json", true},
+           {"cat <notes/app.json", true},
+           {"cat \"$HOME/app/config/app.json\"", true},
+           {"cat ~/a*/config/app.json", true},
+           {"cat {/,}etc/passwd", true},
+           {"cat $SOMETHING", true},
+           {"cd .. && cat app/config/app.json", true},
+           {"cd $X && cat app.json", true},
+           {"grep -r key ..", true},
+           {"cd ~ && rg key", true},
+           {"grep -R key .", true},
+           {"rg -L key src ..", true},
+           {"grep -f../app/config/app.json x", true},
+           {"grep --file=notes/app.json x src/x", true},
+           {"grep -e key notes/app.json", true},
+           {"ls | sort --files0-from=list", true},
+           {"jq 'import \"app\" as $a; $a' x", true},
+           {"git diff --no-index /dev/null ../app", true},
+           {"tr a b </proc/1/environ", true},
+           {"cat /proc/self/environ", true},
+       }) {
+    EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
+    EXPECT_EQ(may_show_secrets(line, project), shows) << line;
+  }
+}
+
+TEST_F(ReadingCommandTest, TellsGitToShowChangesByItself) {
+  const std::string plain = " --no-ext-diff --no-textconv";
+  EXPECT_EQ(without_foreign_programs(" git \"log\" -p | head && git --no-pager diff "),
+            "git \"log\"" + plain + " -p | head && git --no-pager diff" + plain);
+  EXPECT_EQ(without_foreign_programs("git status; git diff"), "git status; git diff");
+
+  Environment environment = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "a.b"}};
+  forbid_foreign_programs(environment);
+  EXPECT_EQ(environment["GIT_CONFIG_KEY_0"], "a.b");
+  EXPECT_EQ(environment["GIT_CONFIG_KEY_1"], "core.fsmonitor");
+  EXPECT_TRUE(environment.contains("GIT_CONFIG_VALUE_" +
+                                   std::to_string(std::stoi(environment["GIT_CONFIG_COUNT"]) - 1)));
+}
+
+}  // namespace
+}  // namespace brask

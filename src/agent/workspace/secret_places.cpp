@@ -1,0 +1,56 @@
+#include "agent/workspace/secret_places.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "settings/storage_roots.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kProcesses = "/proc";
+
+// Links are followed as far as there is something.
+std::string real_path(const std::filesystem::path& path) {
+  std::error_code error;
+  std::string real = std::filesystem::weakly_canonical(path, error);
+  if (error) real = std::filesystem::absolute(path).lexically_normal();
+  while (real.size() > 1 && real.ends_with('/')) real.pop_back();
+  return real;
+}
+
+bool is_at_or_below(std::string_view path, std::string_view place) {
+  return path.starts_with(place) &&
+         (path.size() == place.size() || place == "/" || path[place.size()] == '/');
+}
+
+}  // namespace
+
+SecretPlaces::SecretPlaces() {
+  for (const auto& path : secret_paths(StorageRoots::from_env())) {
+    places_.push_back(real_path(path));
+  }
+}
+
+bool SecretPlaces::hold(const std::filesystem::path& path) const {
+  return hold_real(real_path(path));
+}
+
+bool SecretPlaces::hold_real(std::string_view path) const {
+  // Memory holds what the environment holds.
+  if (is_at_or_below(path, kProcesses) && (path.ends_with("/environ") || path.ends_with("/mem"))) {
+    return true;
+  }
+  return std::ranges::any_of(places_,
+                             [&](const auto& place) { return is_at_or_below(path, place); });
+}
+
+bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
+  const std::string real = real_path(path);
+  return is_at_or_below(kProcesses, real) || is_at_or_below(real, kProcesses) ||
+         std::ranges::any_of(places_,
+                             [&](const auto& place) { return is_at_or_below(place, real); });
+}
+
+}  // namespace brask

@@ -1,0 +1,28 @@
+// SecretPlaces: the files that no agent gets to see, because keys and passwords are in them.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace brask {
+
+// The daemon's own, and the environments of all processes. Where they lie is looked up when
+// this is made, which is cheap; so make a new one for every operation.
+class SecretPlaces {
+ public:
+  SecretPlaces();
+
+  // Whether the path leads to one of them, also by links.
+  bool hold(const std::filesystem::path& path) const;
+  // The same for a path that is known to be absolute and without links.
+  bool hold_real(std::string_view path) const;
+  // Whether one of them is there, or in a directory below.
+  bool lie_below(const std::filesystem::path& path) const;
+
+ private:
+  std::vector<std::string> places_;
+};
+
+}  // namespace brask

@@ -1,0 +1,24 @@
+// import_stored_turns: lets the engine go on with a chat that it hasn't held itself, from the
+// turns that the application keeps.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "agent/history/session_entry.h"
+#include "sessions/records/dialog_turn.h"
+#include "sessions/records/session_metadata.h"
+
+namespace brask {
+
+// Writes the history of the engine, with what was said and done as text. Whole, or not at all:
+// then it throws, and can be tried again. Does nothing when there is a history.
+void import_stored_turns(const std::filesystem::path& engine_session,
+                         const SessionMetadata& metadata, const std::vector<DialogTurnData>& turns,
+                         SessionHeader header, ProviderKind provider);
+
+// What the assistant has said and done in a round; blank when that's nothing.
+std::string summarize_stored_round(const ModelRoundData& round);
+
+}  // namespace brask

@@ -1,0 +1,44 @@
+// What grants and rules say of the things that a call touches: which of them a pattern means.
+//
+// A path is meant by a pattern for itself or for a directory above it: "src", "src/*.h",
+// "~/notes", "/etc". It is seen from the root of the workspace, and also as it is without dots
+// and links. A command is meant by a pattern for the whole of it, in which "*" stands for any
+// arguments. "*" alone means everything.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/permission.h"
+#include "settings/config/permission_config.h"
+
+namespace brask {
+
+// As users see it.
+std::string resource_of(const PermissionIntent& intent);
+
+// Whether the pattern allows all that is about to be done. Of a line with several commands
+// each has to fit; and what belongs to git itself is allowed only by its name.
+bool allows(std::string_view pattern, const PermissionIntent& intent,
+            const std::filesystem::path& root);
+
+// Whether the pattern is about any part of it, for what forbids.
+bool concerns(std::string_view pattern, const PermissionIntent& intent,
+              const std::filesystem::path& root);
+
+// What a user allows who was shown this and says "always": the directory of a file in the
+// workspace, and otherwise just that.
+std::string pattern_for(const PermissionIntent& intent, const std::filesystem::path& root);
+
+// What the rules say of a call that does all that; nothing when they say nothing. Of several
+// rules for one thing the last counts, and of several things the strictest answer. The action
+// of a rule names a tool, or a kind of intent such as "write_path".
+std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
+                                          std::string_view tool,
+                                          const std::vector<PermissionIntent>& intents,
+                                          const std::filesystem::path& root);
+
+}  // namespace brask

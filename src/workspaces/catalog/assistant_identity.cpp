@@ -1,0 +1,93 @@
+#include "workspaces/catalog/assistant_identity.h"
+
+#include <algorithm>
+#include <array>
+#include <system_error>
+
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+#include "base/yaml/yaml.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::array kMembers = {"name", "creature", "vibe", "avatar", "emoji"};
+constexpr std::string_view kFileName = "IDENTITY.md";
+
+Failure unreadable(const std::filesystem::path& path, const std::string& why) {
+  return Failure(fill_in("Failed to read identity file '{}': {}", path.string(), why));
+}
+
+std::optional<std::string> read_identity(const std::filesystem::path& path) {
+  try {
+    auto text = read_file(path);
+    if (text && !is_utf8(*text)) throw unreadable(path, "stream did not contain valid UTF-8");
+    return text;
+  } catch (const std::system_error& error) {
+    throw unreadable(path, os_error(error.code()));
+  }
+}
+
+}  // namespace
+
+IdentityFile load_identity_from_workspace_root_sync(const std::filesystem::path& root) {
+  const auto text = read_identity(root / kFileName);
+  if (!text) return {};
+  const Json values = split_front_matter(*text).values;
+  JsonObject identity;
+  for (const char* name : kMembers) {
+    if (const auto value = trimmed_text(values[name])) identity.set(name, *value);
+  }
+  if (identity.empty()) return {.exists = true, .identity = {}};
+  return {.exists = true, .identity = std::move(identity)};
+}
+
+bool is_identity_markdown_path(const std::filesystem::path& path) {
+  return equal_ignoring_case(path.filename().native(), kFileName);
+}
+
+std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& record,
+                                                          const IdentityFile& file) {
+  if (!record.is_assistant()) return {};
+  if (!file.exists && record.identity) return {};
+  const Json before = record.identity.value_or(Json());
+  const Json after = file.identity.value_or(Json());
+
+  std::vector<std::string> changed;
+  for (const char* name : kMembers) {
+    if (trimmed_text(before[name]) != trimmed_text(after[name])) changed.push_back(name);
+  }
+  const auto name = trimmed_text(after["name"]);
+  Json metadata = record.metadata.value_or(Json());
+  if (name && metadata["assistantNameSource"].text() != "custom" && trim(record.name) != *name) {
+    record.name = *name;
+    if (metadata.object()) {
+      metadata["assistantNameSource"] = "identity";
+      record.metadata = std::move(metadata);
+    }
+    if (std::ranges::find(changed, "name") == changed.end()) changed.push_back("name");
+  }
+  if (!changed.empty()) record.identity = file.identity;
+  return changed;
+}
+
+void emit_workspace_identity_changed(const EventBus& events, const WorkspaceInfoDto& record,
+                                     const std::vector<std::string>& changed_fields) {
+  Json payload = {{"workspaceId", record.id},
+                  {"workspacePath", record.root_path},
+                  {"name", record.name},
+                  {"identity", record.identity},
+                  {"changedFields", JsonArray(changed_fields.begin(), changed_fields.end())}};
+  const Json& number = first_member(
+      record.metadata.value_or(Json()),
+      {"defaultNameNumber", "default_name_number", "assistantNameNumber", "assistant_name_number"});
+  if (number.natural()) payload["defaultNameNumber"] = number;
+  events.emit("workspace-identity-changed", std::move(payload));
+}
+
+}  // namespace brask

@@ -1,0 +1,37 @@
+// The identity that the user gives an assistant in "IDENTITY.md" of its workspace: a name, a
+// creature, a vibe, an avatar and an emoji. The catalogue keeps a copy.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/rpc/event_bus.h"
+#include "workspaces/catalog/workspace_record.h"
+
+namespace brask {
+
+struct IdentityFile {
+  bool exists = false;
+  std::optional<Json> identity;  // what it says, if anything
+};
+
+// Throws Failure when the file is there, but can't be read or has no front matter.
+IdentityFile load_identity_from_workspace_root_sync(const std::filesystem::path& root);
+
+// Whether a file of that path would be one, going by its name.
+bool is_identity_markdown_path(const std::filesystem::path& path);
+
+// Takes the identity over, and gives the names of the members that have changed. Only for
+// assistants. An identity whose file is gone stays, and so does a name that the user chose in
+// the application.
+std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& record,
+                                                          const IdentityFile& file);
+
+// Tells the application what has changed in a workspace: members of its identity or of its
+// record, or "activeWorkspace" when it is the current one now.
+void emit_workspace_identity_changed(const EventBus& events, const WorkspaceInfoDto& record,
+                                     const std::vector<std::string>& changed_fields);
+
+}  // namespace brask

@@ -1,0 +1,33 @@
+// The workspaces of the personal assistants. Each is a directory that the daemon made, with
+// the files that make up its persona.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/rpc/event_bus.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+struct NewAssistant {
+  std::optional<std::string> name;
+  std::optional<std::string> description;
+  std::optional<std::string> system_prompt;  // becomes its "SOUL.md"
+};
+
+// Makes the directory, and opens it. Throws Failure.
+WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssistant& wanted);
+
+// Adds the assistants that have a directory but no record, and reads the identities of all.
+// Throws Failure.
+void find_assistants(WorkspaceStore& store);
+
+// After somebody has written a file: if it is the identity of an assistant, the catalogue gets
+// it, and the application hears what has changed. Throws Failure.
+void sync_identity_for_file_path(WorkspaceStore& store, const std::filesystem::path& file,
+                                 const EventBus& events);
+
+}  // namespace brask

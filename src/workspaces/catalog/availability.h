@@ -1,0 +1,27 @@
+// Whether the directories of workspaces are there, as it is asked for with every answer.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "workspaces/catalog/workspace_record.h"
+
+namespace brask {
+
+// For one answer: looks at each directory once.
+class DirectoryProbe {
+ public:
+  bool operator()(const std::string& root);
+
+ private:
+  std::map<std::string, bool> known_;
+};
+
+// The record as it goes out: `is_available` tells how it is now. Directories on other
+// machines always count as available.
+WorkspaceInfoDto with_availability(WorkspaceInfoDto record, DirectoryProbe& is_directory);
+std::vector<WorkspaceInfoDto> with_availability(const std::vector<const WorkspaceInfoDto*>& records,
+                                                DirectoryProbe& is_directory);
+
+}  // namespace brask

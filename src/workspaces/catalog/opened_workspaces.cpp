@@ -1,0 +1,180 @@
+#include "workspaces/catalog/opened_workspaces.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+#include "settings/workspace_keys.h"
+#include "workspaces/catalog/availability.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+// What kind of project it is, by the first of these files in its root.
+std::string detect_workspace_type(const path& root) {
+  constexpr std::pair<const char*, const char*> kMarkers[] = {
+      {"Cargo.toml", "RustProject"},       {"package.json", "NodeProject"},
+      {"pyproject.toml", "PythonProject"}, {"requirements.txt", "PythonProject"},
+      {"setup.py", "PythonProject"},       {"pom.xml", "JavaProject"},
+      {"build.gradle", "JavaProject"},     {"build.gradle.kts", "JavaProject"},
+      {"CMakeLists.txt", "CppProject"},
+  };
+  for (const auto& [file, type] : kMarkers) {
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(root / file, ignored)) return type;
+  }
+  return "Other";
+}
+
+Failure not_found(const std::string& id) {
+  return Failure(fill_in("Workspace not found: '{}'", id));
+}
+
+WorkspaceInfoDto& open(WorkspaceCatalog& catalog, const std::string& id) {
+  WorkspaceInfoDto& record = *catalog.find(id);
+  record.last_accessed = current_iso8601_utc();
+  record.is_available = true;
+  record.status = "Active";
+  catalog.add_opened(id);
+  catalog.make_current(id);
+  return record;
+}
+
+// The record of a directory; a new one when the catalogue has none.
+WorkspaceInfoDto& record_of(WorkspaceCatalog& catalog, const path& directory,
+                            const std::string& root) {
+  const std::string id =
+      local_workspace_stable_storage_id(canonical_workspace_root_norm(directory));
+  if (auto* record = catalog.find(id)) return *record;
+  for (auto& [known_id, record] : catalog.workspaces) {
+    if (workspace_path_key(record.root_path) == workspace_path_key(root)) return record;
+  }
+  WorkspaceInfoDto& record = catalog.workspaces[id];
+  record.id = id;
+  record.workspace_type = detect_workspace_type(root);
+  record.opened_at = current_iso8601_utc();
+  record.metadata = JsonObject();
+  return record;
+}
+
+}  // namespace
+
+WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& text) {
+  const path directory = trim(text);
+  if (directory.empty()) throw Failure("Workspace path must not be empty");
+  std::error_code error;
+  const auto status = std::filesystem::status(directory, error);
+  if (error || !std::filesystem::exists(status)) {
+    throw Failure(fill_in("Workspace path does not exist: '{}'", directory.native()));
+  }
+  if (!std::filesystem::is_directory(status)) {
+    throw Failure(fill_in("Workspace path is not a directory: '{}'", directory.native()));
+  }
+  const std::string root = to_utf8(std::filesystem::canonical(directory).native());
+  const std::string name = path(root).filename();
+
+  CatalogUpdate update = store.begin_catalog_update();
+  WorkspaceInfoDto& record = record_of(update.catalog, directory, root);
+  record.root_path = root;
+  if (is_blank(record.name)) record.name = name.empty() ? root : name;
+  const WorkspaceInfoDto opened = open(update.catalog, record.id);
+  update.commit();
+  return opened;
+}
+
+WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id) {
+  CatalogUpdate update = store.begin_catalog_update();
+  const WorkspaceInfoDto* record = update.catalog.find(id);
+  if (!record) throw not_found(id);
+  DirectoryProbe is_directory;
+  if (!record->has_remote_identity() && !is_directory(record->root_path)) {
+    throw Failure(
+        fill_in("Workspace path does not exist or is not a directory: '{}'", record->root_path));
+  }
+  const WorkspaceInfoDto opened = open(update.catalog, id);
+  update.commit();
+  return opened;
+}
+
+void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id) {
+  CatalogUpdate update = store.begin_catalog_update();
+  const auto target = id ? id : update.catalog.current_workspace_id;
+  if (!target) return;
+  update.catalog.remove_opened(*target);
+  WorkspaceInfoDto* record = update.catalog.find(*target);
+  if (record && record->status == "Active") record->status = "Inactive";
+  update.commit();
+}
+
+WorkspaceInfoDto set_active_workspace(WorkspaceStore& store, const std::string& id) {
+  CatalogUpdate update = store.begin_catalog_update();
+  if (!update.catalog.is_opened(id)) {
+    throw Failure(fill_in("Workspace is not opened: '{}'", id));
+  }
+  WorkspaceInfoDto& record = *update.catalog.find(id);
+  record.last_accessed = current_iso8601_utc();
+  record.status = "Active";
+  const WorkspaceInfoDto active = record;
+  update.catalog.make_current(id);
+  update.commit();
+  DirectoryProbe is_directory;
+  return with_availability(active, is_directory);
+}
+
+WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string& id,
+                                       const Json& request) {
+  CatalogUpdate update = store.begin_catalog_update();
+  WorkspaceInfoDto* record = update.catalog.find(id);
+  if (!record) throw not_found(id);
+
+  record->name = trimmed_text(request["name"]).value_or(record->name);
+  if (const Json* description = request.find("description")) {
+    record->description.reset();
+    if (const auto text = description->text()) record->description = *text;
+  }
+  if (const JsonArray* tags = request["tags"].array()) {
+    record->tags.clear();
+    for (const Json& tag : *tags) {
+      if (const auto text = tag.text()) record->tags.emplace_back(*text);
+    }
+  }
+  if (const auto* paths = first_member(request, {"relatedPaths", "related_paths"}).array()) {
+    record->related_paths = *paths;
+  }
+  const auto set_harness = [&](std::optional<std::string>& member, const char* name,
+                               const char* other_name) {
+    if (!request.find(name) && !request.find(other_name)) return;
+    member = trimmed_text(first_member(request, {name, other_name}));
+  };
+  set_harness(record->harness_type, "harnessType", "harness_type");
+  set_harness(record->harness_model_id, "harnessModelId", "harness_model_id");
+  set_harness(record->harness_profile_dir, "harnessProfileDir", "harness_profile_dir");
+  if (const Json* identity = request.find("identity")) {
+    record->identity.reset();
+    if (!identity->is_null()) record->identity = *identity;
+  }
+  record->last_accessed = current_iso8601_utc();
+  const WorkspaceInfoDto updated = *record;
+  update.commit();
+  return updated;
+}
+
+std::vector<std::string> changed_fields_of(const Json& request) {
+  std::vector<std::string> fields;
+  if (request["name"].text()) fields.emplace_back("name");
+  for (const char* name : {"identity", "description", "tags"}) {
+    if (request.find(name)) fields.emplace_back(name);
+  }
+  if (request.find("relatedPaths") || request.find("related_paths")) {
+    fields.emplace_back("relatedPaths");
+  }
+  if (fields.empty()) fields.emplace_back("metadata");
+  return fields;
+}
+
+}  // namespace brask

@@ -1,0 +1,31 @@
+// Opening, closing and describing workspaces. Everything throws Failure and changes nothing
+// when it can't be done.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+// Opens a directory, known so far or not, and makes it the current workspace.
+WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& path);
+// The same for a known workspace, which may be on another machine.
+WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id);
+
+// Closes the current workspace when no id is given.
+void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id);
+
+// For one that is opened.
+WorkspaceInfoDto set_active_workspace(WorkspaceStore& store, const std::string& id);
+
+// Takes over what the request has of name, description, tags, related paths, harness and
+// identity.
+WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string& id,
+                                       const Json& request);
+// Which of them it has, as `emit_workspace_identity_changed` wants it.
+std::vector<std::string> changed_fields_of(const Json& request);
+
+}  // namespace brask

@@ -1,0 +1,118 @@
+#include "workspaces/catalog/workspace_commands.h"
+
+#include "base/log/log.h"
+#include "workspaces/catalog/assistant_identity.h"
+#include "workspaces/catalog/assistants.h"
+#include "workspaces/catalog/availability.h"
+#include "workspaces/catalog/opened_workspaces.h"
+
+namespace brask {
+
+namespace {
+
+Json answer(const WorkspaceInfoDto* record, DirectoryProbe& is_directory) {
+  return record ? to_json(with_availability(*record, is_directory)) : Json();
+}
+
+Json startup_state(const WorkspaceCatalog& catalog) {
+  DirectoryProbe probe;
+  const auto* primary = catalog.primary_assistant();
+  return {{"cleanupRemovedCount", 0},
+          {"currentWorkspace", answer(catalog.current(), probe)},
+          {"openedWorkspaces", to_json(with_availability(catalog.opened(), probe))},
+          {"recentWorkspaces", to_json(with_availability(catalog.recent(), probe))},
+          {"assistantWorkspaces", to_json(with_availability(catalog.assistants(), probe))},
+          {"primaryAssistantWorkspaceId", primary ? Json(primary->id) : Json()},
+          {"legacyRemoteWorkspace", nullptr},
+          {"legacyRemoteWorkspaces", JsonArray()}};
+}
+
+Json open_workspace(WorkspaceStore& store, Call& call) {
+  const auto path = call.optional_filled_text("path");
+  const auto id = call.optional_filled_text("workspaceId");
+  if (!path && !id) throw Failure("Missing 'path' or 'workspaceId' parameter");
+  const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);
+  emit_workspace_identity_changed(call.events(), opened, {"activeWorkspace"});
+  return to_json(opened);
+}
+
+Json close_workspace(WorkspaceStore& store, Call& call) {
+  const auto before = store.get_active();
+  close_workspace(store, call.optional_filled_text("workspaceId"));
+  const auto after = store.get_active();
+  if (after && (!before || before->id != after->id)) {
+    emit_workspace_identity_changed(call.events(), *after, {"activeWorkspace"});
+  }
+  return nullptr;
+}
+
+// Directories may be on a disk that isn't there at the moment, so no record ever goes.
+Json cleanup_invalid_workspaces(const WorkspaceStore& store) {
+  DirectoryProbe is_directory;
+  for (const auto& [id, record] : store.catalog_snapshot()->workspaces) {
+    if (with_availability(record, is_directory).is_available) continue;
+    log_warning("workspaces",
+                "Workspace is unavailable; preserving its record: workspace_id=" + id);
+  }
+  return 0;
+}
+
+}  // namespace
+
+void add_workspace_commands(Router& router, WorkspaceStore& store) {
+  using Records = std::vector<const WorkspaceInfoDto*>;
+  const auto add_list = [&](const char* name, Records (WorkspaceCatalog::*list)() const) {
+    router.add(name, [&store, list](Call&) {
+      DirectoryProbe is_directory;
+      const auto catalog = store.catalog_snapshot();
+      return to_json(with_availability(((*catalog).*list)(), is_directory));
+    });
+  };
+  add_list("get_opened_workspaces", &WorkspaceCatalog::opened);
+  add_list("get_recent_workspaces", &WorkspaceCatalog::recent);
+  add_list("get_assistant_workspaces", &WorkspaceCatalog::assistants);
+  for (const char* name : {"get_active_workspace", "get_current_workspace"}) {
+    router.add(name, [&store](Call&) {
+      DirectoryProbe is_directory;
+      return answer(store.catalog_snapshot()->current(), is_directory);
+    });
+  }
+
+  router.add("open_workspace", [&](Call& call) { return open_workspace(store, call); });
+  router.add("close_workspace", [&](Call& call) { return close_workspace(store, call); });
+  router.add("set_active_workspace", [&](Call& call) {
+    const auto active = set_active_workspace(store, call.text("workspaceId"));
+    emit_workspace_identity_changed(call.events(), active, {"activeWorkspace"});
+    return to_json(active);
+  });
+  router.add("update_workspace_info", [&](Call& call) {
+    const std::string id = call.filled_text("workspaceId", "workspace_id");
+    const auto updated = update_workspace_info(store, id, call.params());
+    emit_workspace_identity_changed(call.events(), updated, changed_fields_of(call.params()));
+    return to_json(updated);
+  });
+  router.add("cleanup_invalid_workspaces",
+             [&](Call&) { return cleanup_invalid_workspaces(store); });
+  router.add("initialize_workspace_startup_state", [&](Call&) {
+    find_assistants(store);
+    return startup_state(*store.catalog_snapshot());
+  });
+
+  router.add("create_assistant_workspace", [&](Call& call) {
+    const auto created = create_assistant_workspace(
+        store, {.name = call.optional_text("name"),
+                .description = call.optional_text("description"),
+                .system_prompt = call.optional_text("systemPrompt", "system_prompt")});
+    emit_workspace_identity_changed(call.events(), created, {"name", "identity"});
+    return to_json(created);
+  });
+  router.add("delete_assistant_workspace", [&](Call& call) {
+    const std::string id = call.text("workspaceId", "workspace_id");
+    CatalogUpdate update = store.begin_catalog_update();
+    update.catalog.forget(id);
+    update.commit();
+    return nullptr;
+  });
+}
+
+}  // namespace brask

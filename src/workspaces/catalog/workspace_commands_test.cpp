@@ -1,0 +1,212 @@
+#include "workspaces/catalog/workspace_commands.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/async/parallel.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+
+namespace brask {
+namespace {
+
+using std::filesystem::path;
+
+// A daemon as far as workspaces are concerned.
+struct Daemon {
+  explicit Daemon(const path& files) : store(StorageRoots::from_user_root(files)) {
+    add_workspace_commands(router, store);
+  }
+
+  Json call(const std::string& method, const Json& params = {}) {
+    const Reply reply = router.dispatch(method, params, events);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? Json(error->message) : std::get<Json>(reply);
+  }
+  // The event that a call has sent, if any.
+  Json event_of(const std::string& method, const Json& params = {}) {
+    auto heard = events.subscribe();
+    call(method, params);
+    const auto event = heard.try_take();
+    return event ? std::get<0>(*event)->payload : Json();
+  }
+
+  WorkspaceStore store;
+  Router router;
+  const EventBus events{64};
+};
+
+std::string names_in(const Json& records) {
+  std::string names;
+  for (const Json& record : *records.array()) names += std::string(*record["name"].text()) + " ";
+  return names;
+}
+
+class WorkspaceCommandsTest : public testing::Test {
+ protected:
+  std::string place(const std::string& name) const { return files_ / name; }
+  path make(const std::string& name) {
+    std::filesystem::create_directories(place(name));
+    return place(name);
+  }
+  Json open(const std::string& name) {
+    return daemon_.call("open_workspace", {{"path", make(name).native()}});
+  }
+  const path catalog() const { return files_ / "user/data/workspace_data.json"; }
+
+  const TemporaryDirectory files_;
+  Daemon daemon_{files_ / "user"};
+};
+
+TEST_F(WorkspaceCommandsTest, ARestartFindsEverythingAsItWas) {
+  std::filesystem::create_directories(catalog().parent_path());
+  replace_file(catalog(), R"({"later": [1], "openedIds": ["old", "gone"], "workspaces": {"old":
+      {"id": "?", "name": "old", "rootPath": "/no/such", "openedAt": "t", "lastAccessed": "t",
+       "workspaceType": "remoteProject", "metadata": 7, "newer": {"x": 1}}}})");
+  std::ofstream(make("a") / "CMakeLists.txt");
+  const Json a = open("a");
+  open("b");
+  open("c");
+  daemon_.call("close_workspace");
+  // What has become of the current workspace is told, and only that.
+  EXPECT_EQ(daemon_.event_of("set_active_workspace", {{"workspaceId", a["id"]}})["name"], "a");
+  EXPECT_EQ(daemon_.event_of("close_workspace", {{"workspaceId", "old"}}), Json());
+  EXPECT_EQ(open("b/../b/")["name"], "b");
+
+  Daemon next(files_ / "user");
+  EXPECT_EQ(names_in(next.call("get_opened_workspaces")), "a b ");
+  EXPECT_EQ(names_in(next.call("get_recent_workspaces")), "b a c ");
+  EXPECT_EQ(next.call("get_current_workspace")["name"], "b");
+  EXPECT_EQ(next.call("get_opened_workspaces").array()->front()["workspaceType"], "CppProject");
+  const Json saved = parse_json(*read_file(catalog()));
+  EXPECT_EQ(write_json(saved["later"]), "[1]");
+  const Json& old = saved["workspaces"]["old"];
+  EXPECT_EQ(write_json(old["newer"]), R"({"x":1})");
+  EXPECT_EQ(old["workspaceKind"], "remote");
+  EXPECT_EQ(old["id"], "old");
+  EXPECT_EQ(saved["current_workspace_id"], saved["opened_workspace_ids"].array()->back());
+}
+
+TEST_F(WorkspaceCommandsTest, TwoDaemonsLoseNothingOfEachOther) {
+  Daemon other(files_ / "user");
+  for (int at = 0; at < 100; ++at) make("w" + std::to_string(at));
+  std::atomic<int> next = 0;
+  in_parallel(4, [&] {
+    for (int at; (at = next++) < 100;) {
+      Daemon& one = at % 2 ? daemon_ : other;
+      one.call("open_workspace", {{"path", place("w" + std::to_string(at))}});
+    }
+  });
+  for (Daemon* one : {&daemon_, &other}) {
+    EXPECT_EQ(one->call("get_opened_workspaces").array()->size(), 100u);
+  }
+}
+
+TEST_F(WorkspaceCommandsTest, RefusesWhatItCantDo) {
+  std::ofstream(files_ / "file");
+  const Json known = open("known");
+  daemon_.call("close_workspace");
+  const std::string before = *read_file(catalog());
+  const std::tuple<const char*, Json, std::string> cases[] = {
+      {"open_workspace", {{"path", " "}}, "Missing 'path' or 'workspaceId' parameter"},
+      {"open_workspace", {{"path", "/no/such "}}, "Workspace path does not exist: '/no/such'"},
+      {"open_workspace",
+       {{"path", place("file")}, {"workspaceId", known["id"]}},
+       "Workspace path is not a directory: '" + place("file") + "'"},
+      {"open_workspace", {{"workspaceId", "x"}}, "Workspace not found: 'x'"},
+      {"set_active_workspace", {{"workspaceId", "x"}}, "Workspace is not opened: 'x'"},
+      {"update_workspace_info", {{"workspaceId", "x"}}, "Workspace not found: 'x'"},
+  };
+  for (const auto& [method, params, failure] : cases) {
+    EXPECT_EQ(daemon_.call(method, params), failure) << method << write_json(params);
+  }
+  EXPECT_EQ(*read_file(catalog()), before);
+
+  // A catalogue that can't be read is never written over, and used again once it is mended.
+  replace_file(catalog(), "{\"workspaces\": {\"a\": {\"id\": \"a\"}}}");
+  for (const char* method : {"open_workspace", "get_opened_workspaces"}) {
+    const Json answer = daemon_.call(method, {{"path", place("known")}});
+    EXPECT_TRUE(answer.text().value_or("").starts_with("Failed to parse workspace catalog '"));
+  }
+  EXPECT_EQ(read_file(catalog())->size(), 34u);
+  replace_file(catalog(), before);
+  EXPECT_EQ(names_in(daemon_.call("get_recent_workspaces")), "known ");
+}
+
+TEST_F(WorkspaceCommandsTest, DescribesAWorkspace) {
+  const Json id = open("a")["id"];
+  const Json change = {{"workspaceId", id},           {"name", " New "},
+                       {"description", ""},           {"tags", JsonArray{"x", 7, "y"}},
+                       {"harness_type", "h"},         {"identity", {{"name", "N"}}},
+                       {"relatedPaths", JsonArray{7}}};
+  EXPECT_EQ(write_json(daemon_.event_of("update_workspace_info", change)["changedFields"]),
+            R"(["name","identity","description","tags","relatedPaths"])");
+  const Json updated =
+      daemon_.call("update_workspace_info", {{"workspaceId", id}, {"harnessModelId", " "}});
+  EXPECT_EQ(updated["name"], "New");
+  EXPECT_EQ(updated["description"], "");
+  EXPECT_EQ(write_json(updated["tags"]), R"(["x","y"])");
+  EXPECT_EQ(updated["harnessType"], "h");
+  EXPECT_EQ(write_json(updated["identity"]), R"({"name":"N"})");
+  EXPECT_EQ(write_json(updated["relatedPaths"]), "[7]");
+}
+
+TEST_F(WorkspaceCommandsTest, AssistantsAreFoundByTheirDirectories) {
+  const Json made = daemon_.call("create_assistant_workspace",
+                                 {{"name", " Ada "}, {"systemPrompt", " Be kind. "}});
+  const path root = *made["rootPath"].text();
+  EXPECT_EQ(root.filename(), "workspace-" + std::string(*made["assistantId"].text()));
+  EXPECT_EQ(read_file(root / "SOUL.md"), "Be kind.");
+  EXPECT_EQ(daemon_.call("get_active_workspace")["name"], "Ada");
+
+  const path base = root.parent_path();
+  std::filesystem::create_directory(base / "workspace");
+  std::filesystem::create_directory(base / "workspace- ");
+  std::filesystem::create_directory(base / "workspace-x");
+  std::ofstream(base / "workspace/IDENTITY.md") << "---\nname: ' Rex '\nemoji: 7\n---\nText";
+  std::ofstream(base / "workspace-x/IDENTITY.md") << "no front matter";
+  daemon_.call("delete_assistant_workspace", {{"workspaceId", made["id"]}});
+  EXPECT_EQ(daemon_.call("get_active_workspace"), Json());
+
+  const Json state = daemon_.call("initialize_workspace_startup_state");
+  std::map<std::string, Json> found;
+  for (const Json& record : *state["assistantWorkspaces"].array()) {
+    found[std::string(*record["name"].text())] = record["id"];
+  }
+  EXPECT_EQ(found.size(), 3u);
+  EXPECT_TRUE(found.contains("Rex"));
+  EXPECT_TRUE(found.contains("Assistant x"));
+  EXPECT_EQ(found["Assistant " + std::string(*made["assistantId"].text())], made["id"]);
+  const std::string saved = *read_file(catalog());
+  daemon_.call("initialize_workspace_startup_state");
+  EXPECT_EQ(*read_file(catalog()), saved);  // nothing new, nothing written
+
+  EXPECT_EQ(daemon_.store.find_assistant_workspace("assistant-default")->name, "Rex");
+  EXPECT_EQ(daemon_.store.find_assistant_workspace(" rex ")->name, "Rex");
+  EXPECT_EQ(daemon_.store.find_assistant_workspace("x")->name, "Assistant x");
+  EXPECT_FALSE(daemon_.store.find_assistant_workspace("y"));
+}
+
+TEST_F(WorkspaceCommandsTest, AWorktreeSharesTheDataOfItsProject) {
+  const std::string main(*open("main")["id"].text());
+  const std::string tree(*open("tree")["id"].text());
+  const auto project_of_tree = [&](const Json& worktree) {
+    CatalogUpdate update = daemon_.store.begin_catalog_update();
+    update.catalog.find(tree)->worktree = worktree;
+    update.commit();
+    return daemon_.store.resolve_project_storage_info(tree)->id;
+  };
+  EXPECT_EQ(project_of_tree({{"isMain", false}, {"mainWorkspaceId", main}}), main);
+  EXPECT_EQ(project_of_tree({{"is_main", false}, {"mainRepoPath", place("main/")}}), main);
+  EXPECT_EQ(project_of_tree({{"isMain", "false"}, {"mainWorkspaceId", main}}), tree);
+  EXPECT_EQ(project_of_tree({{"isMain", false}}), tree);
+  const std::string unknown = project_of_tree({{"isMain", false}, {"mainRepoPath", "/r"}});
+  EXPECT_EQ(unknown, project_of_tree({{"isMain", false}, {"main_repo_path", " /r "}}));
+  EXPECT_NE(unknown, tree);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,22 @@
+#include "workspaces/catalog/workspace_record.h"
+
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+
+template struct brask::RecordCode<brask::WorkspaceInfoDto>;
+
+namespace brask {
+
+bool WorkspaceInfoDto::has_remote_identity() const {
+  if (workspace_kind == "remote" || workspace_type == "remoteProject") return true;
+  for (const auto& place : {metadata, identity}) {
+    if (first_text(place.value_or(Json()), {"connectionId", "connection_id", "remoteConnectionId",
+                                            "remote_connection_id"})) {
+      return true;
+    }
+  }
+  const Json* connection = others.find("connectionId");
+  return connection && !connection->is_null();
+}
+
+}  // namespace brask

@@ -1,0 +1,173 @@
+#include "workspaces/catalog/workspace_store.h"
+
+#include <algorithm>
+#include <system_error>
+#include <utility>
+
+#include "base/files/atomic_write_json.h"
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+#include "settings/workspace_keys.h"
+#include "workspaces/catalog/availability.h"
+
+namespace brask {
+
+namespace {
+
+// Nothing when there is no file. A link that leads nowhere is one that can't be read.
+std::optional<std::string> read_catalog(const std::filesystem::path& path) {
+  std::error_code error(ENOENT, std::generic_category());
+  try {
+    auto text = read_file(path);
+    if (text && is_utf8(*text)) return text;
+    if (!text && !std::filesystem::exists(std::filesystem::symlink_status(path))) return text;
+    if (text) error = std::make_error_code(std::errc::illegal_byte_sequence);
+  } catch (const std::system_error& failure) {
+    error = failure.code();
+  }
+  throw Failure(
+      fill_in("Failed to read workspace catalog '{}': {}", path.string(), os_error(error)));
+}
+
+WorkspaceCatalog parse_catalog(const std::filesystem::path& path, const std::string& text) {
+  try {
+    return parse_record<WorkspaceCatalog>(text);
+  } catch (const JsonError& error) {
+    throw Failure(
+        fill_in("Failed to parse workspace catalog '{}': {}", path.string(), error.what()));
+  }
+}
+
+const WorkspaceInfoDto* find_root(const WorkspaceCatalog& catalog, std::string_view path) {
+  const std::string key = workspace_path_key(path);
+  const auto found = std::ranges::find_if(catalog.workspaces, [&](const auto& entry) {
+    return workspace_path_key(entry.second.root_path) == key;
+  });
+  return found == catalog.workspaces.end() ? nullptr : &found->second;
+}
+
+std::optional<WorkspaceInfoDto> answer(const WorkspaceInfoDto* record) {
+  if (!record) return std::nullopt;
+  DirectoryProbe is_directory;
+  return with_availability(*record, is_directory);
+}
+
+}  // namespace
+
+CatalogUpdate::CatalogUpdate(WorkspaceStore& store, FairMutex::Held turn)
+    : store_(store),
+      turn_(std::move(turn)),
+      lock_(lock_json_file(store.path_)),
+      before_(store.load().catalog) {
+  catalog = *before_;
+}
+
+void CatalogUpdate::commit() {
+  if (catalog == *before_) return;
+  catalog.repair();
+  catalog.saved_at = current_iso8601_utc();
+  atomic_write_json(store_.path_, to_json(catalog));
+  before_ = std::make_shared<const WorkspaceCatalog>(catalog);
+  *store_.known_.lock() = {json_file_stamp(store_.path_), before_};
+}
+
+WorkspaceStore::WorkspaceStore(const StorageRoots& roots)
+    : roots_(roots), path_(roots.user_data_dir / "workspace_data.json") {}
+
+WorkspaceStore::Known WorkspaceStore::load() const {
+  // Written after this look, the content is newer than the stamp: the next look reads again.
+  const auto stamp = json_file_stamp(path_);
+  const auto text = read_catalog(path_);
+  WorkspaceCatalog catalog = text ? parse_catalog(path_, *text) : WorkspaceCatalog();
+  catalog.repair();
+  return {stamp, std::make_shared<const WorkspaceCatalog>(std::move(catalog))};
+}
+
+WorkspaceStore::Catalog WorkspaceStore::catalog_snapshot() const {
+  const auto stamp = json_file_stamp(path_);
+  if (const auto known = known_.lock(); known->catalog && known->stamp == stamp) {
+    return known->catalog;
+  }
+  Known now = load();
+  Catalog catalog = now.catalog;
+  *known_.lock() = std::move(now);
+  return catalog;
+}
+
+CatalogUpdate WorkspaceStore::begin_catalog_update() { return {*this, writers_.lock()}; }
+
+WorkspaceStore::Catalog WorkspaceStore::catalog_or_null() const {
+  try {
+    return catalog_snapshot();
+  } catch (const Failure& failure) {
+    log_warning("workspaces", failure.what());
+    return std::make_shared<const WorkspaceCatalog>();
+  }
+}
+
+std::optional<WorkspaceInfoDto> WorkspaceStore::get_active() const {
+  const auto catalog = catalog_or_null();
+  return answer(catalog->current());
+}
+
+std::optional<WorkspaceInfoDto> WorkspaceStore::find_workspace_any(const std::string& id) const {
+  const auto catalog = catalog_or_null();
+  return answer(catalog->find(std::string(trim(id))));
+}
+
+std::optional<WorkspaceInfoDto> WorkspaceStore::find_workspace_by_path(
+    const std::string& path) const {
+  if (is_blank(path)) return std::nullopt;
+  const auto catalog = catalog_or_null();
+  return answer(find_root(*catalog, trim(path)));
+}
+
+std::optional<WorkspaceInfoDto> WorkspaceStore::find_assistant_workspace(
+    const std::string& text) const {
+  const std::string key(trim(text));
+  if (key.empty()) return std::nullopt;
+  const auto catalog = catalog_or_null();
+  auto assistants = catalog->assistants();
+  std::erase_if(assistants, [](const auto* record) { return record->has_remote_identity(); });
+  const auto first = [&](auto fits) {
+    const auto found = std::ranges::find_if(assistants, [&](const auto* it) { return fits(*it); });
+    return found == assistants.end() ? nullptr : *found;
+  };
+  const auto* record = first([&](const auto& it) { return it.id == key; });
+  if (!record) record = first([&](const auto& it) { return it.assistant_id == key; });
+  if (!record) {
+    record = first([&](const auto& it) { return equal_ignoring_case(trim(it.name), key); });
+  }
+  if (!record && key == "assistant-default") {
+    record = first([](const auto& it) { return !it.assistant_id; });
+  }
+  return answer(record);
+}
+
+std::optional<WorkspaceInfoDto> WorkspaceStore::resolve_project_storage_info(
+    const std::string& id) const {
+  const auto catalog = catalog_or_null();
+  const WorkspaceInfoDto* record = catalog->find(std::string(trim(id)));
+  if (!record || equal_ignoring_case(record->workspace_kind, "remote")) return answer(record);
+  const Json worktree = record->worktree.value_or(Json());
+  if (first_member(worktree, {"isMain", "is_main"}).boolean() != false) return answer(record);
+
+  const auto main_id =
+      trimmed_text(first_member(worktree, {"mainWorkspaceId", "main_workspace_id"}));
+  const auto main_path = trimmed_text(first_member(worktree, {"mainRepoPath", "main_repo_path"}));
+  if (const auto* main = main_id ? catalog->find(*main_id) : nullptr) return answer(main);
+  if (!main_path) return answer(record);
+  if (const auto* main = find_root(*catalog, *main_path)) return answer(main);
+  WorkspaceInfoDto main = *record;
+  main.root_path = *main_path;
+  main.id = main_id.value_or(
+      local_workspace_stable_storage_id(canonical_workspace_root_norm(*main_path)));
+  return answer(&main);
+}
+
+}  // namespace brask

@@ -1,0 +1,86 @@
+// WorkspaceStore: the owner of "workspace_data.json". Whoever wants to know which workspace
+// an id or a path means asks it.
+//
+//   CatalogUpdate update = workspaces.begin_catalog_update();
+//   update.catalog.make_current(id);
+//   update.commit();
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/files/json_file.h"
+#include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_catalog.h"
+
+namespace brask {
+
+class WorkspaceStore;
+
+// An open change, based on the newest content. All others who change the catalogue wait for
+// its end, in other processes too. Dropped without commit() it changes nothing.
+class CatalogUpdate {
+ public:
+  WorkspaceCatalog catalog;
+
+  // Saves what has changed, if anything has. Throws Failure; the file is then as it was.
+  void commit();
+
+ private:
+  friend class WorkspaceStore;
+  CatalogUpdate(WorkspaceStore& store, FairMutex::Held turn);
+
+  WorkspaceStore& store_;
+  FairMutex::Held turn_;
+  FileLock lock_;
+  std::shared_ptr<const WorkspaceCatalog> before_;
+};
+
+// For any number of tasks.
+class WorkspaceStore {
+ public:
+  using Catalog = std::shared_ptr<const WorkspaceCatalog>;
+
+  // Touches nothing yet.
+  explicit WorkspaceStore(const StorageRoots& roots);
+
+  const StorageRoots& roots() const { return roots_; }
+
+  // The catalogue as it is now. Throws Failure when the file can't be read or holds no
+  // catalogue. Nobody writes over it then, until somebody has mended it.
+  Catalog catalog_snapshot() const;
+  CatalogUpdate begin_catalog_update();
+
+  // The look-ups below never fail: without a catalogue they find nothing. Texts may have
+  // white space around them. What they give has its availability looked up.
+  std::optional<WorkspaceInfoDto> get_active() const;
+  std::optional<WorkspaceInfoDto> find_workspace_any(const std::string& id) const;
+  // By its root. A path inside a workspace isn't found.
+  std::optional<WorkspaceInfoDto> find_workspace_by_path(const std::string& path) const;
+  // By id, assistant id or name. "assistant-default" is the one without an assistant id.
+  std::optional<WorkspaceInfoDto> find_assistant_workspace(const std::string& key) const;
+  // The workspace whose data a workspace shares: for a linked git worktree that of its main
+  // one, which need not be in the catalogue; for all others they themselves.
+  std::optional<WorkspaceInfoDto> resolve_project_storage_info(const std::string& id) const;
+
+ private:
+  friend class CatalogUpdate;
+  struct Known {
+    std::optional<JsonFileStamp> stamp;
+    Catalog catalog;
+  };
+  Known load() const;
+  Catalog catalog_or_null() const;
+
+  const StorageRoots roots_;
+  const std::filesystem::path path_;
+  FairMutex writers_;
+  mutable Guarded<Known> known_;
+};
+
+}  // namespace brask

@@ -6,6 +6,7 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -178,6 +179,11 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const auto root = execution_root(request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  config.service_tier = request.service_tier;
+  if (!config.service_tier && metadata) {
+    config.service_tier =
+        first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
+  }
 
   std::string type = request.agent_type.value_or(metadata ? metadata->agent_type : "");
   return {agent_mode(type, config), std::move(config), std::move(metadata)};

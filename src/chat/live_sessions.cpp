@@ -209,6 +209,11 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  config.service_tier = request.service_tier;
+  if (!config.service_tier && metadata) {
+    config.service_tier =
+        first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
+  }
 
   std::string type = metadata ? metadata->agent_type : "";
   if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {

@@ -29,6 +29,7 @@ namespace brask {
 struct OpenSessionRequest {
   std::string session_id;
   SessionScope scope = {};
+  std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
   std::optional<std::string> reasoning_preset = {};

@@ -41,6 +41,7 @@ struct Conversation {
                                       {"userInput", text},
                                       {"imageContexts", images},
                                       {"modelId", dialect.provider},
+                                      {"serviceTier", "flex"},
                                       {"workspacePath", workspace.string()}});
     std::vector<std::string> tools;  // they run side by side
     for (;;) {
@@ -100,7 +101,10 @@ Played play(const Dialect& own) {
       "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhg"
       "GAWjR9awAAAABJRU5ErkJggg==";
   EXPECT_EQ(chat.ask(own, "What does it say?", {{{"dataUrl", pixel}}}), "It says alpha.");
-  EXPECT_THAT(write_json(chat.last_request()), HasSubstr(pixel.substr(22)));
+  const Json request = chat.last_request();
+  EXPECT_THAT(write_json(request), HasSubstr(pixel.substr(22)));
+  const bool has_tiers = std::string_view(own.provider).starts_with("openai");
+  EXPECT_EQ(request["service_tier"], has_tiers ? Json("flex") : Json());
 
   // What is stored shows in the simplest of the formats.
   chat.model.reply(kDialects[0].say({.text = {"Yes."}}));

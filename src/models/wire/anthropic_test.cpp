@@ -1,5 +1,3 @@
-#include "models/wire/anthropic.h"
-
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -11,7 +9,7 @@
 namespace brask {
 namespace {
 
-const Anthropic kAnthropic;
+const WireService& kAnthropic = wire_service(ProviderKind::anthropic);
 
 WireItems items(std::string_view text) { return *parse_json(text).array(); }
 

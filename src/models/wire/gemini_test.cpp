@@ -1,5 +1,3 @@
-#include "models/wire/gemini.h"
-
 #include <gtest/gtest.h>
 
 #include "models/wire/test_stream.h"
@@ -7,7 +5,7 @@
 namespace brask {
 namespace {
 
-const Gemini kGemini;
+const WireService& kGemini = wire_service(ProviderKind::gemini);
 
 WireItems items(std::string_view text) { return *parse_json(text).array(); }
 

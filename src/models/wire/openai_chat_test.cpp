@@ -1,5 +1,3 @@
-#include "models/wire/openai_chat.h"
-
 #include <gtest/gtest.h>
 
 #include "base/failure_of.h"
@@ -8,7 +6,7 @@
 namespace brask {
 namespace {
 
-const OpenAiChat kChat;
+const WireService& kChat = wire_service(ProviderKind::openai_chat);
 
 WireItems items(std::string_view text) { return *parse_json(text).array(); }
 

@@ -1,5 +1,3 @@
-#include "models/wire/openai_responses.h"
-
 #include <gtest/gtest.h>
 
 #include "models/wire/test_stream.h"
@@ -7,7 +5,7 @@
 namespace brask {
 namespace {
 
-const OpenAiResponses kResponses;
+const WireService& kResponses = wire_service(ProviderKind::openai_responses);
 
 WireItems items(std::string_view text) { return *parse_json(text).array(); }
 

@@ -3,13 +3,15 @@
 #include <algorithm>
 #include <limits>
 
-#include "models/wire/anthropic.h"
 #include "models/wire/attempt_error.h"
-#include "models/wire/gemini.h"
-#include "models/wire/openai_chat.h"
-#include "models/wire/openai_responses.h"
 
 namespace brask {
+
+// Each in its own file.
+const WireService& openai_responses_service();
+const WireService& anthropic_service();
+const WireService& openai_chat_service();
+const WireService& gemini_service();
 
 std::optional<ReportedError> ReportedError::in_member(const Json& event) {
   const Json& reported = event["error"];
@@ -19,19 +21,15 @@ std::optional<ReportedError> ReportedError::in_member(const Json& event) {
 }
 
 const WireService& wire_service(ProviderKind kind) {
-  static const OpenAiResponses kResponses;
-  static const Anthropic kAnthropic;
-  static const OpenAiChat kChat;
-  static const Gemini kGemini;
   switch (kind) {
     case ProviderKind::openai_responses:
-      return kResponses;
+      return openai_responses_service();
     case ProviderKind::anthropic:
-      return kAnthropic;
+      return anthropic_service();
     case ProviderKind::gemini:
-      return kGemini;
+      return gemini_service();
     default:
-      return kChat;
+      return openai_chat_service();
   }
 }
 

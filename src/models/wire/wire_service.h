@@ -1,8 +1,8 @@
 // WireService: what sets one kind of service apart. A new one is a class of this kind
 // and a line in wire_service(); sending, waiting and retrying are the same for all.
 //
-// Each stands in three places: `x` is the class, with how the service writes a conversation;
-// `x_request` makes the bodies of requests, and `x_reply` reads what comes back.
+// Each stands in three files: one has the class, with how the service writes a conversation;
+// its `_request` makes the bodies of requests, and its `_reply` reads what comes back.
 #pragma once
 
 #include <memory>

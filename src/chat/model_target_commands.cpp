@@ -75,9 +75,8 @@ void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& s
     return to_json(session_model_target(call.deciding_text("sessionId", "session_id"),
                                         SessionScope::of(call), store, models));
   });
-  router.add("update_session_model_target", [&](Call& call) {
-    return update_target(call, pools, store, models);
-  });
+  router.add("update_session_model_target",
+             [&](Call& call) { return update_target(call, pools, store, models); });
 }
 
 }  // namespace brask

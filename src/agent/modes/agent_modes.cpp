@@ -208,10 +208,17 @@ constexpr Mode kModes[] = {
      .prompt = kReviewPrompt,
      .tools =
          [] {
-           return Tools{git_inspect_tool(), save_review_verdict_tool(), read_tool(),
-                        ls_tool(),          file_stats_tool(),          glob_tool(),
-                        grep_tool(),        read_pdf_tool(),            inspect_image_tool(),
-                        todo_write_tool(),  ask_user_question_tool()};
+           return Tools{git_inspect_tool(),
+                        save_review_verdict_tool(),
+                        read_tool(),
+                        ls_tool(),
+                        file_stats_tool(),
+                        glob_tool(),
+                        grep_tool(),
+                        read_pdf_tool(),
+                        inspect_image_tool(),
+                        todo_write_tool(),
+                        ask_user_question_tool()};
          },
      .extensions = [] { return Extensions{read_only_guard("review")}; }},
     {.id = "autopilot",

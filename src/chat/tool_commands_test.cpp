@@ -12,7 +12,10 @@ TEST(ToolCommands, ShowWhatAgentsCanDo) {
   const EventBus events{64};
   ConfigStore config{files / "app.json"};
   SessionStore store(StorageRoots::from_user_root(files.path()));
-  LiveSessions sessions(config, store);
+  const PublicCatalogService known{files / "catalog.json"};
+  const DaemonModelCatalog models{config, known};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  LiveSessions sessions(config, store, models, usage);
   Router router;
   add_tool_commands(router, sessions);
   const auto names = [&](const std::string& method) {

@@ -168,7 +168,7 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_TRUE(catalog.reasoning_of("a")->canonical("High"));
   EXPECT_FALSE(catalog.reasoning_of(" "));
 
-  settings.set("ai.proxy.enabled", "true", events);
+  settings.set("ai.proxy.enabled", false, events);
   EXPECT_EQ(catalog.resolve_model("a")->proxy_password, std::nullopt);
 }
 

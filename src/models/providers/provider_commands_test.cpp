@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/crypto/encoding.h"
+#include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
@@ -133,7 +134,7 @@ TEST_F(ProviderCommands, KeepAKeyWithTheServiceItWasMeantFor) {
 TEST_F(ProviderCommands, ShowEveryModelWithWhatItCanBeTold) {
   settings.set("ai", parse_json(R"({"models": [
       {"id": " "}, {"id": "gpt-5", "enabled": false, "api_key": "k"},
-      {"id": "x", "provider": "zeta", "capabilities": [7], "supportedReasoningEfforts": ["low"]}],
+      {"id": "x", "provider": "zeta", "capabilities": [], "supportedReasoningEfforts": ["low"]}],
       "default_models": {"primary": " gpt-5 "}})"),
                events);
   const Json catalog = result("get_ai_model_catalog");
@@ -227,7 +228,7 @@ TEST_F(ProviderCommands, ProbeAGateway) {
   EXPECT_EQ(probe("", ""), "access_denied0");
   EXPECT_EQ(result("probe_vizize_gateway", {{"base_url", "http://me@x.example"}})["status"],
             "invalid_address");
-  settings.set("ai.proxy", 7, events);
+  write_json_text(files / "app.json", R"({"ai": {"proxy": 7}})");
   EXPECT_EQ(answer("probe_vizize_gateway"), "Invalid AI proxy configuration");
 }
 

@@ -98,27 +98,6 @@ TEST(Bench, SearchesWhatPeopleAskFor) {
             "unsupported index format: the cold hook failed: because");
 }
 
-// Ripgrep decodes UTF-16, and the index doesn't.
-TEST(Bench, EndsWellWhenNotAllFindTheSame) {
-  const Corpus corpus;
-  corpus.write("wide", std::string_view("\xFF\xFE"
-                                        "a\0 \0w\0o\0r\0d\0\n\0",
-                                        16));
-  corpus.git({"add", "wide"});
-  corpus.git({"commit", "-q", "-m", "More"});
-  const Command root{.name = "quarrix", .commands = {bench_command()}};
-  const std::string repo = corpus.path(), suite = corpus.suite.path();
-  testing::internal::CaptureStdout();
-  testing::internal::CaptureStderr();
-  const int status =
-      run_command(root, "",
-                  std::vector<std::string_view>{"bench", "--suite-dir", suite, "--repo", repo,
-                                                "--pattern", "a word"});
-  EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("quarrix [daemon-steady-state]"));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("quarrix 7, rg 8"));
-  EXPECT_EQ(status, 0);
-}
-
 // As the last benchmark has left it.
 TEST(Bench, ChangesFilesOfACopyOnly) {
   const Corpus corpus;

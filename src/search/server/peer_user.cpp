@@ -14,6 +14,7 @@
 #include <sstream>
 #include <string>
 
+#include "base/async/wait.h"
 #include "base/files/read_file.h"
 
 namespace brask::search {
@@ -82,11 +83,17 @@ bool is_from_own_user(const Descriptor& socket) {
   }
   const TableForm to = table_form(own), from = table_form(other);
   // The system gives its tables in pieces, and a line can slip through between two of them.
-  for (int attempt = 0; attempt < 3; ++attempt) {
-    std::optional<uid_t> owner;
-    if (!from.ipv4.empty()) owner = owner_of("/proc/net/tcp", from.ipv4, to.ipv4);
-    if (!owner) owner = owner_of("/proc/net/tcp6", from.ipv6, to.ipv6);
-    if (owner) return *owner == ::geteuid() || *owner == 0;
+  for (int attempt = 0; attempt < 3;) {
+    try {
+      std::optional<uid_t> owner;
+      if (!from.ipv4.empty()) owner = owner_of("/proc/net/tcp", from.ipv4, to.ipv4);
+      if (!owner) owner = owner_of("/proc/net/tcp6", from.ipv6, to.ipv6);
+      if (owner) return *owner == ::geteuid() || *owner == 0;
+      ++attempt;
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::too_many_files_open) throw;
+      sleep_for(std::chrono::milliseconds(20));  // until others have closed theirs
+    }
   }
   return false;
 }

@@ -51,13 +51,41 @@ bool has_option(Words words, std::string_view letters, std::string_view name) {
   });
 }
 
+bool contains_word(Words words, std::string_view text) {
+  return std::ranges::find(words, text, &CommandWord::text) != words.end();
+}
+
+// Only letters that take no value in any of the programs may stand before the "e".
+bool expects_expression(std::string_view option) {
+  return option.size() > 1 && option[0] == '-' && option.ends_with('e') &&
+         option.substr(1, option.size() - 2).find_first_not_of("invwlcHoqsx") == option.npos;
+}
+
+// Whether a path leads through the entry of a process in /proc. "/proc/self" and its directory
+// are others for the command than for us.
+bool leads_through_process(const path& whole, int links = 0) {
+  path walked;
+  for (const path& name : whole) {
+    const bool is_process =
+        walked == "/proc" && (name.native().find("self") != std::string::npos ||
+                              (name.native()[0] >= '0' && name.native()[0] <= '9'));
+    if (is_process) return true;
+    walked /= name;
+    std::error_code error;
+    const path target = std::filesystem::read_symlink(walked, error);
+    if (error) continue;
+    if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
+  }
+  return false;
+}
+
 class Reach {
  public:
   explicit Reach(path directory) : directory_(std::move(directory)) {}
 
   void enter(const CommandWord& word) {
     const auto entered = place_of(word, word.text);
-    if (entered && !entered->is_pattern) {
+    if (entered && !entered->is_pattern && !leads_through_process(entered->path)) {
       directory_ = entered->path;
     } else {
       is_anywhere_ = true;
@@ -95,16 +123,14 @@ class Reach {
     };
     if (std::ranges::any_of(command.inputs, leads_there)) return true;
 
-    // Its own option for patterns, or files of them, leaves no other pattern.
-    bool is_pattern_next = reader.takes_pattern && !has_option(words, "ef", "regexp") &&
-                           !has_option(words, "", "file");
+    // Patterns look like paths. The first word is one, unless an option gives others, and so is
+    // what follows "-e". Behind "--" options are words themselves.
+    const bool is_plain = reader.takes_pattern && !contains_word(words, "--");
+    bool is_pattern_next =
+        is_plain && !has_option(words, "ef", "reg") && !has_option(words, "", "file");
     for (std::size_t i = 0; i < words.size(); ++i) {
-      const std::string& text = words[i].text;
-      const bool is_option = text.starts_with('-');
-      if (!is_option && std::exchange(is_pattern_next, false)) continue;
-      const bool is_expression =
-          reader.takes_pattern && i > 0 && words[i - 1].text.starts_with('-') &&
-          !words[i - 1].text.starts_with("--") && words[i - 1].text.ends_with('e');
+      if (!words[i].text.starts_with('-') && std::exchange(is_pattern_next, false)) continue;
+      const bool is_expression = is_plain && i > 0 && expects_expression(words[i - 1].text);
       if (!is_expression && leads_there(words[i])) return true;
     }
     return false;
@@ -172,7 +198,7 @@ class Reach {
     }
     return std::ranges::any_of(texts, [&](std::string_view text) {
       const auto place = place_of(word, text);
-      if (!place || secrets_.hold(place->path)) return true;
+      if (!place || secrets_.hold(place->path) || leads_through_process(place->path)) return true;
       if ((searches || place->is_pattern) && secrets_.lie_below(place->path)) return true;
       return (follows || place->is_pattern) &&
              links_lead_to_secrets(place->path, follows || place->is_deep);

@@ -25,6 +25,7 @@ struct ReadingCommandTest : testing::Test {
     }
     std::ofstream(home / "app/config/app.json") << "{}";
     std::filesystem::create_symlink("../app/config", project / "notes");
+    std::filesystem::create_symlink("/proc/self/cwd", project / "here");
     std::filesystem::create_directory(project / "linked");
     std::filesystem::create_symlink("../../app/config/app.json", project / "linked/a.json");
   }
@@ -71,11 +72,19 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"grep -f../app/config/app.json x", true},
            {"grep --file=notes/app.json x src/x", true},
            {"grep -e key notes/app.json", true},
+           {"grep --reg=. notes/app.json", true},
+           {"grep -- -e notes/app.json", true},
+           {"grep -- -x notes/app.json", true},
+           {"rg . -tmake notes/app.json", true},
+           {"rg . -re notes/app.json", true},
            {"ls | sort --files0-from=list", true},
            {"jq 'import \"app\" as $a; $a' x", true},
            {"git diff --no-index /dev/null ../app", true},
            {"tr a b </proc/1/environ", true},
            {"cat /proc/self/environ", true},
+           {"cat /proc/self/cwd/../app/config/app.json", true},
+           {"cat here/../app/config/app.json", true},
+           {"cat /proc/cpuinfo", false},
        }) {
     EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
     EXPECT_EQ(may_show_secrets(line, project), shows) << line;

@@ -85,6 +85,10 @@ class GitInspectTool final : public KernelTool {
       }
     }
     const std::string command = build_readonly_git_command(*subcommand, words);
+    if (may_show_secrets(command, context.workspace.root_path())) {
+      throw ToolError(ToolError::Kind::permission_denied,
+                      "GitInspect shows no files that may hold keys");
+    }
     Environment environment = own_environment();
     forbid_foreign_programs(environment);
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {

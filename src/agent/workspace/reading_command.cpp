@@ -41,13 +41,16 @@ constexpr Reader kReaders[] = {{"grep", true, "rRd", "R"},  {"egrep", true, "rRd
                                {"fgrep", true, "rRd", "R"}, {"rg", true, "", "L"},
                                {"sed", true, "", ""},       {"git", false, "", ""}};
 
-bool has_option(Words words, std::string_view letters, std::string_view name) {
+// Most programs take the beginning of a long name for the whole.
+bool has_option(Words words, std::string_view letters,
+                std::initializer_list<std::string_view> names) {
   return std::ranges::any_of(words, [&](const CommandWord& word) {
-    if (!word.text.starts_with('-')) return false;
-    if (!word.text.starts_with("--")) {
-      return word.text.find_first_of(letters, 1) != std::string::npos;
-    }
-    return !name.empty() && word.text.find(name) != std::string::npos;
+    const std::string_view option = std::string_view(word.text).substr(0, word.text.find('='));
+    if (!option.starts_with('-')) return false;
+    if (!option.starts_with("--")) return option.find_first_of(letters, 1) != option.npos;
+    return option != "--" && std::ranges::any_of(names, [&](std::string_view name) {
+             return name.starts_with(option.substr(2));
+           });
   });
 }
 
@@ -101,9 +104,11 @@ class Reach {
     const auto* known = std::ranges::find(kReaders, name, &Reader::program);
     const Reader reader = known == std::end(kReaders) ? Reader{} : *known;
     const bool is_rg = name == "rg";
-    const bool is_recursive = is_rg || has_option(words, reader.recursive, "recurs");
+    const bool is_recursive =
+        is_rg ||
+        has_option(words, reader.recursive, {"recursive", "dereference-recursive", "directories"});
     // Files that name files, and programs in an argument that open some themselves.
-    if (has_option(words, "", "files0")) return true;
+    if (has_option(words, "", {"files0-from"})) return true;
     if (name == "jq" || name == "yq") {
       for (const char* opens : {"import", "include", "load"}) {
         if (std::ranges::any_of(
@@ -114,8 +119,8 @@ class Reach {
     }
     if (is_recursive && secrets_.lie_below(directory_)) return true;
 
-    const bool follows = has_option(words, reader.follows, "follow") ||
-                         (is_recursive && has_option(words, "", "--deref"));
+    const bool follows = has_option(words, reader.follows, {"follow"}) ||
+                         (is_recursive && has_option(words, "", {"dereference-recursive"}));
     if (follows && links_lead_to_secrets(directory_, true)) return true;
     const bool searches_arguments = is_recursive || name == "git";
     const auto leads_there = [&](const CommandWord& word) {
@@ -126,8 +131,7 @@ class Reach {
     // Patterns look like paths. The first word is one, unless an option gives others, and so is
     // what follows "-e". Behind "--" options are words themselves.
     const bool is_plain = reader.takes_pattern && !contains_word(words, "--");
-    bool is_pattern_next =
-        is_plain && !has_option(words, "ef", "reg") && !has_option(words, "", "file");
+    bool is_pattern_next = is_plain && !has_option(words, "ef", {"regexp", "expression", "file"});
     for (std::size_t i = 0; i < words.size(); ++i) {
       if (!words[i].text.starts_with('-') && std::exchange(is_pattern_next, false)) continue;
       const bool is_expression = is_plain && i > 0 && expects_expression(words[i - 1].text);

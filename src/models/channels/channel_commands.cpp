@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/crypto/hash.h"
@@ -201,6 +202,7 @@ class ChannelSync {
     const Json& request = call.params();
     const Channel channel = read(request, false);
     if (channel.id.empty()) throw Failure("Channel id or name is required");
+    const auto alone = applying_.lock();  // what is read may not change before it is saved
     JsonArray applied;
     JsonArray failures;
     for (const std::string& target : targets_in(request)) {
@@ -214,7 +216,13 @@ class ChannelSync {
       }
       try {
         if (target == "brask") {
-          settings_.set("ai.models", with_channel_in_models(models(), channel), call.events());
+          settings_.update(
+              "ai.models",
+              [&](const Json* now) {
+                const JsonArray* models = now ? now->array() : nullptr;
+                return Json(with_channel_in_models(models ? *models : JsonArray(), channel));
+              },
+              call.events());
         } else if (!channel.models.empty()) {
           save(*file, edit_of(target)->with_channel(current_text(*file), channel));
         }
@@ -230,6 +238,8 @@ class ChannelSync {
 
  private:
   static constexpr std::size_t kMostListed = 64;
+
+  FairMutex applying_;
 
   static Duration limit_in(const Json& request, std::uint64_t usual) {
     const auto wanted = first_natural(request, {"timeoutMs", "timeout_ms"}).value_or(0);

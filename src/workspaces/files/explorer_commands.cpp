@@ -19,6 +19,7 @@
 #include "workspaces/files/compile_latex.h"
 #include "workspaces/files/file_commands.h"
 #include "workspaces/files/list_directory.h"
+#include "workspaces/files/save_file.h"
 #include "workspaces/files/workspace_statistics.h"
 
 namespace brask {
@@ -38,15 +39,13 @@ std::string editor_sync_hash(std::string_view bytes) {
 
 Json sync_hash(const fs::path& path, const Json& params) {
   std::optional<std::string> bytes;
-  std::error_code error = std::make_error_code(std::errc::no_such_file_or_directory);
+  std::string fault = os_error(std::make_error_code(std::errc::no_such_file_or_directory));
   try {
-    bytes = read_file(path);
-  } catch (const std::system_error& failure) {
-    error = failure.code();
+    bytes = read_regular_file(path);
+  } catch (const Failure& failure) {
+    fault = failure.what();
   }
-  if (!bytes) {
-    throw Failure(fill_in("Failed to read file '{}': {}", path.string(), os_error(error)));
-  }
+  if (!bytes) throw Failure(fill_in("Failed to read file '{}': {}", path.string(), fault));
   return {{"path", first_text(params, kPath)}, {"hash", editor_sync_hash(*bytes)}};
 }
 

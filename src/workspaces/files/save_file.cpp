@@ -17,11 +17,8 @@
 
 namespace brask {
 
-namespace {
-
 namespace fs = std::filesystem;
 
-// Pipes and devices may have no end.
 std::optional<std::string> read_regular_file(const fs::path& path) {
   constexpr std::uintmax_t kLargest = 256 * 1024 * 1024;
   struct stat status;
@@ -37,6 +34,8 @@ std::optional<std::string> read_regular_file(const fs::path& path) {
     throw Failure(os_error(error.code()));
   }
 }
+
+namespace {
 
 void check_unchanged(const fs::path& path, const std::string& expected_hash) {
   std::optional<std::string> current;

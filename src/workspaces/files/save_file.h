@@ -8,6 +8,10 @@
 
 namespace brask {
 
+// The bytes of a file; nothing when there is none. Throws Failure, also for what is too large to
+// go through memory, and for pipes and devices, which may have no end.
+std::optional<std::string> read_regular_file(const std::filesystem::path& path);
+
 // The text of a file, or its bytes as base64. Throws Failure, also for what is too large to go
 // through memory.
 std::string read_file_content(const std::filesystem::path& path, bool as_base64);

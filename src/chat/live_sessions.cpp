@@ -267,8 +267,11 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  ExtensionRuntime::Extensions extensions;
+  for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
-      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports)),
+      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
+                                      extensions),
       bridge);
 }
 

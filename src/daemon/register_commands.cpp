@@ -1,5 +1,6 @@
 #include "daemon/register_commands.h"
 
+#include "agent/subagents/subagents.h"
 #include "chat/dialog_commands.h"
 #include "daemon/bootstrap_commands.h"
 #include "sessions/session_commands.h"
@@ -27,6 +28,13 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_account_commands(router, services.account);
   add_workspace_commands(router, services.workspaces);
   add_session_commands(router, services.sessions);
+  services.chats.add_extension([&services] {
+    return subagents([&services](const std::string& name, CorvaleConfig& config) {
+      if (const auto model = DaemonModelCatalog(services.config).resolve_model(name)) {
+        model->apply_to(config);
+      }
+    });
+  });
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

@@ -36,8 +36,11 @@ OpenSessionRequest open_request(const Call& call) {
   const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
   OpenSessionRequest request{.session_id = call.filled_text("sessionId", "session_id"),
                              .scope = SessionScope::of(call),
+                             .service_tier = text("serviceTier", "service_tier"),
                              .agent_type = text("presetId", "preset_id", "agentType", "agent_type"),
                              .model = text("modelId", "model_id", "modelName", "model_name"),
+                             .reasoning_preset = text("reasoningEffort", "reasoning_effort",
+                                                      "reasoningPreset", "reasoning_preset"),
                              .permission_policy = text("permissionPolicy", "permission_policy")};
   validate_session_id(request.session_id);
   return request;

@@ -13,6 +13,9 @@ void add_dialog_commands(Router& router, LiveSessions& sessions);
 // well.
 void add_history_commands(Router& router, LiveSessions& sessions, const SessionStore& store);
 
+// Showing the tools that agents have, and refusing a call of one.
+void add_tool_commands(Router& router, LiveSessions& sessions);
+
 // Answering what agents ask for: permissions and questions.
 void add_interaction_commands(Router& router, LiveSessions& sessions);
 

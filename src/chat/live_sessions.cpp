@@ -6,10 +6,12 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/assistant_persona.h"
 #include "chat/compaction_settings.h"
 #include "chat/execution_place.h"
 #include "chat/import_stored_turns.h"
@@ -67,10 +69,39 @@ void apply_limits(const Json& ai, CorvaleConfig& config) {
   }
 }
 
+// How the model is to think. What was chosen for another model doesn't count, and what this one
+// doesn't know is dropped, which the application hears.
+std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
+                                            const std::optional<SessionMetadata>& metadata,
+                                            const std::string& model,
+                                            const DaemonModelCatalog& models,
+                                            const EventBus& events) {
+  auto wanted = request.reasoning_preset;
+  if (!wanted && metadata && metadata->custom("reasoningModelId").text() == model) {
+    wanted = trimmed_text(metadata->custom("reasoningPreset"));
+  }
+  if (!wanted) return std::nullopt;
+  const auto known = models.reasoning_of(model);
+  auto preset = known ? known->canonical(*wanted) : wanted;
+  if (!preset) {
+    events.emit("agentic://session-reasoning-preset-auto-cleared",
+                {{"sessionId", request.session_id},
+                 {"previousPresetId", *wanted},
+                 {"reason",
+                  "Reasoning preset `" + *wanted + "` is not supported by model `" + model + "`"}});
+  }
+  return preset;
+}
+
 }  // namespace
 
-LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
-    : config_(config), store_(store), models_(config), histories_(store.engine_sessions()) {
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
+                           const DaemonModelCatalog& models, TokenUsage& usage)
+    : config_(config),
+      store_(store),
+      models_(models),
+      usage_(usage),
+      histories_(store.engine_sessions()) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
@@ -175,9 +206,14 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.compaction = compaction_settings((*settings)["ai"], metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
-  const auto root = execution_root(request.scope, metadata, scratch);
+  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  config.service_tier = request.service_tier;
+  if (!config.service_tier && metadata) {
+    config.service_tier =
+        first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
+  }
 
   std::string type = metadata ? metadata->agent_type : "";
   if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {
@@ -223,6 +259,8 @@ CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
   // another.
   config.api_key_env.reset();
   model.apply_to(config);
+  config.reasoning_effort =
+      reasoning_preset(request, metadata, model.catalog_model_id, models_, events);
   return config;
 }
 
@@ -249,7 +287,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
     }
   }
   const auto bridge = std::make_shared<DaemonEventBridge>(
-      id, events, journals_.get_or_create(id),
+      id, events, journals_.get_or_create(id), usage_,
       [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
                                                    std::uint64_t ended_at_ms) {
         store.complete_native_turn(scope, id, turn, index, ended_at_ms);
@@ -267,7 +305,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
-  ExtensionRuntime::Extensions extensions;
+  auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),

@@ -29,8 +29,10 @@ namespace brask {
 struct OpenSessionRequest {
   std::string session_id;
   SessionScope scope = {};
+  std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
+  std::optional<std::string> reasoning_preset = {};
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
 };
@@ -39,8 +41,9 @@ struct OpenSessionRequest {
 // since, or when it is deleted. Otherwise its history outlives it.
 class LiveSessions {
  public:
-  // Both have to outlive it.
-  LiveSessions(ConfigStore& config, SessionStore& store);
+  // All have to outlive it.
+  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models,
+               TokenUsage& usage);
   ~LiveSessions() { close_all(); }
 
   // Lets an extension join every session from now on, whatever its mode: a new one for each.
@@ -148,7 +151,8 @@ class LiveSessions {
 
   ConfigStore& config_;
   SessionStore& store_;
-  DaemonModelCatalog models_;
+  const DaemonModelCatalog& models_;
+  TokenUsage& usage_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();

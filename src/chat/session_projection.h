@@ -40,6 +40,7 @@ class SessionProjection {
   // Both empty when there is none.
   const std::string& active_turn() const { return turn_; }
   const std::string& active_round() const { return round_; }
+  const std::optional<std::string>& workspace() const { return metadata_.workspace_id; }
   std::uint64_t turn_index() const { return turn_index_; }  // of the last that started
 
   // What follows each end of a turn.

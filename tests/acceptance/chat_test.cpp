@@ -430,6 +430,22 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
   EXPECT_EQ(messages(model.request()).size(), 2u);
 }
 
+TEST_F(ChatTest, AnAssistantKnowsWhoItIs) {
+  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}});
+  const Json place = {{"workspaceId", assistant["id"]}};
+  session = daemon->result("create_session", place)["sessionId"].text().value();
+  model.reply(text({"Hello."}));
+  daemon->result("start_dialog_turn", {{"sessionId", session},
+                                       {"turnId", "t"},
+                                       {"userInput", "Hi"},
+                                       {"workspaceId", assistant["id"]}});
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Hello.");
+  EXPECT_THAT(messages(model.request())[0],
+              testing::AllOf(HasSubstr("<persona_file name=\"SOUL.md\""),
+                             HasSubstr("assistant inside `" +
+                                       std::string(*assistant["rootPath"].text()) + "`")));
+}
+
 // A cancel ends a turn within a second, whatever it waits for.
 struct CancelTest : ChatTest {
   void cancels(const std::string& turn) {

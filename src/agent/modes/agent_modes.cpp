@@ -10,6 +10,7 @@
 #include "agent/modes/review_tools.h"
 #include "agent/modes/verify_loop.h"
 #include "agent/tools/builtin_tools.h"
+#include "agent/web/web_tools.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -37,6 +38,8 @@ constexpr std::string_view kStandardPrompt =
     "clear and concise.\n"
     "- Use `TodoWrite` to track multi-step tasks and `AskUserQuestion` only when genuinely blocked "
     "on an ambiguous user preference.\n"
+    "- Specialized capabilities (WebSearch, WebFetch, ReadPdf, InspectImage) are registered as "
+    "deferred tools: inspect them with `GetToolSpec` and invoke via `CallDeferredTool`.\n"
     "Verify your changes before reporting completion, and keep final replies concise and factual.";
 
 constexpr std::string_view kPlanPrompt =
@@ -142,6 +145,15 @@ pausing halfway to ask "should I continue?":
 
 Reply in the user's language (e.g. Chinese when the user writes in Chinese).)";
 
+// With all that agents may need now and then.
+Tools general_tools() {
+  Tools tools = standard_tools();
+  std::ranges::move(web_tools(), std::back_inserter(tools));
+  tools.push_back(research_notebook_tool(true));
+  tools.push_back(read_files_tool(true));
+  return tools;
+}
+
 struct Mode {
   std::string_view id;
   std::string_view name;
@@ -160,7 +172,7 @@ constexpr Mode kModes[] = {
                     "长期记忆、星火与 MCP 工具，适合日常开发与各类任务。",
      .readonly = false,
      .prompt = kStandardPrompt,
-     .tools = standard_tools,
+     .tools = general_tools,
      .extensions = [] { return Extensions(); }},
     {.id = "plan",
      .name = "Plan",
@@ -171,8 +183,17 @@ constexpr Mode kModes[] = {
      .prompt = kPlanPrompt,
      .tools =
          [] {
-           return Tools{read_tool(), ls_tool(),         file_stats_tool(),       glob_tool(),
-                        grep_tool(), todo_write_tool(), ask_user_question_tool()};
+           return Tools{read_tool(),
+                        ls_tool(),
+                        file_stats_tool(),
+                        glob_tool(),
+                        grep_tool(),
+                        web_search_tool(false),
+                        web_fetch_tool(false),
+                        read_pdf_tool(),
+                        inspect_image_tool(),
+                        todo_write_tool(),
+                        ask_user_question_tool()};
          },
      .extensions =
          [] {
@@ -187,9 +208,17 @@ constexpr Mode kModes[] = {
      .prompt = kReviewPrompt,
      .tools =
          [] {
-           return Tools{git_inspect_tool(), save_review_verdict_tool(), read_tool(),
-                        ls_tool(),          file_stats_tool(),          glob_tool(),
-                        grep_tool(),        todo_write_tool(),          ask_user_question_tool()};
+           return Tools{git_inspect_tool(),
+                        save_review_verdict_tool(),
+                        read_tool(),
+                        ls_tool(),
+                        file_stats_tool(),
+                        glob_tool(),
+                        grep_tool(),
+                        read_pdf_tool(),
+                        inspect_image_tool(),
+                        todo_write_tool(),
+                        ask_user_question_tool()};
          },
      .extensions = [] { return Extensions{read_only_guard("review")}; }},
     {.id = "autopilot",
@@ -200,7 +229,7 @@ constexpr Mode kModes[] = {
          "none 全场景验收、里程碑证据账本与停滞熔断，适合长跑采集、批处理与远程工程闭环。",
      .readonly = false,
      .prompt = kAutopilotPrompt,
-     .tools = standard_tools,
+     .tools = general_tools,
      .extensions =
          [] {
            const auto gate = std::make_shared<std::atomic<bool>>(false);

@@ -7,6 +7,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 
 namespace brask {
 

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/web/web_tools.h"
 #include "base/files/read_file.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -180,6 +181,10 @@ std::map<std::string, SubagentSpec> load_subagent_catalog(const fs::path& worksp
 std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec) {
   std::vector<std::shared_ptr<const KernelTool>> tools = {read_tool(), glob_tool(), grep_tool(),
                                                           ls_tool(), file_stats_tool()};
+  if (spec.web) {
+    tools.insert(tools.end(), {web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
+                               inspect_image_tool()});
+  }
   if (!spec.readonly) {
     tools.insert(tools.end(), {edit_tool(), write_tool(), delete_tool(), exec_command_tool()});
   }

@@ -8,6 +8,7 @@
 
 #include "agent/history/session_entry.h"
 #include "agent/tool.h"
+#include "agent/turn/model_call_usage.h"
 #include "models/wire/model_call.h"
 
 namespace brask {
@@ -120,6 +121,8 @@ class EventSinkPort {
   virtual ~EventSinkPort() = default;
   // From any thread; returns soon.
   virtual void emit(KernelEvent event) = 0;
+  // The same. Hears of every request that a model has answered.
+  virtual void record_model_usage(ModelCallUsage) {}
 };
 
 }  // namespace brask

@@ -92,6 +92,14 @@ class Broadcast {
     ring.changed.notify();
   }
 
+  // Whether somebody still has to take a value that `count` others came after, for senders who
+  // can wait for the slow.
+  bool is_behind(std::size_t count) const {
+    const auto state = sender_->ring->state.lock();
+    return count < state->slots.size() && count < state->sent &&
+           state->slot(state->sent - 1 - count).unseen > 0;
+  }
+
   Receiver subscribe() const { return Receiver(sender_->ring); }
 
  private:

@@ -1,6 +1,5 @@
 #include "base/files/watch.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/inotify.h>
@@ -23,6 +22,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
+#include "base/files/directory_tree.h"
 
 namespace brask {
 
@@ -43,25 +43,6 @@ constexpr seconds kRetry(30);
 constexpr std::uint32_t kHeard = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_MODIFY |
                                  IN_CLOSE_WRITE | IN_ATTRIB | IN_MOVE_SELF | IN_ONLYDIR |
                                  IN_DONT_FOLLOW | IN_EXCL_UNLINK;
-
-std::string join(std::string_view directory, std::string_view name) {
-  std::string path(directory);
-  if (!path.ends_with('/')) path += '/';
-  return path.append(name);
-}
-
-bool is_below(std::string_view directory, std::string_view path) {
-  return path.size() > directory.size() && path.starts_with(directory) &&
-         (path[directory.size()] == '/' || directory.ends_with('/'));
-}
-
-// Of a sorted set or map of paths, those below a directory.
-auto below(auto& sorted, const std::string& directory) {
-  std::string edge = join(directory, "");
-  const auto first = sorted.lower_bound(edge);
-  ++edge.back();
-  return std::pair(first, sorted.lower_bound(edge));
-}
 
 // Which directory is at a path; zeros for none.
 using Identity = std::pair<dev_t, ino_t>;
@@ -110,7 +91,7 @@ class Watches {
   // apart when one of them speaks up, or get their new path when they are found again.
   void forget(const std::string& path) {
     if (const auto it = numbers_.find(path); it != numbers_.end()) remove(it->second);
-    const auto [first, last] = below(numbers_, path);
+    const auto [first, last] = all_below(numbers_, path);
     for (auto it = first; it != last; ++it) paths_.erase(it->second);
     numbers_.erase(first, last);
   }
@@ -126,28 +107,6 @@ class Watches {
   std::map<std::string, int> numbers_;
   std::unordered_map<int, const std::string*> paths_;
 };
-
-struct CloseDirectory {
-  void operator()(DIR* directory) const { ::closedir(directory); }
-};
-
-// False when the directory can't be read.
-bool list_directories(const std::string& directory, const auto& found) {
-  const std::unique_ptr<DIR, CloseDirectory> open(::opendir(directory.c_str()));
-  if (!open) return false;
-  errno = 0;
-  while (const dirent* entry = ::readdir(open.get())) {
-    const std::string_view name = entry->d_name;
-    struct stat status;
-    const bool is_directory =
-        entry->d_type == DT_DIR ||
-        (entry->d_type == DT_UNKNOWN && ::lstat(join(directory, name).c_str(), &status) == 0 &&
-         S_ISDIR(status.st_mode));
-    if (is_directory && name != "." && name != "..") found(join(directory, name));
-    errno = 0;
-  }
-  return errno == 0;
-}
 
 }  // namespace
 
@@ -211,7 +170,7 @@ struct WatchTree::Impl {
 
     // A directory that was told may have become a link, behind which others lie.
     for (auto it = paths.begin(); it != paths.end(); ++it) {
-      const auto [first, last] = below(paths, *it);
+      const auto [first, last] = all_below(paths, *it);
       paths.erase(first, last);
     }
     const std::set<std::string> told = std::exchange(paths, {});
@@ -252,7 +211,7 @@ struct WatchTree::Impl {
     }
     const bool is_directory = event.mask & IN_ISDIR;
     if (all && !is_directory) return;
-    const std::string path = join(*directory, event.name);
+    const std::string path = path_in(*directory, event.name);
     if (leaves_out && leaves_out(path)) return;
     if (is_directory && event.mask & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
       forget(path);
@@ -270,7 +229,7 @@ struct WatchTree::Impl {
   void forget(const std::string& directory) {
     watches.forget(directory);
     unwatched.erase(directory);
-    const auto [first, last] = below(unwatched, directory);
+    const auto [first, last] = all_below(unwatched, directory);
     unwatched.erase(first, last);
     // Who looks for directories from here on may not come to them.
     for (const Root& root : roots) {
@@ -317,7 +276,9 @@ struct WatchTree::Impl {
     const int number = ::inotify_add_watch(inotify.get(), directory.c_str(), kHeard);
     if (number >= 0) {
       watches.add(number, directory);
-      if (list_directories(directory, [&](std::string path) {
+      if (list_directory(directory, [&](std::string_view name, bool is_directory) {
+            if (!is_directory) return;
+            std::string path = path_in(directory, name);
             if (!leaves_out || !leaves_out(path)) found.push_back(std::move(path));
           })) {
         return true;

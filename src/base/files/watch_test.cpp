@@ -1,17 +1,15 @@
 #include "base/files/watch.h"
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
-#include <stdio.h>
 #include <sys/stat.h>
 
 #include <chrono>
 #include <fstream>
 #include <map>
-#include <random>
 #include <sstream>
 
 #include "base/async/task.h"
+#include "base/files/random_writer.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
@@ -73,54 +71,6 @@ class Replica {
   std::map<std::string, std::string> content_;
 };
 
-// Does anything that can happen to files, in names so few that they meet.
-class Writer {
- public:
-  Writer(fs::path root, unsigned seed) : root_(std::move(root)), random_(seed) {}
-
-  void change() {
-    std::error_code error;  // half of it can't be done, which is fine
-    const fs::path path = any_path();
-    switch (pick(10)) {
-      case 0:
-        fs::remove_all(path, error);
-        break;
-      case 1:
-      case 2:
-        fs::rename(path, any_path(), error);
-        break;
-      case 3:
-        ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, any_path().c_str(), RENAME_EXCHANGE);
-        break;
-      case 4:
-        fs::create_symlink(pick(2) ? "a" : "../b", path, error);
-        break;
-      case 5:
-      case 6:
-        fs::create_directories(path, error);
-        write(path / "a", text());
-        break;
-      case 7:
-        std::ofstream(path, std::ios::app) << text();
-        break;
-      default:
-        write(path, text());
-    }
-  }
-
- private:
-  int pick(int count) { return std::uniform_int_distribution(0, count - 1)(random_); }
-  std::string text() { return std::to_string(pick(1'000'000)); }
-  fs::path any_path() {
-    fs::path path = root_;
-    for (int depth = 1 + pick(4); depth > 0; --depth) path /= std::string(1, "abc"[pick(3)]);
-    return path;
-  }
-
-  const fs::path root_;
-  std::mt19937 random_;
-};
-
 class WatchTreeTest : public testing::Test {
  protected:
   // Waits until everything is watched, and told.
@@ -137,7 +87,7 @@ class WatchTreeTest : public testing::Test {
 TEST_F(WatchTreeTest, MissesNothing) {
   WatchTree tree({root_});
   Replica replica(root_);
-  Writer writer(root_, 1);
+  RandomWriter writer(root_, 1);
   int everything = 0;
   for (int round = 0; round < 500; ++round) {
     for (int changes = round % 7; changes > 0; --changes) writer.change();
@@ -156,7 +106,7 @@ TEST_F(WatchTreeTest, MissesNothingWhileOthersWrite) {
   Replica replica(root_);
   for (unsigned round = 0; round < 5; ++round) {
     auto writing = spawn([&] {
-      Writer writer(root_, round);
+      RandomWriter writer(root_, round);
       for (int changes = 0; changes < 500; ++changes) writer.change();
     });
     while (!writing.finished()) replica.refresh(tree.take());

@@ -4,7 +4,6 @@
 
 #include "base/net/http_driver.h"
 #include "base/net/url.h"
-#include "base/text/ascii.h"
 
 namespace brask {
 
@@ -22,17 +21,6 @@ Wake wake_of(HttpTransfer& transfer) {
   const Duration limit = transfer.settings->read_timeout;
   const Deadline since = transfer.state.lock()->silent_since;
   return {.signal = &transfer.changed, .at = limit > kNever - since ? kNever : since + limit};
-}
-
-// A line break would begin a header, or a request, of its own.
-bool is_one_line(std::string_view text) {
-  return text.find_first_of(std::string_view("\r\n\0", 3)) == std::string_view::npos;
-}
-
-bool is_header(const std::pair<std::string, std::string>& header) {
-  const auto& [name, value] = header;
-  return !name.empty() && name.find_first_of(":; ") == std::string::npos && is_one_line(name) &&
-         is_one_line(value);
 }
 
 // What is wrong with a request, and its URL in the form that is sent.
@@ -59,13 +47,6 @@ void leave(std::shared_ptr<HttpTransfer> transfer, HttpDriver::Order order) {
 }
 
 }  // namespace
-
-std::optional<std::string_view> HttpHead::header(std::string_view name) const {
-  for (const auto& [key, value] : headers) {
-    if (equal_ignoring_case(key, name)) return value;
-  }
-  return std::nullopt;
-}
 
 HttpReply::~HttpReply() { leave(std::move(transfer_), HttpDriver::Order::drop); }
 

@@ -13,14 +13,12 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <vector>
 
 #include "base/async/wait.h"
 #include "base/failure.h"
+#include "base/net/http_headers.h"
 
 namespace brask {
-
-using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
 struct HttpSettings {
   struct Proxy {
@@ -53,7 +51,9 @@ struct HttpHead {
   HttpHeaders headers;
 
   // The value of a header, whatever case its name is in.
-  std::optional<std::string_view> header(std::string_view name) const;
+  std::optional<std::string_view> header(std::string_view name) const {
+    return find_header(headers, name);
+  }
 };
 
 // The request got no reply, or not all of it. The text holds neither the URL nor the

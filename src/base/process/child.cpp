@@ -17,6 +17,7 @@
 #include "base/async/task.h"
 #include "base/process/process_group.h"
 #include "base/process/start_program.h"
+#include "base/process/terminal.h"
 
 namespace brask {
 
@@ -79,9 +80,12 @@ Child::Child(const Command& command) {
   }
   if (command.pipe_output) out = make_pipe();
   if (command.pipe_errors) err = make_pipe();
+  Terminal window;
+  if (command.terminal) window = open_terminal(*command.terminal);
   id_ = start_program(command,
                       {in.read.get(), command.pipe_output ? out.write.get() : command.write_to,
-                       command.pipe_errors ? err.write.get() : command.write_to});
+                       command.pipe_errors ? err.write.get() : command.write_to},
+                      window.name);
 
   process_ = Descriptor(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
   if (!process_) {
@@ -94,6 +98,7 @@ Child::Child(const Command& command) {
   input = std::move(in.write);
   output = std::move(out.read);
   errors = std::move(err.read);
+  terminal = std::move(window.ours);
 }
 
 // Only here is the program's end collected. Until then the system keeps its id, so
@@ -165,6 +170,13 @@ Child::Ending Child::terminate(Duration grace) {
     }
   }
   return Ending::graceful;
+}
+
+void Child::hang_up(Duration grace) {
+  spare_the_rest();
+  terminal.close();
+  if (!has_ended() && wait_any(end(), at(after(grace))).index() != 0) ::kill(id_, SIGKILL);
+  wait();
 }
 
 void Child::terminate_later(Child child, Duration grace) {

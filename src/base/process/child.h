@@ -36,6 +36,8 @@ class Child {
   Descriptor input;
   Descriptor output;
   Descriptor errors;
+  // Or of its terminal; see terminal.h.
+  Descriptor terminal;
 
   // The source of the program's end. What it started may still run then.
   ready end() const { return ready::to_read(process_.get()); }
@@ -50,6 +52,11 @@ class Child {
   // Ends the whole session. Throws std::system_error when the system forbids it, as
   // for programs of another user.
   Ending terminate(Duration grace);
+
+  // Takes the terminal away, as when somebody closes its window: the program and what it runs
+  // hear of that and end, but for what was told not to care. A program that is still there
+  // after `grace` is killed.
+  void hang_up(Duration grace);
 
   // The same behind the caller's back, for destructors and others who can't wait.
   // What is left when our own process ends is killed then.

@@ -1,12 +1,20 @@
 // Command: a program to start, and how.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/process/environment.h"
 
 namespace brask {
+
+// In characters.
+struct TerminalSize {
+  std::uint16_t columns = 80;
+  std::uint16_t rows = 24;
+};
 
 // The program gets our environment with these changes, none of our open files, and
 // every signal as the system first sets it.
@@ -25,6 +33,8 @@ struct Command {
   // in the order written.
   std::string input = {};
   int write_to = -1;
+  // Instead of all that: a terminal of its own, which is input, output and errors in one.
+  std::optional<TerminalSize> terminal = std::nullopt;
 };
 
 }  // namespace brask

@@ -59,7 +59,9 @@ Output listen(Child& child, const RunLimits& limits, Deadline deadline,
       errors.read_the_present();
       break;
     }
-    if (won.index() == 1) throw TimedOut("'" + program + "' took too long");
+    if (won.index() == 1) {
+      throw TimedOut("'" + program + "' took too long", std::move(result));
+    }
     if (won.index() == 2) {
       end.descriptor = -1;
       if (limits.leave_rest_after) leave_rest = std::min(deadline, after(*limits.leave_rest_after));

@@ -33,7 +33,8 @@ struct Output {
 
 class TimedOut : public Failure {
  public:
-  using Failure::Failure;
+  TimedOut(const std::string& text, Output output) : Failure(text), output(std::move(output)) {}
+  Output output;  // up to then
 };
 
 // Throws std::system_error when the program can't be started, and TimedOut when it

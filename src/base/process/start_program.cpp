@@ -35,8 +35,8 @@ class Plan {
     sigemptyset(&none);
     posix_spawnattr_setsigdefault(&attributes_, &all);
     posix_spawnattr_setsigmask(&attributes_, &none);
-    // A session of its own is also a group. And it has no terminal: a program that asks for
-    // a password there would wait for ever, since nobody sees that.
+    // A session of its own is also a group. And it has no terminal but the one that it is given:
+    // a program that asks for a password at ours would wait for ever, since nobody sees that.
     posix_spawnattr_setflags(&attributes_,
                              POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
   }
@@ -47,12 +47,26 @@ class Plan {
     posix_spawnattr_destroy(&attributes_);
   }
 
-  void use(int descriptor, int number) {
-    check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
+  // As start_program() has them.
+  void use_streams(const std::array<int, 3>& streams) {
+    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+      const auto index = static_cast<std::size_t>(number);
+      if (streams[index] < 0) {
+        if (number != STDERR_FILENO) open(number, "/dev/null");
+        continue;
+      }
+      // When we were started without standard streams, ours may have their numbers.
+      moved_[index] = Descriptor(::fcntl(streams[index], F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+      if (!moved_[index]) check(errno, "fcntl");
+      use(moved_[index].get(), number);
+    }
   }
-  void use_nothing(int number) {
-    check(posix_spawn_file_actions_addopen(&actions_, number, "/dev/null", O_RDWR, 0),
-          "posix_spawn");
+  // The first terminal that a new session opens by its name is its own, with job control and
+  // all that.
+  void use_terminal(const std::string& name) {
+    open(STDIN_FILENO, name.c_str());
+    use(STDIN_FILENO, STDOUT_FILENO);
+    use(STDIN_FILENO, STDERR_FILENO);
   }
   // Whatever we have open beyond the three streams stays with us, also what we
   // were started with.
@@ -71,6 +85,13 @@ class Plan {
   }
 
  private:
+  void use(int descriptor, int number) {
+    check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
+  }
+  void open(int number, const char* path) {
+    check(posix_spawn_file_actions_addopen(&actions_, number, path, O_RDWR, 0), "posix_spawn");
+  }
+
   // With the null at the end that the system wants.
   static std::vector<char*> pointers(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
@@ -81,6 +102,7 @@ class Plan {
 
   posix_spawnattr_t attributes_;
   posix_spawn_file_actions_t actions_;
+  std::array<Descriptor, 3> moved_;
 };
 
 std::vector<std::string> environment_of(const Command& command) {
@@ -111,7 +133,8 @@ std::string locate(const Command& command) {
 
 }  // namespace
 
-pid_t start_program(const Command& command, const std::array<int, 3>& streams) {
+pid_t start_program(const Command& command, const std::array<int, 3>& streams,
+                    const std::string& terminal) {
   std::vector<std::string> arguments = {command.program};
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
   auto environment = environment_of(command);
@@ -121,17 +144,10 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams) {
   const std::string program = locate(command);
 
   Plan plan;
-  std::array<Descriptor, 3> moved;
-  for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-    const auto index = static_cast<std::size_t>(number);
-    if (streams[index] < 0) {
-      if (number != STDERR_FILENO) plan.use_nothing(number);
-      continue;
-    }
-    // When we were started without standard streams, ours may have their numbers.
-    moved[index] = Descriptor(::fcntl(streams[index], F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
-    if (!moved[index]) check(errno, "fcntl");
-    plan.use(moved[index].get(), number);
+  if (terminal.empty()) {
+    plan.use_streams(streams);
+  } else {
+    plan.use_terminal(terminal);
   }
   plan.keep_other_files();
   if (!command.directory.empty()) plan.change_to(command.directory);

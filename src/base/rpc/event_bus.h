@@ -31,6 +31,10 @@ class EventBus {
     if (events_.has_receivers()) events_.send({std::string(name), std::move(payload)});
   }
 
+  // Whether a listener has that many events still before it. Who sends more than people can
+  // read waits for a moment then, so that the events of others aren't lost.
+  bool is_behind(std::size_t count) const { return events_.is_behind(count); }
+
   // Hears everything emitted from now on.
   Receiver subscribe() const { return events_.subscribe(); }
 

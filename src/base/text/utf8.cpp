@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <cstring>
 
+#include "base/text/fill_in.h"
+#include "base/text/utf8_fault.h"
+
 namespace brask {
 
 namespace {
@@ -23,6 +26,7 @@ std::size_t ascii_prefix(std::string_view bytes) {
 struct Sequence {
   std::size_t length;  // of the character, or of the bytes that one U+FFFD stands for
   bool valid;
+  bool cut = false;  // only because the bytes end there
 };
 
 // The sequence that `bytes` begin with; the first byte is not ASCII.
@@ -47,7 +51,8 @@ Sequence first_sequence(std::string_view bytes) {
     return {1, false};
   }
   for (std::size_t at = 1; at < length; ++at) {
-    if (at == bytes.size() || byte(at) < from || byte(at) > to) return {at, false};
+    if (at == bytes.size()) return {at, false, true};
+    if (byte(at) < from || byte(at) > to) return {at, false};
     from = 0x80;
     to = 0xBF;
   }
@@ -69,6 +74,24 @@ bool is_utf8(std::string_view bytes) {
   }
 }
 
+std::string utf8_fault(std::string_view bytes) {
+  for (std::size_t at = 0; at < bytes.size();) {
+    at += ascii_prefix(bytes.substr(at));
+    if (at == bytes.size()) break;
+    const Sequence sequence = first_sequence(bytes.substr(at));
+    if (!sequence.valid) {
+      // Only the first byte of a longer one can stand at the very end and be right so far.
+      const bool cut = at + sequence.length == bytes.size() &&
+                       static_cast<unsigned char>(bytes[at]) >= 0xC2 &&
+                       static_cast<unsigned char>(bytes[at]) <= 0xF4;
+      return cut ? fill_in("incomplete utf-8 byte sequence from index {}", at)
+                 : fill_in("invalid utf-8 sequence of {} bytes from index {}", sequence.length, at);
+    }
+    at += sequence.length;
+  }
+  return "";
+}
+
 std::string to_utf8(std::string_view bytes) {
   if (is_utf8(bytes)) return std::string(bytes);
   std::string text;
@@ -79,6 +102,15 @@ std::string to_utf8(std::string_view bytes) {
     bytes.remove_prefix(sequence.length);
   }
   return text;
+}
+
+std::size_t unfinished_end(std::string_view bytes) {
+  for (std::size_t length = std::min<std::size_t>(3, bytes.size()); length > 0; --length) {
+    const std::string_view end = bytes.substr(bytes.size() - length);
+    if (static_cast<unsigned char>(end[0]) < 0x80) continue;
+    if (const Sequence last = first_sequence(end); last.cut && last.length == length) return length;
+  }
+  return 0;
 }
 
 namespace {

@@ -11,6 +11,9 @@ bool is_utf8(std::string_view bytes);
 // Each invalid sequence becomes one U+FFFD; valid text stays as it is.
 std::string to_utf8(std::string_view bytes);
 
+// How many bytes at the end begin a character whose rest may still come.
+std::size_t unfinished_end(std::string_view bytes);
+
 // Characters are counted as code points; the text has to be valid.
 std::size_t count_characters(std::string_view text);
 // As much of the text's beginning, or end, as holds that many characters.

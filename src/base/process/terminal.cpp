@@ -1,0 +1,57 @@
+#include "base/process/terminal.h"
+
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <termios.h>
+
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <system_error>
+
+namespace brask {
+
+namespace {
+
+void check(int result, const char* call) {
+  if (result != 0) throw std::system_error(errno, std::generic_category(), call);
+}
+
+}  // namespace
+
+Terminal open_terminal(TerminalSize size) {
+  // Nobody else has this end, so it needn't block: a terminal may take less than it promised.
+  Terminal terminal{Descriptor(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK)), {}};
+  const int ours = terminal.ours.get();
+  check(ours < 0, "posix_openpt");
+  check(::grantpt(ours), "grantpt");
+  check(::unlockpt(ours), "unlockpt");
+  std::array<char, 64> name;
+  check(::ptsname_r(ours, name.data(), name.size()), "ptsname");
+  terminal.name = name.data();
+
+  // The system's own line editing rubs out whole characters then.
+  termios settings;
+  check(::tcgetattr(ours, &settings), "tcgetattr");
+  settings.c_iflag |= IUTF8;
+  check(::tcsetattr(ours, TCSANOW, &settings), "tcsetattr");
+  resize_terminal(terminal.ours, size);
+  return terminal;
+}
+
+void resize_terminal(const Descriptor& ours, TerminalSize size) {
+  const winsize wanted{.ws_row = size.rows, .ws_col = size.columns, .ws_xpixel = 0, .ws_ypixel = 0};
+  check(::ioctl(ours.get(), TIOCSWINSZ, &wanted), "resize the terminal");
+}
+
+std::size_t read_terminal(const Descriptor& ours, std::span<char> into) {
+  try {
+    return read_some(ours.get(), into);
+  } catch (const std::system_error& error) {
+    // The way a terminal says that it has ended.
+    if (error.code() == std::errc::io_error) return 0;
+    throw;
+  }
+}
+
+}  // namespace brask

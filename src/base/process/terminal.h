@@ -1,0 +1,26 @@
+// Terminals for programs that we start: what looks to them like a window with a keyboard.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+
+#include "base/async/descriptor.h"
+#include "base/process/command.h"
+
+namespace brask {
+
+struct Terminal {
+  Descriptor ours;   // the window's side
+  std::string name;  // of the file that the program has for a terminal
+};
+Terminal open_terminal(TerminalSize size);
+
+// Tells the program in it. Throws std::system_error.
+void resize_terminal(const Descriptor& ours, TerminalSize size);
+
+// Waits for output and gives how many bytes were read; 0 when no program has the terminal any
+// more. Input is written with write_all().
+std::size_t read_terminal(const Descriptor& ours, std::span<char> into);
+
+}  // namespace brask

@@ -1,0 +1,46 @@
+// The messages of JSON-RPC 2.0, as other programs write them: whoever isn't quite right is
+// still understood.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+
+#include "base/json/json.h"
+
+namespace brask {
+
+// Why a request got no result: the other side's own words and code.
+class JsonRpcError : public Failure {
+ public:
+  static constexpr std::int64_t kInvalidParams = -32602;
+  static constexpr std::int64_t kNoSuchMethod = -32601;
+  static constexpr std::int64_t kInternal = -32603;
+  static constexpr std::int64_t kFailed = -32000;
+
+  JsonRpcError(std::int64_t code, const std::string& message, std::optional<Json> data = {})
+      : Failure(message), code(code), data(std::move(data)) {}
+
+  std::int64_t code;
+  std::optional<Json> data;
+};
+
+using JsonRpcOutcome = std::variant<Json, JsonRpcError>;
+
+struct JsonRpcResponse {
+  std::string id;  // a number is the same as its text
+  JsonRpcOutcome outcome;
+};
+
+// Nothing when the message is no response. Having no "jsonrpc" doesn't matter, and an error
+// counts before a result.
+std::optional<JsonRpcResponse> read_json_rpc_response(const Json& message);
+
+// Answers the request with that id, which goes back exactly as it came.
+Json json_rpc_response(const Json& id, const JsonRpcOutcome& outcome);
+
+// Without an id it is a notification.
+Json json_rpc_request(std::optional<Json> id, std::string_view method, std::optional<Json> params);
+
+}  // namespace brask

@@ -1,0 +1,171 @@
+#include "models/wire/chat_request.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "models/wire/chat_dialect.h"
+#include "models/wire/chat_images.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::array kReasoning = {"reasoning_content", "reasoning", "reasoning_details"};
+
+// Ids of nine letters and digits for ids of any kind, each its own.
+class ShortIds {
+ public:
+  void shorten(Json& id) {
+    const auto text = id.text();
+    if (!text) return;
+    const auto [known, added] = short_ids_.try_emplace(std::string(*text));
+    if (added) known->second = make(*text);
+    id = known->second;
+  }
+
+ private:
+  static constexpr std::size_t kSize = 9;
+
+  std::string make(std::string_view id) {
+    std::string letters;
+    std::ranges::copy_if(id, std::back_inserter(letters), [](char c) {
+      return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+    });
+    if (letters.size() < kSize) letters += to_hex(sha256(id));
+    std::string candidate = letters.substr(0, kSize);
+    while (!taken_.insert(candidate).second) {
+      candidate = to_hex(sha256(candidate + "x")).substr(0, kSize);
+    }
+    return candidate;
+  }
+
+  std::map<std::string, std::string> short_ids_;
+  std::set<std::string> taken_;
+};
+
+bool is_filled(const Json& value) {
+  return !value.text().value_or("").empty() || (value.array() && !value.array()->empty());
+}
+
+// Brings an assistant's message into the form that the vendor wants. False when
+// nothing of it can be sent.
+bool prepare_reply(JsonObject& message, const ChatDialect& dialect, ShortIds& ids) {
+  if (!dialect.echo_reasoning) {
+    for (const char* name : kReasoning) message.erase(name);
+  }
+  const Json* text = message.find("content");
+  Json* calls = message.find("tool_calls");
+  const bool has_calls = calls && calls->array() && !calls->array()->empty();
+  const bool has_reasoning =
+      std::ranges::any_of(kReasoning, [&](auto name) { return message.find(name) != nullptr; });
+  if (!(text && is_filled(*text)) && !has_calls && !has_reasoning) return false;
+
+  if (dialect.mistral && has_calls) {
+    for (Json& call : *calls->array()) {
+      if (call.find("id")) ids.shorten(call["id"]);
+    }
+  }
+  if (!text || text->is_null()) message.set("content", "");
+  if (dialect.echo_reasoning && dialect.fill_reasoning && has_calls &&
+      !message.find("reasoning_content")) {
+    const Json* reasoning = message.find("reasoning");
+    message.set("reasoning_content", reasoning ? reasoning->text().value_or("") : "");
+  }
+  return true;
+}
+
+void append_message(JsonArray& messages, Json item, const ChatDialect& dialect, ShortIds& ids) {
+  const auto role = std::as_const(item)["role"].text().value_or("");
+  if (role == "assistant") {
+    if (!prepare_reply(*item.object(), dialect, ids)) return;
+  } else if (dialect.mistral && role == "tool") {
+    if (Json* id = item.object()->find("tool_call_id")) ids.shorten(*id);
+  } else if (dialect.mistral && role == "user" &&
+             std::as_const(messages.back())["role"] == "tool") {
+    messages.push_back({{"role", "assistant"}, {"content", "Done."}});
+  }
+  messages.push_back(std::move(item));
+}
+
+// Lets the service keep all that stands before the end of this message.
+void mark_for_cache(Json& message) {
+  JsonObject* const members = message.object();
+  Json* const content = members ? members->find("content") : nullptr;
+  if (!content || !is_filled(*content)) return;
+  const Json mark = {{"type", "ephemeral"}};
+  if (JsonArray* parts = content->array()) {
+    JsonObject* const last = parts->back().object();
+    if (last && !last->find("cache_control")) last->set("cache_control", mark);
+  } else {
+    Json part = {{"type", "text"}, {"text", *content}, {"cache_control", mark}};
+    *content = JsonArray{std::move(part)};
+  }
+}
+
+WireItems with_sendable_images(WireItems items) {
+  for (Json& item : items) {
+    Json* const content = item.object() ? item.object()->find("content") : nullptr;
+    if (!content || !content->array()) continue;
+    for (Json& part : *content->array()) part = sendable_part(part);
+  }
+  return items;
+}
+
+JsonArray format_tools(const std::vector<Json>& tools) {
+  JsonArray formatted;
+  for (const Json& tool : tools) {
+    const Json* parameters = tool.find("parameters");
+    const Json function = {{"name", tool["name"].text().value_or("")},
+                           {"description", tool["description"].text().value_or("")},
+                           {"parameters", parameters ? *parameters : Json{{"type", "object"}}}};
+    formatted.push_back({{"type", "function"}, {"function", function}});
+  }
+  return formatted;
+}
+
+const char* output_limit_name(const std::string& model) {
+  const bool reasons =
+      std::ranges::any_of(std::array{"o1", "o3", "o4", "gpt-5", "gpt-6"},
+                          [&](const char* family) { return model.starts_with(family); });
+  return reasons ? "max_completion_tokens" : "max_tokens";
+}
+
+}  // namespace
+
+Json chat_request(const ModelRequest& request) {
+  const CorvaleConfig& config = request.config;
+  const ChatDialect dialect(config, request.input);
+
+  JsonArray messages;
+  messages.push_back({{"role", "system"}, {"content", request.instructions}});
+  ShortIds ids;
+  for (Json& item : with_sendable_images(request.input)) {
+    append_message(messages, std::move(item), dialect, ids);
+  }
+  if (dialect.mark_for_cache) {
+    mark_for_cache(messages.front());
+    if (messages.size() > 1) mark_for_cache(messages.back());
+  }
+
+  JsonObject body =
+      config.catalog_request_policy ? JsonObject() : dialect.reasoning_members(config);
+  body.set("model", config.deployment_model());
+  body.set("messages", std::move(messages));
+  body.set("stream", config.stream);
+  if (config.stream) body.set("stream_options", {{"include_usage", true}});
+  if (!request.tools.empty()) body.set("tools", format_tools(request.tools));
+  if (config.max_output_tokens) {
+    body.set(output_limit_name(dialect.model), *config.max_output_tokens);
+  }
+  if (config.service_tier && !config.service_tier->empty()) {
+    body.set("service_tier", *config.service_tier);
+  }
+  if (config.request_extra) {
+    for (const auto& [name, value] : *config.request_extra) body.set(name, value);
+  }
+  return body;
+}
+
+}  // namespace brask

@@ -1,0 +1,49 @@
+// ReplayHistory: what a terminal has shown lately, so that a new window can draw it again and go
+// on from there.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <string_view>
+
+#include "terminals/terminal_records.h"
+
+namespace brask {
+
+// Keeps the latest output, in pieces that were written at one size of the terminal. Every byte
+// has an offset, counted from the beginning of the terminal and never given again, also when
+// everything is cleared. Cuts fall between characters.
+class ReplayHistory {
+ public:
+  static constexpr std::size_t kMostBytes = 4 * 1024 * 1024;
+  static constexpr std::size_t kMostPieces = 2000;
+
+  void record_output(std::uint16_t cols, std::uint16_t rows, std::string_view text);
+  void record_resize(std::uint16_t cols, std::uint16_t rows);
+  void clear();
+
+  // The output from an offset on, with at most `budget` bytes, but at least a character. The
+  // pieces are always all of them. The caller fills in whose it is and the size.
+  GetHistoryResponse page(std::uint64_t after, std::size_t budget) const;
+
+ private:
+  struct Piece {
+    std::uint16_t cols;
+    std::uint16_t rows;
+    std::string data;
+    std::size_t begin = 0;  // what is before it has been given up
+
+    std::string_view text() const { return std::string_view(data).substr(begin); }
+    void drop(std::size_t count);
+  };
+  void enforce_limits();
+  void forget_oldest();
+
+  std::deque<Piece> pieces_;
+  std::uint64_t total_ = 0;  // bytes ever recorded
+  std::size_t retained_ = 0;
+};
+
+}  // namespace brask

@@ -1,0 +1,20 @@
+#include "terminals/terminal_records.h"
+
+#include "base/json/record_code.h"
+
+namespace brask {
+
+template struct RecordCode<ShellInfo>;
+template struct RecordCode<SessionResponse>;
+template struct RecordCode<ExecuteCommandResponse>;
+template struct RecordCode<GetHistoryResponse>;
+template struct RecordCode<CreateSessionRequest>;
+template struct RecordCode<WriteRequest>;
+template struct RecordCode<ResizeRequest>;
+template struct RecordCode<CloseSessionRequest>;
+template struct RecordCode<SignalRequest>;
+template struct RecordCode<AcknowledgeRequest>;
+template struct RecordCode<SendCommandRequest>;
+template struct RecordCode<ExecuteCommandRequest>;
+
+}  // namespace brask

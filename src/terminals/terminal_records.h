@@ -1,0 +1,247 @@
+// What the application sends and gets for its terminals.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+struct ShellInfo {
+  std::string id;
+  std::string shell_type;
+  std::string name;
+  std::string path;
+  std::optional<std::string> version = {};
+  std::optional<std::string> discovery_source = {};
+  bool available = true;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("shellType", it.shell_type);
+    f("name", it.name);
+    f("path", it.path);
+    f("version", it.version, null_when_absent);
+    f("discoverySource", it.discovery_source);
+    f("available", it.available);
+  }
+};
+
+// A terminal as it is now.
+struct SessionResponse {
+  std::optional<std::string> workspace_id;
+  std::string id;
+  std::string name;
+  std::string shell_type;
+  std::string cwd;
+  std::optional<std::string> initial_cwd;
+  std::optional<std::uint32_t> pid;
+  std::string status;
+  std::uint16_t cols = 0;
+  std::uint16_t rows = 0;
+  std::optional<std::string> connection_id;
+  std::string source;
+
+  static void fields(auto& f, auto& it) {
+    f("workspaceId", it.workspace_id);
+    f("id", it.id);
+    f("name", it.name);
+    f("shellType", it.shell_type);
+    f("cwd", it.cwd);
+    f("initialCwd", it.initial_cwd);
+    f("pid", it.pid, null_when_absent);
+    f("status", it.status);
+    f("cols", it.cols);
+    f("rows", it.rows);
+    f("connectionId", it.connection_id);
+    f("source", it.source);
+  }
+};
+
+struct ExecuteCommandResponse {
+  std::string command;
+  std::string command_id;
+  std::string output;
+  std::optional<std::int32_t> exit_code;
+  std::string completion_reason;
+
+  static void fields(auto& f, auto& it) {
+    f("command", it.command);
+    f("commandId", it.command_id);
+    f("output", it.output);
+    f("exitCode", it.exit_code, null_when_absent);
+    f("completionReason", it.completion_reason);
+  }
+};
+
+// A piece of output, and the size that the terminal had then.
+struct TerminalReplayEvent {
+  std::uint16_t cols = 0;
+  std::uint16_t rows = 0;
+  std::string data;
+
+  static void fields(auto& f, auto& it) {
+    f("cols", it.cols);
+    f("rows", it.rows);
+    f("data", it.data);
+  }
+};
+
+struct GetHistoryResponse {
+  std::string session_id;
+  std::vector<TerminalReplayEvent> events;
+  std::string data;
+  std::uint64_t history_size = 0;
+  std::uint64_t next_offset = 0;
+  std::uint64_t cursor = 0;
+  bool truncated = false;
+  std::uint16_t cols = 0;
+  std::uint16_t rows = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id);
+    f("events", it.events);
+    f("data", it.data);
+    f("historySize", it.history_size);
+    f("nextOffset", it.next_offset);
+    f("cursor", it.cursor);
+    f("truncated", it.truncated);
+    f("cols", it.cols);
+    f("rows", it.rows);
+  }
+};
+
+struct HostTerminalWorkspaceTarget {
+  std::string root_path;
+  std::optional<std::string> connection_id;
+
+  static void fields(auto& f, auto& it) {
+    f("rootPath", it.root_path, required, alias("root_path"));
+    f("connectionId", it.connection_id, alias("connection_id"));
+  }
+};
+
+struct CreateSessionRequest {
+  std::optional<std::string> workspace_id;
+  std::optional<HostTerminalWorkspaceTarget> host_workspace_target;
+  std::optional<std::string> session_id;
+  std::optional<std::string> name;
+  std::optional<std::string> shell_type;
+  std::optional<std::string> shell_id;
+  std::optional<std::string> cwd;
+  std::optional<std::string> connection_id;
+  std::optional<std::map<std::string, std::string>> env;
+  std::optional<std::uint16_t> cols;
+  std::optional<std::uint16_t> rows;
+  std::optional<std::string> source;
+
+  static void fields(auto& f, auto& it) {
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("hostWorkspaceTarget", it.host_workspace_target, alias("host_workspace_target"));
+    f("sessionId", it.session_id, alias("session_id"));
+    f("name", it.name);
+    f("shellType", it.shell_type, alias("shell_type"), alias("shell"));
+    f("shellId", it.shell_id, alias("shell_id"));
+    f("cwd", it.cwd, alias("workingDirectory"), alias("working_directory"));
+    f("connectionId", it.connection_id, alias("connection_id"));
+    f("env", it.env);
+    f("cols", it.cols);
+    f("rows", it.rows);
+    f("source", it.source);
+  }
+};
+
+// All these name a terminal first.
+struct TerminalRequest {
+  std::string session_id;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"), alias("id"));
+  }
+};
+
+struct WriteRequest : TerminalRequest {
+  std::string data;
+
+  static void fields(auto& f, auto& it) {
+    TerminalRequest::fields(f, it);
+    f("data", it.data, required);
+  }
+};
+
+struct ResizeRequest : TerminalRequest {
+  std::uint16_t cols = 0;
+  std::uint16_t rows = 0;
+
+  static void fields(auto& f, auto& it) {
+    TerminalRequest::fields(f, it);
+    f("cols", it.cols, required);
+    f("rows", it.rows, required);
+  }
+};
+
+struct CloseSessionRequest : TerminalRequest {
+  std::optional<bool> immediate;
+
+  static void fields(auto& f, auto& it) {
+    TerminalRequest::fields(f, it);
+    f("immediate", it.immediate);
+  }
+};
+
+struct SignalRequest : TerminalRequest {
+  std::string signal;
+
+  static void fields(auto& f, auto& it) {
+    TerminalRequest::fields(f, it);
+    f("signal", it.signal, required);
+  }
+};
+
+struct AcknowledgeRequest : TerminalRequest {
+  std::uint64_t char_count = 0;
+
+  static void fields(auto& f, auto& it) {
+    TerminalRequest::fields(f, it);
+    f("charCount", it.char_count, alias("char_count"));
+  }
+};
+
+struct SendCommandRequest : TerminalRequest {
+  std::string command;
+
+  static void fields(auto& f, auto& it) {
+    TerminalRequest::fields(f, it);
+    f("command", it.command, required);
+  }
+};
+
+struct ExecuteCommandRequest {
+  std::optional<std::string> connection_id;
+  std::optional<std::string> session_id;
+  std::string command;
+  std::optional<std::uint64_t> timeout_ms;
+  bool prevent_history = false;
+  std::optional<std::string> cwd;
+  std::optional<std::string> shell_type;
+  std::optional<std::string> shell_id;
+  std::optional<std::map<std::string, std::string>> env;
+
+  static void fields(auto& f, auto& it) {
+    f("connectionId", it.connection_id, alias("connection_id"));
+    f("sessionId", it.session_id, alias("session_id"), alias("id"));
+    f("command", it.command, required);
+    f("timeoutMs", it.timeout_ms, alias("timeout_ms"));
+    f("preventHistory", it.prevent_history, alias("prevent_history"));
+    f("cwd", it.cwd, alias("working_directory"));
+    f("shellType", it.shell_type, alias("shell_type"), alias("shell"));
+    f("shellId", it.shell_id, alias("shell_id"));
+    f("env", it.env);
+  }
+};
+
+}  // namespace brask

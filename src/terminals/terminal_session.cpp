@@ -1,0 +1,258 @@
+#include "terminals/terminal_session.h"
+
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <system_error>
+#include <utility>
+
+#include "base/failure.h"
+#include "base/process/terminal.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "terminals/terminal_events.h"
+
+namespace brask {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+// How long output is listened to when the shell has ended, but not what it started.
+constexpr milliseconds kLastWords(250);
+// How long a shell may take to end when it is asked to, and when its terminal is gone.
+constexpr milliseconds kAsked(200);
+constexpr milliseconds kHungUp(500);
+
+// What is told in one event.
+constexpr std::size_t kMostAtOnce = 64 * 1024;
+// A program that writes that much in one go has more to say.
+constexpr std::size_t kFlood = 4096;
+constexpr milliseconds kGather(2);
+// How far the application may be behind, and how long we wait for it.
+constexpr std::size_t kMostUnheard = 64;
+constexpr milliseconds kPatience(500);
+
+Child start_shell(const TerminalSession::Plan& plan) {
+  Command command{.program = plan.shell.path,
+                  .arguments = plan.shell.type.interactive_arguments(),
+                  .directory = plan.directory,
+                  .environment = plan.environment,
+                  .terminal = plan.size};
+  command.environment.merge(Environment{{"TERM", "xterm-256color"},
+                                        {"COLORTERM", "truecolor"},
+                                        {"COLUMNS", std::to_string(plan.size.columns)},
+                                        {"LINES", std::to_string(plan.size.rows)}});
+  try {
+    return Child(command);
+  } catch (const std::system_error& error) {
+    throw Failure("Failed to spawn shell '" + plan.shell.type.display_name() + "' (" +
+                  plan.shell.path + "): " + error.what());
+  }
+}
+
+// What is there now, and a little more from those who write much. False at the end.
+bool read_output(const Descriptor& terminal, std::string& output) {
+  output.clear();
+  const ready more = ready::to_read(terminal.get());
+  std::array<char, 4096> buffer;
+  do {
+    const std::size_t size = read_terminal(terminal, buffer);
+    if (size == 0) return !output.empty();
+    output.append(buffer.data(), size);
+  } while (output.size() < kMostAtOnce &&
+           (more.try_take() ||
+            (output.size() >= kFlood && wait_any(more, at(after(kGather))).index() == 0)));
+  return true;
+}
+
+}  // namespace
+
+TerminalSession::TerminalSession(Plan plan, EventBus events)
+    : plan_(std::move(plan)),
+      events_(std::move(events)),
+      child_(start_shell(plan_)),
+      created_at_(unix_milliseconds()) {
+  auto state = state_.lock();
+  state->directory = plan_.directory;
+  state->size = plan_.size;
+  state->terminal = std::make_shared<const Descriptor>(std::move(child_.terminal));
+}
+
+void TerminalSession::begin() {
+  // It outlives the request that wants it.
+  const CancelShield shield;
+  serving_ = spawn([this] { serve(); });
+}
+
+SessionResponse TerminalSession::describe() const {
+  constexpr std::array kWords = {"Running", "Stopped", "Exited"};
+  const auto state = state_.lock();
+  return {.workspace_id = plan_.workspace_id,
+          .id = plan_.id,
+          .name = plan_.name,
+          .shell_type = plan_.shell.type.wire_name(),
+          .cwd = state->directory,
+          .initial_cwd = plan_.directory,
+          .pid = static_cast<std::uint32_t>(pid_),
+          .status = kWords[static_cast<std::size_t>(state->status)],
+          .cols = state->size.columns,
+          .rows = state->size.rows,
+          .connection_id = {},
+          .source = plan_.source};
+}
+
+void TerminalSession::write(std::string_view bytes) {
+  if (bytes.empty()) return;
+  const auto turn = writing_.lock();
+  const auto terminal = state_.lock()->terminal;
+  const auto refuse = [&] {
+    throw Failure("Terminal session '" + plan_.id + "' is not accepting input");
+  };
+  if (!terminal) refuse();
+  while (!bytes.empty()) {
+    // The shell may read nothing, and end.
+    if (wait_any(closed_.until(true), ready::to_write(terminal->get())).index() == 0) refuse();
+    const ssize_t written = ::write(terminal->get(), bytes.data(), bytes.size());
+    if (written >= 0) {
+      bytes.remove_prefix(static_cast<std::size_t>(written));
+    } else if (errno != EAGAIN && errno != EINTR) {
+      throw Failure("Failed to write to terminal session '" + plan_.id +
+                    "': " + std::strerror(errno));
+    }
+  }
+}
+
+void TerminalSession::resize(TerminalSize size) {
+  if (const auto terminal = state_.lock()->terminal) {
+    try {
+      resize_terminal(*terminal, size);
+    } catch (const std::system_error& error) {
+      throw Failure("Failed to resize PTY for session '" + plan_.id + "': " + error.what());
+    }
+  }
+  {
+    auto state = state_.lock();
+    state->size = size;
+    state->history.record_resize(size.columns, size.rows);
+  }
+  tell("Resized", {{"cols", size.columns}, {"rows", size.rows}});
+}
+
+void TerminalSession::follow(const std::string& directory) {
+  if (std::exchange(state_.lock()->directory, directory) == directory) return;
+  tell("CwdChanged", {{"cwd", directory}});
+}
+
+GetHistoryResponse TerminalSession::history(std::optional<std::uint64_t> after) const {
+  constexpr std::size_t kPage = 64 * 1024;
+  const auto state = state_.lock();
+  auto page = state->history.page(after.value_or(0), after ? kPage : ReplayHistory::kMostBytes);
+  page.session_id = plan_.id;
+  page.cols = state->size.columns;
+  page.rows = state->size.rows;
+  return page;
+}
+
+void TerminalSession::show(std::string text) {
+  {
+    auto state = state_.lock();
+    state->history.record_output(state->size.columns, state->size.rows, text);
+  }
+  tell("Data", {{"data", text}});
+}
+
+void TerminalSession::end(bool at_once) {
+  const auto ended = ended_at_.until([](std::int64_t time) { return time != 0; });
+  if (ended.try_take()) return;
+  if (!at_once && within(kAsked, [&] {
+        try {
+          write("exit\r\n");
+        } catch (const Failure&) {
+          // It is ending already.
+        }
+        wait_for(ended);
+      })) {
+    return;
+  }
+  stopping_.set(true);
+  wait_any(ended, at(after(3 * kHungUp)));
+}
+
+void TerminalSession::serve() {
+  {
+    const auto terminal = state_.lock()->terminal;
+    show_all_until_end(*terminal);
+  }
+  // A shell may give up its terminal and live on.
+  wait_any(stopping_.until(true), child_.end());
+  closed_.set(true);
+  std::exchange(state_.lock()->terminal, nullptr);
+  child_.hang_up(kHungUp);
+  if (!undecoded_.empty()) show(to_utf8(undecoded_));
+
+  const ExitStatus status = child_.wait();
+  state_.lock()->status = stopping_.get() ? Status::stopped : Status::exited;
+  tell("Exit", {{"exit_code", status.signal == 0 ? Json(status.code) : Json()}});
+  ended_at_.set(unix_milliseconds());
+}
+
+void TerminalSession::show_all_until_end(const Descriptor& terminal) {
+  const ready more = ready::to_read(terminal.get());
+  ready end = child_.end();
+  Deadline last_words = kNever;
+  std::string output;
+  for (;;) {
+    const auto won = wait_any(stopping_.until(true), at(last_words), more, end);
+    if (won.index() < 2) break;
+    if (won.index() == 3) {
+      end.descriptor = -1;
+      last_words = after(kLastWords);
+      continue;
+    }
+    if (!read_output(terminal, output)) return;
+    take(output);
+  }
+  if (more.try_take() && read_output(terminal, output)) take(output);
+}
+
+void TerminalSession::take(std::string_view bytes) {
+  undecoded_ += bytes;
+  const std::size_t whole = undecoded_.size() - unfinished_end(undecoded_);
+  const std::string text = to_utf8(std::string_view(undecoded_).substr(0, whole));
+  undecoded_.erase(0, whole);
+  if (text.empty()) return;
+
+  const auto news = integration_.feed(text);
+  show(text);
+  for (const auto& event : news) {
+    if (const auto* title = std::get_if<ShellIntegration::Title>(&event)) {
+      tell("TitleChanged", {{"title", title->text}});
+    } else if (const auto* directory = std::get_if<ShellIntegration::Directory>(&event)) {
+      follow(directory->path);
+    } else if (const auto* started = std::get_if<ShellIntegration::CommandStarted>(&event)) {
+      tell("CommandStarted", {{"command", started->command}, {"command_id", started->id}});
+    } else if (const auto* done = std::get_if<ShellIntegration::CommandFinished>(&event)) {
+      tell("CommandFinished", {{"command_id", done->id}, {"exit_code", done->exit_code}});
+    } else {
+      has_shell_integration_ = true;
+    }
+  }
+  make_room();
+}
+
+void TerminalSession::tell(std::string_view type, Json payload) const {
+  payload["session_id"] = plan_.id;
+  emit_terminal_event(events_, type, std::move(payload));
+}
+
+// Waits for an application that reads slowly, and the program that writes waits for us.
+void TerminalSession::make_room() const {
+  const Deadline enough = after(kPatience);
+  while (events_.is_behind(kMostUnheard) && Clock::now() < enough) sleep_for(milliseconds(1));
+}
+
+}  // namespace brask

@@ -1,0 +1,106 @@
+// TerminalSession: a shell in a terminal of ours, and what it has shown.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "base/process/child.h"
+#include "base/rpc/event_bus.h"
+#include "terminals/replay_history.h"
+#include "terminals/shell_integration.h"
+#include "terminals/shells.h"
+
+namespace brask {
+
+// For any number of tasks. It outlives its shell, so that what was shown can still be read.
+class TerminalSession {
+ public:
+  struct Plan {
+    std::string id;
+    std::string name;
+    std::optional<std::string> workspace_id;
+    std::string source;
+    Shell shell;
+    std::string directory;
+    Environment environment;
+    TerminalSize size;
+  };
+
+  // Starts the shell. Throws Failure when it can't be started.
+  TerminalSession(Plan plan, EventBus events);
+  // Whatever still runs is killed.
+  ~TerminalSession() = default;
+
+  // Begins to tell what the shell shows and does.
+  void begin();
+
+  const Plan& plan() const { return plan_; }
+  pid_t pid() const { return pid_; }
+  std::int64_t created_at() const { return created_at_; }
+  SessionResponse describe() const;
+  std::string directory() const { return state_.lock()->directory; }
+  bool has_shell_integration() const { return has_shell_integration_; }
+
+  // Gives the shell what somebody types. What is given at once stays together. Throws Failure.
+  void write(std::string_view bytes);
+  void resize(TerminalSize size);
+  // Notes that a command has changed the directory, and tells.
+  void follow(const std::string& directory);
+
+  GetHistoryResponse history(std::optional<std::uint64_t> after) const;
+  void clear_history() { state_.lock()->history.clear(); }
+  // Notes output, and tells.
+  void show(std::string text);
+
+  // Sends an event of this terminal.
+  void tell(std::string_view type, Json payload = {}) const;
+
+  // Ends the shell, if it still runs: unless this is to happen at once, by asking it. Waits for
+  // the end, but not for ever.
+  void end(bool at_once);
+  // When the shell ended, in milliseconds since 1970; 0 while it runs.
+  std::int64_t ended_at() const { return ended_at_.get(); }
+
+ private:
+  enum class Status { running, stopped, exited };
+  struct State {
+    std::string directory;
+    TerminalSize size;
+    ReplayHistory history;
+    Status status = Status::running;
+    // Whoever uses the terminal keeps it open.
+    std::shared_ptr<const Descriptor> terminal;
+  };
+
+  void serve();
+  void show_all_until_end(const Descriptor& terminal);
+  void take(std::string_view bytes);
+  void make_room() const;
+
+  const Plan plan_;
+  const EventBus events_;
+  Child child_;
+  const pid_t pid_ = child_.id();
+  const std::int64_t created_at_;
+  Guarded<State> state_;
+  std::atomic<bool> has_shell_integration_ = false;
+  FairMutex writing_;
+  Watched<bool> stopping_;  // somebody wants the shell to end
+  Watched<bool> closed_;    // the terminal takes nothing more
+  Watched<std::int64_t> ended_at_;
+
+  // Only of the task that serves.
+  std::string undecoded_;
+  ShellIntegration integration_;
+  Task<> serving_;
+};
+
+}  // namespace brask

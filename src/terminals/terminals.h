@@ -1,0 +1,51 @@
+// Terminals: all that the application has open, and those that ended a while ago.
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "terminals/terminal_session.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+// For any number of tasks.
+class Terminals {
+ public:
+  using Session = std::shared_ptr<TerminalSession>;
+
+  explicit Terminals(const WorkspaceStore& workspaces) : workspaces_(workspaces) {}
+
+  // Starts a shell. Throws Failure, as they all do.
+  Session create(const CreateSessionRequest& request, const EventBus& events);
+
+  Session get(const std::string& id) const;
+  // The oldest first.
+  std::vector<Session> all() const;
+
+  // Ends the shell and forgets the terminal.
+  void close(const std::string& id, bool at_once);
+  // By the names of the system's signals. Those that end a shell leave the terminal.
+  void send_signal(const std::string& id, std::string_view signal) const;
+
+  // Never fails.
+  void close_all();
+
+ private:
+  using Sessions = std::map<std::string, Session>;
+  void forget_ended();
+  std::string directory_for(const CreateSessionRequest& request) const;
+
+  const WorkspaceStore& workspaces_;
+  Guarded<Sessions> sessions_;
+};
+
+// What can't be done with terminals on other machines, by the code that the application knows.
+Failure remote_terminal_failure(std::string_view code);
+
+}  // namespace brask

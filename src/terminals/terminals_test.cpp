@@ -1,0 +1,237 @@
+#include "terminals/terminals.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/process_group.h"
+#include "terminals/terminal_commands.h"
+#include "workspaces/catalog/workspace_commands.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+// The commands as the application gives them, and the events that it gets.
+class TerminalsTest : public testing::Test {
+ protected:
+  TerminalsTest() {
+    add_terminal_commands(router_, terminals_);
+    add_workspace_commands(router_, workspaces_);
+  }
+  ~TerminalsTest() override { terminals_.close_all(); }
+
+  Json call(const char* command, Json params = {}) {
+    const Reply reply = router_.dispatch(command, std::move(params), bus_);
+    if (const auto* error = std::get_if<RpcError>(&reply)) return "! " + error->message;
+    return std::get<Json>(reply);
+  }
+
+  // A shell without anybody's settings, when it is ready.
+  void open(const std::string& id, const char* shell = "bash") {
+    const std::string home = files_.path();
+    std::ofstream(home + "/.bashrc") << "PS1='ready> '\n";
+    std::ofstream(home + "/.zshrc") << "PS1='ready> '\n";
+    const Json opened =
+        call("terminal_create",
+             {{"sessionId", id}, {"shell", shell}, {"cwd", home}, {"env", {{"HOME", home}}}});
+    ASSERT_EQ(opened["status"], Json("Running")) << write_json(opened);
+    see(id, "ready> ");
+  }
+  void type(const std::string& id, const std::string& keys) {
+    EXPECT_EQ(call("terminal_write", {{"sessionId", id}, {"data", keys}}), Json());
+  }
+
+  // The next event of a terminal of that kind.
+  Json event(const std::string& id, std::string_view type) {
+    Json found;
+    const bool in_time = within(20s, [&] {
+      for (;;) {
+        const auto received = wait_for(events_);
+        const auto* event = std::get_if<0>(&received);
+        if (!event) throw Failure("events were lost");
+        const Json& payload = (*event)->payload;
+        if ((*event)->name != "terminal_event" || payload["type"] != Json(type)) continue;
+        if (payload["payload"]["session_id"] != Json(id)) continue;
+        found = payload["payload"];
+        return;
+      }
+    });
+    EXPECT_TRUE(in_time) << "no event " << type;
+    return found;
+  }
+  // What is shown up to a text.
+  std::string see(const std::string& id, const std::string& text) {
+    std::string& unseen = unseen_[id];
+    while (unseen.find(text) == unseen.npos && !testing::Test::HasFailure()) {
+      unseen += event(id, "Data")["data"].text().value_or("");
+    }
+    const std::size_t end = std::min(unseen.find(text), unseen.size());
+    const std::string seen = unseen.substr(0, end + text.size());
+    unseen.erase(0, seen.size());
+    return seen;
+  }
+
+  const TemporaryDirectory files_;
+  const EventBus bus_{4096};
+  EventBus::Receiver events_ = bus_.subscribe();
+  WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
+  Terminals terminals_{workspaces_};
+  std::map<std::string, std::string> unseen_;
+  Router router_;
+};
+
+TEST_F(TerminalsTest, RunRealShells) {
+  for (const char* shell : {"bash", "zsh"}) {
+    SCOPED_TRACE(shell);
+    const std::string id = std::string("in ") + shell;
+    open(id, shell);
+    type(id, "echo $TERM $(stty size)\r");
+    see(id, "xterm-256color 24 80");
+    call("terminal_resize", {{"sessionId", id}, {"cols", 100}, {"rows", 30}});
+    type(id, "stty size\r");
+    see(id, "30 100");
+
+    // What is typed shows before anybody reads it, so the program has to say that it runs.
+    const std::string program = "sh -c 'echo runs=$((1+1)); exec sleep 1000'\r";
+    type(id, program);
+    see(id, "runs=2");
+    call("terminal_interrupt", {{"sessionId", id}});
+    see(id, "ready> ");
+    type(id, "echo after=$?\r");
+    see(id, "after=130");
+    type(id, program);
+    see(id, "runs=2");
+    call("terminal_signal", {{"sessionId", id}, {"signal", " sigtstp "}});
+    see(id, "ready> ");
+    type(id, "echo é€😀$((1+1))\r");
+    see(id, "é€😀2");
+
+    // Another window draws it all again.
+    const Json history = call("terminal_get_history", {{"sessionId", id}});
+    EXPECT_THAT(std::string(*history["data"].text()), HasSubstr("after=130"));
+    EXPECT_GE(history["events"].array()->size(), 2u);
+    EXPECT_EQ(history["cursor"], history["nextOffset"]);
+
+    type(id, "exit 7\rexit 7\r");  // the first is only warned of the stopped program
+    EXPECT_EQ(event(id, "Exit")["exit_code"], Json(7));
+    EXPECT_EQ(call("terminal_write", {{"id", id}, {"data", "x"}}),
+              Json("! Terminal session '" + id + "' is not accepting input"));
+    EXPECT_EQ(call("terminal_get", {{"id", id}})["status"], Json("Exited"));
+  }
+}
+
+TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {
+  open("a");
+  type("a", "sleep 1001 & sh -c 'echo runs=$((1+1)); exec sleep 1002'\r");
+  const pid_t shell = static_cast<pid_t>(*call("terminal_get", {{"id", "a"}})["pid"].integer());
+  see("a", "runs=2");
+  EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json());
+  event("a", "Exit");
+  event("a", "SessionDestroyed");
+  EXPECT_FALSE(is_alive(shell));
+  const Deadline soon = after(10s);
+  while (has_living_member(shell) && Clock::now() < soon) sleep_for(5ms);
+  EXPECT_FALSE(has_living_member(shell));
+  EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json("! Terminal session 'a' not found"));
+
+  // Who doesn't hear is killed.
+  open("b");
+  type("b", "trap '' HUP TERM; echo deaf=$((1+1)); while :; do sleep 0.1; done\r");
+  see("b", "deaf=2");
+  EXPECT_EQ(call("terminal_signal", {{"id", "b"}, {"signal", "kill"}}), Json());
+  EXPECT_EQ(event("b", "Exit")["exit_code"], Json());
+  EXPECT_EQ(call("terminal_get", {{"id", "b"}})["status"], Json("Stopped"));
+}
+
+TEST_F(TerminalsTest, FollowTheShell) {
+  std::filesystem::create_directory(files_ / "d");
+  open("a");
+  type("a", "printf '\\033]633;E;make\\007\\033]633;C\\007\\033]633;D;3\\007'\r");
+  EXPECT_EQ(event("a", "CommandStarted")["command"], Json("make"));
+  EXPECT_EQ(event("a", "CommandFinished")["exit_code"], Json(3));
+  EXPECT_EQ(call("terminal_has_shell_integration", {{"id", "a"}}), Json(true));
+  call("terminal_send_command", {{"id", "a"}, {"command", "cd d"}});
+  const std::string directory = std::filesystem::canonical(files_ / "d");
+  EXPECT_EQ(event("a", "CwdChanged")["cwd"], Json(directory));
+
+  // A command beside the terminal is run where the shell is, and shown there.
+  const Json done =
+      call("terminal_execute", {{"id", "a"}, {"command", "pwd; echo err >&2; exit 3"}});
+  EXPECT_EQ(done["output"], Json(directory + "\nerr\n"));
+  EXPECT_EQ(done["exitCode"], Json(3));
+  EXPECT_THAT(see("a", "err\n"), HasSubstr(directory));
+  EXPECT_EQ(event("a", "CommandFinished")["command_id"], done["commandId"]);
+}
+
+TEST_F(TerminalsTest, BeginInTheirWorkspace) {
+  const std::string root = std::filesystem::canonical(files_.path()) / "project";
+  std::filesystem::create_directory(root);
+  const Json workspace = call("open_workspace", {{"path", root}});
+  const auto cwd = [&](Json request) {
+    request["workspaceId"] = workspace["id"];
+    return call("terminal_create", std::move(request))["cwd"];
+  };
+  EXPECT_EQ(cwd({}), Json(root));
+  EXPECT_EQ(cwd({{"cwd", "/"}}), Json("/"));
+  EXPECT_EQ(call("terminal_list", {{"workspaceId", workspace["id"]}}).array()->size(), 2u);
+}
+
+TEST_F(TerminalsTest, RunCommandsWithALimit) {
+  const Json late = call("terminal_execute",
+                         {{"command", "echo begun; sleep 1003 & sleep 1003"}, {"timeoutMs", 300}});
+  EXPECT_EQ(late["output"], Json("begun\n"));
+  EXPECT_EQ(late["completionReason"], Json("timedOut"));
+  EXPECT_EQ(late["exitCode"], Json());
+  EXPECT_EQ(call("terminal_execute", {{"command", "kill -9 $$"}})["completionReason"],
+            Json("completed"));
+  // What is left running doesn't hold up the answer.
+  const auto begun = Clock::now();
+  EXPECT_EQ(call("terminal_execute", {{"command", "sleep 20 & echo done"}})["output"],
+            Json("done\n"));
+  EXPECT_LT(Clock::now() - begun, 10s);
+}
+
+TEST_F(TerminalsTest, RefuseWhatMakesNoSense) {
+  open("a");
+  const struct {
+    const char* command;
+    Json params;
+    std::string refusal;
+  } cases[] = {
+      {"terminal_create", {{"sessionId", " a "}}, "Terminal session 'a' already exists"},
+      {"terminal_create", {{"cwd", "/no/such"}}, "Working directory does not exist: '/no/such'"},
+      {"terminal_create",
+       {{"connectionId", "c"}},
+       "SSH_NOT_CONNECTED: No authenticated SSH transport is active for this connection"},
+      {"terminal_get", {{"sessionId", 5}, {"id", "a"}}, "Missing 'sessionId' parameter"},
+      {"terminal_write", {{"id", " a "}, {"data", ""}}, "Terminal session ' a ' not found"},
+      {"terminal_resize",
+       {{"id", "b"}, {"cols", 0}, {"rows", 1}},
+       "Terminal dimensions cols and rows must be greater than 0"},
+      {"terminal_signal", {{"id", "a"}, {"signal", "HUP"}}, "Unsupported terminal signal: 'HUP'"},
+      {"terminal_get_history",
+       {{"id", "a"}, {"afterOffset", -1}},
+       "Parameter 'afterOffset' must be a non-negative integer"},
+      {"terminal_execute", {{"command", " "}}, "Command must not be empty"},
+      {"terminal_execute",
+       {{"command", "ls"}, {"connectionId", " "}},
+       "SSH_PTY_CAPTURE_UNSUPPORTED: Use terminal_send_command or terminal_write on this SSH "
+       "session"},
+  };
+  for (const auto& it : cases) {
+    EXPECT_EQ(call(it.command, it.params), Json("! " + it.refusal)) << it.command;
+  }
+  EXPECT_THAT(std::string(*call("terminal_write", {{"id", "a"}}).text()),
+              HasSubstr("Invalid terminal_write request: "));
+}
+
+}  // namespace
+}  // namespace brask

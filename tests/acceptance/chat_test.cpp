@@ -365,6 +365,13 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
     told.clear();
     for (const std::string& message : messages(model.request())) told += message;
   }
+
+  // What they used is their session's: two requests of each turn, and one of each agent.
+  const auto requests = [&] {
+    const Json used = daemon->result("get_session_token_usage", {{"sessionId", session}});
+    return used["totalRequests"].natural().value_or(0);
+  };
+  while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
 }
 
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {

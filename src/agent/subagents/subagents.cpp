@@ -44,9 +44,21 @@ struct Job {
   CorvaleConfig config;
 };
 
-// Nobody watches a child at work.
-struct Unheard final : EventSinkPort {
+// Nobody watches a child at work, but what it uses counts as its parent's.
+class ParentsEvents final : public EventSinkPort {
+ public:
+  ParentsEvents(std::shared_ptr<EventSinkPort> port, std::string turn)
+      : port_(std::move(port)), turn_(std::move(turn)) {}
+
   void emit(KernelEvent) override {}
+  void record_model_usage(ModelCallUsage usage) override {
+    usage.turn_id = turn_;
+    if (port_) port_->record_model_usage(std::move(usage));
+  }
+
+ private:
+  const std::shared_ptr<EventSinkPort> port_;
+  const std::string turn_;
 };
 
 // What children change counts as their parent's doing.
@@ -101,6 +113,7 @@ class ChildAgents {
                                 FairMutex::Place(places_[2]), FairMutex::Place(places_[3]));
     CorvaleConfig config = job.config;
     config.compaction.enabled = false;
+    config.metadata["is_subagent"] = "true";
     config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
     const auto chosen = [](std::string_view model) {
       model = trim(model);
@@ -121,13 +134,14 @@ class ChildAgents {
                                                       {"subagentType", job.spec.id}}}});
     SubagentRunResult result{
         .subagent = job.spec.id, .session_id = job.session_id, .model = config.model};
-    KernelSession session(directory, job.session_id,
-                          {job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)}, config,
-                          {.workspace = ports_.workspace,
-                           .permissions = ports_.permissions,
-                           .events = std::make_shared<Unheard>(),
-                           .checkpoints = std::make_shared<ParentsCheckpoints>(
-                               ports_.checkpoints, job.parent_session, job.parent_turn)});
+    KernelSession session(
+        directory, job.session_id, {job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)},
+        config,
+        {.workspace = ports_.workspace,
+         .permissions = ports_.permissions,
+         .events = std::make_shared<ParentsEvents>(ports_.events, job.parent_turn),
+         .checkpoints = std::make_shared<ParentsCheckpoints>(ports_.checkpoints, job.parent_session,
+                                                             job.parent_turn)});
     TurnOutcome outcome = session.run({.text = job.prompt}, session.queue()->cancel_epoch());
     result.status = to_word(outcome.status);
     result.summary = std::move(outcome.text);

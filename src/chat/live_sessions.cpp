@@ -305,9 +305,11 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
+  for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
-                                      assistant_persona(store_.workspaces(), setup.config.workdir)),
+                                      extensions),
       bridge);
 }
 

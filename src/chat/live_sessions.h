@@ -46,6 +46,10 @@ class LiveSessions {
                TokenUsage& usage);
   ~LiveSessions() { close_all(); }
 
+  // Lets an extension join every session from now on, whatever its mode: a new one for each.
+  using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
+  void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
+
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
@@ -155,6 +159,7 @@ class LiveSessions {
   StoredHistories histories_;
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
+  Guarded<std::vector<MakeExtension>> extensions_;
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
   Guarded<std::map<std::string, std::string>> chosen_modes_;

@@ -1,5 +1,6 @@
 #include "daemon/register_commands.h"
 
+#include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
@@ -61,6 +62,11 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.sessions,
                             services.models);
+  services.chats.add_extension([&models = services.models] {
+    return subagents([&models](const std::string& name, CorvaleConfig& config) {
+      if (const auto model = models.resolve_model(name)) model->apply_to(config);
+    });
+  });
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

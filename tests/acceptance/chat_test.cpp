@@ -331,6 +331,49 @@ TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
   EXPECT_THAT(messages(model.request()).back(), HasSubstr("user: [Autopilot round 1/24]"));
 }
 
+TEST_F(ChatTest, HandsTasksToOtherAgents) {
+  const auto spawn = [](const char* prompt, bool background) {
+    return Json{
+        {"name", "AgentSpawn"},
+        {"arguments", {{"agent", "Explore"}, {"prompt", prompt}, {"background", background}}}};
+  };
+  model.reply(tool_calls({{"call_1", "CallDeferredTool", spawn("Where is tea?", false)},
+                          {"call_2", "CallDeferredTool", spawn("Where is milk?", true)}}));
+  model.reply(text({"In the box."}), "Where is tea?");
+  model.reply(text({"In the fridge."}), "Where is milk?");
+  model.reply(text({"Looking."}));
+  ask("Make tea");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Looking.");
+  std::string told;
+  while (told.find("Started background subagent") == told.npos) {
+    told.clear();
+    for (const std::string& message : messages(model.request())) told += message;
+  }
+  EXPECT_THAT(told, HasSubstr("[Subagent Explore | status=completed"));
+  EXPECT_THAT(told, HasSubstr("In the box."));
+
+  // What works in the background is there for later turns, also in another mode.
+  const std::size_t begin = told.find("bg_");
+  model.reply(
+      tool_call("call_3", "CallDeferredTool",
+                {{"name", "AgentWait"}, {"arguments", {{"task_id", told.substr(begin, 35)}}}}));
+  model.reply(text({"Done."}));
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
+  ask("And milk?");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  while (told.find("In the fridge.") == told.npos) {
+    told.clear();
+    for (const std::string& message : messages(model.request())) told += message;
+  }
+
+  // What they used is their session's: two requests of each turn, and one of each agent.
+  const auto requests = [&] {
+    const Json used = daemon->result("get_session_token_usage", {{"sessionId", session}});
+    return used["totalRequests"].natural().value_or(0);
+  };
+  while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};

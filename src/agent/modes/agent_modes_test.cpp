@@ -28,8 +28,9 @@ struct Mounted {
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
     static const std::string kSession = "s";
+    const KernelPorts ports{.workspace = {std::shared_ptr<void>(), &workspace}};
     tools.offer(1, mode.tools);
-    extensions.mount(2, mode.extensions, {kSession, session, config, workspace, {}, {}}, tools);
+    extensions.mount(2, mode.extensions, {kSession, session, config, ports, {}, {}}, tools);
   }
 
   std::string blocked(std::string_view tool) {
@@ -214,6 +215,11 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
     EXPECT_THAT(plan.blocked(tool), HasSubstr("is disabled in read-only preset `plan`")) << tool;
   }
   EXPECT_EQ(plan.blocked("memory_search"), "");
+  const auto spawns = [&](const char* agent) {
+    return plan.extensions.before_tool_call("AgentSpawn", "c", {{"agent", agent}}).blocked;
+  };
+  EXPECT_TRUE(spawns("GeneralPurpose"));
+  EXPECT_FALSE(spawns("Explore"));
 
   const CorvaleConfig config;
   const ToolCtx context{.session_id = "s",

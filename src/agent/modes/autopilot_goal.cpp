@@ -288,7 +288,7 @@ class AutopilotGoalExtension final : public KernelExtension {
 
   void on_mount(ExtensionMountCtx& session) override {
     directory_ = session.session_dir;
-    workspace_ = &session.workspace;
+    workspace_ = session.ports.workspace;
     AutopilotState stored = AutopilotState::load(directory_);
     run_->set_gate(stored.verification_mode);
     *run_->state.lock() = std::move(stored);
@@ -361,7 +361,7 @@ class AutopilotGoalExtension final : public KernelExtension {
 
   const SharedRun run_ = std::make_shared<Run>();
   std::filesystem::path directory_;
-  WorkspacePort* workspace_ = nullptr;  // of the session, which outlives its extensions
+  std::shared_ptr<WorkspacePort> workspace_;
 };
 
 }  // namespace

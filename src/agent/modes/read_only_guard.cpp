@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/subagents/subagent_catalog.h"
+#include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -20,7 +23,11 @@ class ReadOnlyGuard final : public KernelExtension {
 
   std::string_view id() const override { return "brask.readonly_guard"; }
 
-  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
+  void on_mount(ExtensionMountCtx& session) override { workspace_ = session.config.workdir; }
+
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
+                                    const Json& arguments) override {
+    if (equal_ignoring_case(tool, "AgentSpawn")) return before_spawning(arguments);
     constexpr std::array kBlocked = {
         "Write",           "Edit",         "Delete",        "ExecCommand",     "bash",
         "RunCode",         "InitSpark",    "FinalizeSpark", "InvokeSparkTool", "SaveCustomPreset",
@@ -30,7 +37,18 @@ class ReadOnlyGuard final : public KernelExtension {
   }
 
  private:
+  // Other agents have tools of their own, so only those that just read may help.
+  ToolCallDecision before_spawning(const Json& arguments) const {
+    const std::string agent(
+        trim(first_member(arguments, {"agent", "agent_type"}).text().value_or("")));
+    const auto known = load_subagent_catalog(workspace_);
+    const auto found = known.find(agent);
+    if (found != known.end() && found->second.readonly) return {};
+    return {.blocked = fill_in("subagent `{}` is disabled in read-only preset `{}`", agent, mode_)};
+  }
+
   const std::string mode_;
+  std::filesystem::path workspace_;
 };
 
 class ToolFilter final : public KernelExtension {

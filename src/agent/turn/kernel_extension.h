@@ -18,6 +18,7 @@
 #include <string_view>
 #include <vector>
 
+#include "agent/turn/kernel_ports.h"
 #include "agent/turn/tool_set.h"
 #include "base/text/trim.h"
 #include "models/wire/model_call.h"
@@ -29,7 +30,7 @@ struct ExtensionMountCtx {
   const std::string& session_id;
   const std::filesystem::path& session_dir;
   const CorvaleConfig& config;
-  WorkspacePort& workspace;
+  const KernelPorts& ports;
 
   // What the extension brings along. The session has it as long as the extension is mounted.
   std::vector<ToolSet::Tool> tools;

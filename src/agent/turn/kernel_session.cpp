@@ -70,7 +70,7 @@ ExtensionMountCtx KernelSession::place() const {
   return {.session_id = core_.id,
           .session_dir = core_.directory,
           .config = core_.config,
-          .workspace = *core_.ports.workspace};
+          .ports = core_.ports};
 }
 
 // The new mode is there before the old one goes, so that there is always a whole one.

@@ -58,6 +58,7 @@ class KernelSession {
   const CorvaleConfig& config() const { return core_.config; }
   const AgentMode& mode() const { return mode_; }
   const SessionTree& history() const { return core_.tree; }
+  const SessionMeta& counters() const { return core_.meta; }
   // Where others than the mode add tools, between turns.
   ToolSet& tools() { return core_.tools; }
 

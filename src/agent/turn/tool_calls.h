@@ -10,23 +10,12 @@
 #include <vector>
 
 #include "agent/history/branch_facts.h"
-#include "agent/permission.h"
-#include "agent/tool.h"
 #include "agent/turn/batch_observation.h"
 #include "agent/turn/extension_runtime.h"
-#include "agent/turn/kernel_event.h"
+#include "agent/turn/kernel_ports.h"
 #include "agent/turn/tool_catalog.h"
 
 namespace brask {
-
-// The way out of a session: to files, to the user, to whoever listens.
-struct KernelPorts {
-  std::shared_ptr<WorkspacePort> workspace;
-  std::shared_ptr<PermissionPort> permissions;
-  std::shared_ptr<EventSinkPort> events;
-  std::shared_ptr<CheckpointPort> checkpoints = nullptr;  // may be missing, like the next
-  std::shared_ptr<UserInputPort> user_input = nullptr;
-};
 
 // What the calls of one turn have in common.
 struct ToolCallScope {

@@ -1,0 +1,35 @@
+// The agents that another agent can hand a task to: some built-in ones, and those that users
+// describe in Markdown files in ".brask/agents" of a workspace or of their home directory.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/tool.h"
+
+namespace brask {
+
+struct SubagentSpec {
+  std::string id;
+  std::string name;
+  std::string description;
+  std::optional<std::string> preferred_model;  // else that of the agent that asks
+  std::string system_prompt;
+  std::string source = "builtin";  // or its file
+  bool readonly = false;
+  bool web = false;
+};
+
+std::vector<SubagentSpec> builtin_subagent_specs();
+
+// All of a workspace, by their ids. Users' own take the place of built-in ones.
+std::map<std::string, SubagentSpec> load_subagent_catalog(const std::filesystem::path& workspace);
+
+// What such an agent works with.
+std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec);
+
+}  // namespace brask

@@ -1,6 +1,5 @@
 #include "chat/dialog_commands.h"
 
-#include "agent/modes/agent_modes.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
@@ -37,8 +36,11 @@ OpenSessionRequest open_request(const Call& call) {
   const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
   OpenSessionRequest request{.session_id = call.filled_text("sessionId", "session_id"),
                              .scope = SessionScope::of(call),
+                             .service_tier = text("serviceTier", "service_tier"),
                              .agent_type = text("presetId", "preset_id", "agentType", "agent_type"),
                              .model = text("modelId", "model_id", "modelName", "model_name"),
+                             .reasoning_preset = text("reasoningEffort", "reasoning_effort",
+                                                      "reasoningPreset", "reasoning_preset"),
                              .permission_policy = text("permissionPolicy", "permission_policy")};
   validate_session_id(request.session_id);
   return request;
@@ -134,7 +136,6 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
   router.add("compact_session", [&](Call& call) { return compact_session(call, sessions); });
   router.add("steer_dialog_turn", [&](Call& call) { return steer_dialog_turn(call, sessions); });
 
-  router.add("brask_kernel_list_presets", [](Call&) { return to_json(agent_mode_infos()); });
   for (const char* name : {"brask_kernel_open_session", "ensure_coordinator_session"}) {
     router.add(name, [&](Call& call) {
       return to_json(sessions.open_session(open_request(call), call.events()));

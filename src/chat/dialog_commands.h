@@ -9,6 +9,13 @@ namespace brask {
 // Starting, steering and stopping turns. `sessions` has to outlive the router.
 void add_dialog_commands(Router& router, LiveSessions& sessions);
 
+// Modes, and the history of a conversation with its branches. `store` has to outlive the router as
+// well.
+void add_history_commands(Router& router, LiveSessions& sessions, const SessionStore& store);
+
+// Showing the tools that agents have, and refusing a call of one.
+void add_tool_commands(Router& router, LiveSessions& sessions);
+
 // Answering what agents ask for: permissions and questions.
 void add_interaction_commands(Router& router, LiveSessions& sessions);
 

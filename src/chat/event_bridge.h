@@ -9,6 +9,7 @@
 #include "base/async/guarded.h"
 #include "chat/session_projection.h"
 #include "sessions/events/journal_event.h"
+#include "sessions/usage/token_usage.h"
 
 namespace brask {
 
@@ -20,15 +21,19 @@ class DaemonEventBridge : public EventSinkPort {
   using StoreTurn = std::function<void(const std::string& turn_id, std::uint64_t turn_index,
                                        std::uint64_t ended_at_ms)>;
 
+  // `usage` has to outlive it.
   DaemonEventBridge(std::string session_id, EventBus events,
-                    std::shared_ptr<SessionEventJournal> journal, StoreTurn store_turn)
+                    std::shared_ptr<SessionEventJournal> journal, TokenUsage& usage,
+                    StoreTurn store_turn)
       : session_id_(session_id),
         events_(std::move(events)),
         journal_(std::move(journal)),
+        usage_(usage),
         store_turn_(std::move(store_turn)),
         projection_(SessionProjection(std::move(session_id))) {}
 
   void emit(KernelEvent event) override;
+  void record_model_usage(ModelCallUsage usage) override;
 
   // Belongs to the turn of that id, which is about to start.
   void expect(std::string turn_id, TurnMetadata metadata);
@@ -46,6 +51,7 @@ class DaemonEventBridge : public EventSinkPort {
   const std::string session_id_;
   const EventBus events_;
   const std::shared_ptr<SessionEventJournal> journal_;
+  TokenUsage& usage_;
   const StoreTurn store_turn_;
   FairMutex order_;
   Guarded<SessionProjection> projection_;

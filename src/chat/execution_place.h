@@ -8,10 +8,10 @@
 
 namespace brask {
 
-// The directory that the caller names, else that of the session itself, else `scratch`.
-// Throws Failure for a workspace on another machine: what is meant for that one must never
-// run here.
-std::filesystem::path execution_root(const SessionScope& scope,
+// The directory that the caller names, else that of the session itself, else the current
+// workspace, else `scratch`. Throws Failure for a workspace on another machine: what is meant
+// for that one must never run here.
+std::filesystem::path execution_root(const WorkspaceStore& workspaces, const SessionScope& scope,
                                      const std::optional<SessionMetadata>& metadata,
                                      const std::filesystem::path& scratch);
 

@@ -96,7 +96,25 @@ void LiveSession::work() {
   }
 }
 
+bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
+  const CancelShield shield;
+  {
+    const auto state = state_.lock();
+    if (!state->waiting.empty() || !bridge_->active_turn().empty() || queue_->has_input()) {
+      return false;
+    }
+  }
+  const auto alone = use_.lock();  // the last turn may still tidy up
+  work(*kernel_);
+  note_state();
+  return true;
+}
+
 void LiveSession::run(const Waiting& next, const CancelToken& token) {
+  const auto alone = [&] {
+    const CancelShield shield;
+    return use_.lock();
+  }();
   try {
     const UseToken use(token);
     next.run();

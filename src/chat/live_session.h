@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "agent/turn/kernel_session.h"
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "chat/event_bridge.h"
@@ -62,6 +63,10 @@ class LiveSession {
   // else.
   bool compact(const std::string& turn_id, CompactionConfig settings);
 
+  // Lets `work` have the session itself between two turns. False, and nothing done, while the
+  // session does anything.
+  bool while_idle(const std::function<void(KernelSession&)>& work);
+
   // The turn that runs or, if there is none, waits first.
   std::optional<std::string> active_turn() const;
   bool owns_turn(const std::string& turn_id) const;
@@ -100,7 +105,8 @@ class LiveSession {
   void work();
   void run(const Waiting& next, const CancelToken& token);
 
-  const std::unique_ptr<KernelSession> kernel_;  // for the worker alone
+  const std::unique_ptr<KernelSession> kernel_;
+  FairMutex use_;  // of the kernel: by the worker, or between its turns
   const std::shared_ptr<DualInputQueue> queue_;
   const std::shared_ptr<DaemonEventBridge> bridge_;
   Guarded<KernelSessionSummary> summary_;

@@ -6,10 +6,12 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/assistant_persona.h"
 #include "chat/compaction_settings.h"
 #include "chat/execution_place.h"
 #include "chat/import_stored_turns.h"
@@ -67,10 +69,39 @@ void apply_limits(const Json& ai, CorvaleConfig& config) {
   }
 }
 
+// How the model is to think. What was chosen for another model doesn't count, and what this one
+// doesn't know is dropped, which the application hears.
+std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
+                                            const std::optional<SessionMetadata>& metadata,
+                                            const std::string& model,
+                                            const DaemonModelCatalog& models,
+                                            const EventBus& events) {
+  auto wanted = request.reasoning_preset;
+  if (!wanted && metadata && metadata->custom("reasoningModelId").text() == model) {
+    wanted = trimmed_text(metadata->custom("reasoningPreset"));
+  }
+  if (!wanted) return std::nullopt;
+  const auto known = models.reasoning_of(model);
+  auto preset = known ? known->canonical(*wanted) : wanted;
+  if (!preset) {
+    events.emit("agentic://session-reasoning-preset-auto-cleared",
+                {{"sessionId", request.session_id},
+                 {"previousPresetId", *wanted},
+                 {"reason",
+                  "Reasoning preset `" + *wanted + "` is not supported by model `" + model + "`"}});
+  }
+  return preset;
+}
+
 }  // namespace
 
-LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store)
-    : config_(config), store_(store), models_(config) {
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
+                           const DaemonModelCatalog& models, TokenUsage& usage)
+    : config_(config),
+      store_(store),
+      models_(models),
+      usage_(usage),
+      histories_(store.engine_sessions()) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
@@ -175,11 +206,20 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.compaction = compaction_settings((*settings)["ai"], metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
-  const auto root = execution_root(request.scope, metadata, scratch);
+  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
   if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  config.service_tier = request.service_tier;
+  if (!config.service_tier && metadata) {
+    config.service_tier =
+        first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
+  }
 
-  std::string type = request.agent_type.value_or(metadata ? metadata->agent_type : "");
+  std::string type = metadata ? metadata->agent_type : "";
+  if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {
+    type = chosen->at(request.session_id);
+  }
+  if (request.agent_type) type = *request.agent_type;
   return {agent_mode(type, config), std::move(config), std::move(metadata)};
 }
 
@@ -219,6 +259,8 @@ CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
   // another.
   config.api_key_env.reset();
   model.apply_to(config);
+  config.reasoning_effort =
+      reasoning_preset(request, metadata, model.catalog_model_id, models_, events);
   return config;
 }
 
@@ -245,7 +287,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
     }
   }
   const auto bridge = std::make_shared<DaemonEventBridge>(
-      id, events, journals_.get_or_create(id),
+      id, events, journals_.get_or_create(id), usage_,
       [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
                                                    std::uint64_t ended_at_ms) {
         store.complete_native_turn(scope, id, turn, index, ended_at_ms);
@@ -264,8 +306,62 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
   return std::make_shared<LiveSession>(
-      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports)),
+      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
+                                      assistant_persona(store_.workspaces(), setup.config.workdir)),
       bridge);
+}
+
+void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
+                               const std::string& mode) {
+  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  try {
+    store_.set_agent_type(session_id, scope, mode);
+  } catch (const Failure& failure) {
+    log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
+  }
+  if (find(session_id)) switch_mode(session_id, mode);
+}
+
+KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
+                                               const std::string& mode) {
+  const auto alone = opening_.lock(session_id);
+  const auto session = find_open(session_id);
+  CorvaleConfig place;
+  place.workdir = sessions_.lock()->at(session_id).workdir;
+  AgentMode next = agent_mode(mode, place);
+  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  session->while_idle([&](KernelSession& kernel) { kernel.set_mode(std::move(next)); });
+  KernelSessionSummary summary = session->summary();
+  summary.preset_id = mode;
+  return summary;
+}
+
+KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
+                                                 const std::string& entry_id,
+                                                 const std::string& summary,
+                                                 const EventBus& events) {
+  if (!find(session_id)) {
+    const auto stored = histories_.active_branch(session_id);
+    open_session({.session_id = session_id,
+                  .scope = {.workspace_path = stored.workspace},
+                  .agent_type = stored.preset_id},
+                 events);
+  }
+  const auto alone = opening_.lock(session_id);
+  const auto session = find_open(session_id);
+  const bool switched =
+      session->while_idle([&](KernelSession& kernel) { kernel.switch_branch(entry_id, summary); });
+  if (!switched) throw Failure("Cannot switch branch while session is busy");
+  return session->summary();
+}
+
+std::vector<KernelSessionSummary> LiveSessions::list_sessions() {
+  auto all = histories_.list();
+  for (KernelSessionSummary& summary : all) {
+    if (const auto session = find(summary.session_id)) summary = session->summary();
+  }
+  std::ranges::sort(all, {}, &KernelSessionSummary::session_id);
+  return all;
 }
 
 void LiveSessions::set_permission_mode(const std::string& session_id, const SessionScope& scope,
@@ -354,6 +450,7 @@ void LiveSessions::forget(const std::string& session_id) {
   permissions_->set_session_mode(session_id, std::nullopt);
   permissions_->revoke(session_id, {}, {}, {});
   chosen_models_.lock()->erase(session_id);
+  chosen_modes_.lock()->erase(session_id);
 }
 
 void LiveSessions::close_all() {

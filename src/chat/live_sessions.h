@@ -15,6 +15,7 @@
 #include "base/rpc/event_bus.h"
 #include "chat/live_session.h"
 #include "chat/permission_broker.h"
+#include "chat/stored_histories.h"
 #include "chat/user_input.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/events/journal_directory.h"
@@ -28,8 +29,10 @@ namespace brask {
 struct OpenSessionRequest {
   std::string session_id;
   SessionScope scope = {};
+  std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
+  std::optional<std::string> reasoning_preset = {};
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
 };
@@ -38,8 +41,9 @@ struct OpenSessionRequest {
 // since, or when it is deleted. Otherwise its history outlives it.
 class LiveSessions {
  public:
-  // Both have to outlive it.
-  LiveSessions(ConfigStore& config, SessionStore& store);
+  // All have to outlive it.
+  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models,
+               TokenUsage& usage);
   ~LiveSessions() { close_all(); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
@@ -69,6 +73,22 @@ class LiveSessions {
   std::string steer(const std::string& session_id, UserInput input);
   // For a turn of its own behind the running one.
   std::string queue_follow_up(const std::string& session_id, UserInput input);
+
+  // How the agent of a session works from now on: a mode's id. It's kept with the session, and
+  // holds where a turn doesn't name another. Throws Failure when there is no such mode.
+  void choose_mode(const std::string& session_id, const SessionScope& scope,
+                   const std::string& mode);
+  // The same for an open session, which takes the mode at once, or after its running turn.
+  KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
+
+  // Lets the conversation go on from another entry of its history. Opens the session if need be.
+  // Throws Failure, also while it does anything.
+  KernelSessionSummary switch_branch(const std::string& session_id, const std::string& entry_id,
+                                     const std::string& summary, const EventBus& events);
+
+  // All that users have, open or not, by their ids.
+  std::vector<KernelSessionSummary> list_sessions();
+  const StoredHistories& histories() const { return histories_; }
 
   std::optional<std::string> active_turn(const std::string& session_id) const;
   bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
@@ -127,14 +147,17 @@ class LiveSessions {
 
   ConfigStore& config_;
   SessionStore& store_;
-  DaemonModelCatalog models_;
+  const DaemonModelCatalog& models_;
+  TokenUsage& usage_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
+  StoredHistories histories_;
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<Entries> sessions_;
-  Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session
+  Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
+  Guarded<std::map<std::string, std::string>> chosen_modes_;
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

@@ -274,10 +274,10 @@ void DaemonPermissionBroker::grant_shown(const Pending& request) {
   if (request.patterns.empty()) grant(request.session_id, request.tool_name);
   for (std::size_t i = 0; i < request.patterns.size(); ++i) {
     const PermissionIntent& intent = request.intents[i];
-    const bool is_path = intent.as<ReadPathIntent>() || intent.as<WritePathIntent>() ||
-                         intent.as<DeletePathIntent>();
+    const bool is_place = intent.as<ReadPathIntent>() || intent.as<WritePathIntent>() ||
+                          intent.as<DeletePathIntent>() || intent.as<NetworkIntent>();
     grant(request.session_id, request.tool_name, request.patterns[i], true,
-          is_path ? std::nullopt : std::optional(intent));
+          is_place ? std::nullopt : std::optional(intent));
   }
 }
 

@@ -15,6 +15,9 @@ struct PermissionModeCommands : testing::Test {
   const TemporaryDirectory files;
   const EventBus events{64};
   ConfigStore config{files / "app.json"};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{config, known};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
   std::optional<SessionStore> store;
   std::optional<LiveSessions> sessions;
   std::optional<Router> router;
@@ -26,7 +29,7 @@ struct PermissionModeCommands : testing::Test {
     router.reset();
     sessions.reset();
     store.emplace(StorageRoots::from_user_root(files.path()));
-    sessions.emplace(config, *store);
+    sessions.emplace(config, *store, models, usage);
     add_permission_mode_commands(router.emplace(), *sessions);
   }
 

@@ -201,6 +201,12 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, const pa
 }
 
 std::string pattern_for(const PermissionIntent& intent, const path& root) {
+  if (const auto* network = intent.as<NetworkIntent>()) {
+    const std::string& target = network->target;
+    const std::size_t host = target.find("://");
+    const std::size_t end = host == target.npos ? target.find(':') : target.find('/', host + 3);
+    return end == target.npos ? target : target.substr(0, end + 1) + "*";
+  }
   const auto file = path_of(intent);
   if (!file) return resource_of(intent);
   const path written = as_written(*file, root).file;

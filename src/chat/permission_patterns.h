@@ -30,7 +30,7 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent,
               const std::filesystem::path& root);
 
 // What a user allows who was shown this and says "always": the directory of a file in the
-// workspace, and otherwise just that.
+// workspace, the host of an address, and otherwise just that.
 std::string pattern_for(const PermissionIntent& intent, const std::filesystem::path& root);
 
 // What the rules say of a call that does all that; nothing when they say nothing. Of several

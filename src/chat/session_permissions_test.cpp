@@ -53,6 +53,15 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(write("src/../../escaped"), "asks");
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
 
+  const auto fetch = [&](const std::string& url, PermissionReply reply = PermissionReply::reject) {
+    return authorize("WebFetch", {NetworkIntent{url}}, {}, reply);
+  };
+  EXPECT_EQ(fetch("https://a.example/x", PermissionReply::always), "asks");
+  EXPECT_EQ(fetch("https://a.example/y?z"), "approved");
+  EXPECT_EQ(fetch("https://a.example.org/x"), "asks");
+  EXPECT_EQ(fetch("search:tea", PermissionReply::always), "asks");
+  EXPECT_EQ(fetch("search:coffee"), "approved");
+
   broker->grant("s", "Write", "src/b", false);
   EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   EXPECT_EQ(write("src/c"), "approved");

@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/events/backend_event.h"
 #include "sessions/records/exec_command_input.h"
 
 namespace brask {
@@ -172,19 +173,20 @@ HostEvent SessionProjection::tool_event(Json tool_event) const {
 HostEvent SessionProjection::command_event(const Command& command, std::string_view status,
                                            std::optional<std::int64_t> exit_code,
                                            bool ended) const {
-  const std::int64_t now = unix_seconds();
+  const auto started_at = static_cast<std::uint64_t>(command.started_at);
+  const auto now = static_cast<std::uint64_t>(unix_seconds());
   return {"backend-event-backgroundcommandlifecycle",
-          {{"agent_session_id", session_id_},
-           {"exec_session_id", command.id},
-           {"command", command.command},
-           {"workdir", command.workdir},
-           {"remote", false},
-           {"tty", command.tty},
-           {"status", status},
-           {"exit_code", exit_code},
-           {"started_at", command.started_at},
-           {"ended_at", ended ? Json(now) : Json()},
-           {"timestamp", ended ? now : command.started_at}}};
+          to_json(BackgroundCommandLifecycleInfo{
+              .agent_session_id = session_id_,
+              .exec_session_id = static_cast<std::int32_t>(command.id),
+              .command = command.command,
+              .workdir = command.workdir,
+              .tty = command.tty,
+              .status = std::string(status),
+              .exit_code = exit_code,
+              .started_at = started_at,
+              .ended_at = ended ? std::optional(now) : std::nullopt,
+              .timestamp = ended ? now : started_at})};
 }
 
 std::vector<HostEvent> SessionProjection::on(kernel::ToolStarted event) {
@@ -261,6 +263,18 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolFinished event) {
     events.push_back(command_event(command.mapped(), status, exit_code, true));
   }
   return events;
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::BranchSwitched& event) {
+  return {
+      {"brask-kernel://branch-switched", {{"sessionId", session_id_}, {"leafId", event.leaf_id}}},
+      {"agentic://session-history-changed",
+       {{"sessionId", session_id_}, {"settledTurnId", nullptr}}}};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::PresetSwitched& event) {
+  return {{"brask-kernel://mode-switched",
+           {{"sessionId", session_id_}, {"fromPreset", event.from}, {"toPreset", event.to}}}};
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& event) {

@@ -40,6 +40,7 @@ class SessionProjection {
   // Both empty when there is none.
   const std::string& active_turn() const { return turn_; }
   const std::string& active_round() const { return round_; }
+  const std::optional<std::string>& workspace() const { return metadata_.workspace_id; }
   std::uint64_t turn_index() const { return turn_index_; }  // of the last that started
 
   // What follows each end of a turn.
@@ -75,6 +76,8 @@ class SessionProjection {
   HostEvents on(const kernel::CompactionProgress& event);
   HostEvents on(const kernel::CompactionCompleted& event);
   HostEvents on(const kernel::CompactionFailed& event);
+  HostEvents on(const kernel::BranchSwitched& event);
+  HostEvents on(const kernel::PresetSwitched& event);
   HostEvents on(const kernel::TurnFinished& event);
 
   HostEvent round_completed(const std::string& turn_id) const;

@@ -12,7 +12,10 @@ struct SessionViewCommands : testing::Test {
   const EventBus events{64};
   ConfigStore config{files / "app.json"};
   SessionStore store{StorageRoots::from_user_root(files.path())};
-  LiveSessions sessions{config, store};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{config, known};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  LiveSessions sessions{config, store, models, usage};
   Router router;
 
   SessionViewCommands() {

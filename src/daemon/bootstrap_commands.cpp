@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <filesystem>
 #include <utility>
 
 #include "base/text/utf8.h"
@@ -18,16 +17,6 @@ Json home_directory() {
     if (const char* value = std::getenv(name)) return to_utf8(value);
   }
   return nullptr;
-}
-
-// Unlike most commands it looks into "request" only when that has a path.
-bool path_exists(const Json& params) {
-  const Json* path = params["request"].find("path");
-  if (!path) path = params.find("path");
-  const auto text = path ? path->text() : std::nullopt;
-  if (!text) throw Failure("Missing 'path' parameter");
-  std::error_code ignored;
-  return std::filesystem::exists(std::filesystem::status(*text, ignored));
 }
 
 Json emit_test_event(Call& call) {
@@ -50,7 +39,6 @@ void add_bootstrap_commands(Router& router, std::string version, Watched<bool>& 
                 {"osVersion", nullptr},
                 {"homeDir", home_directory()}};
   });
-  router.add("check_path_exists", [](Call& call) { return path_exists(call.raw_params()); });
   router.add("daemon_emit_test_event", emit_test_event);
   router.add("daemon_shutdown", [&ending](Call& call) {
     call.events().emit("brask://daemon-shutdown", {{"reason", "rpc"}});

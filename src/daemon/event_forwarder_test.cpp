@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "daemon/frames.h"
 

@@ -1,29 +1,77 @@
 // LineOutput: the one way to the desktop shell, shared by everybody who writes.
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <utility>
+#include <variant>
 
-#include "base/async/descriptor.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
 
 namespace brask {
 
+// For any number of tasks. Whole lines come out in the order in which they were given, however
+// slowly the other side reads. Everything throws std::system_error once that side is gone.
 class LineOutput {
  public:
-  explicit LineOutput(int descriptor) : descriptor_(descriptor) {}
+  explicit LineOutput(int descriptor);
 
-  // Writes whole lines that nobody else's come between; first come, first
-  // served. A line that was begun is finished, also when the task is cancelled.
-  // Throws std::system_error when the other end is gone.
-  void write(std::string_view lines) {
-    const auto turn = mutex_.lock();
-    const CancelShield shield;
-    write_all(descriptor_, lines);
+  // Never waits for the other side.
+  void put(std::string_view lines) { give(lines); }
+
+  // Returns when these lines, and so all before them, are written. They are written also when
+  // the waiting is cancelled.
+  void write(std::string_view lines);
+
+  // The source of the moment when the other side has not too much left to read.
+  auto has_room() const {
+    return when([](const State& it) { return it.given - it.written < kMostUnread; });
+  }
+  // A source that only ever throws.
+  auto loss() const {
+    return when([](const State&) { return false; });
   }
 
  private:
+  static constexpr std::uint64_t kMostUnread = 64 << 20;
+
+  struct State {
+    std::string waiting;
+    std::uint64_t given = 0;  // in bytes, as is the next
+    std::uint64_t written = 0;
+    bool is_writing = false;
+    int error = 0;
+  };
+
+  template <class Holds>
+  struct When {
+    const LineOutput& output;
+    Holds holds;
+    std::optional<std::monostate> try_take() const {
+      const auto state = output.state_.lock();
+      if (state->error != 0) fail(state->error);
+      if (!holds(*state)) return std::nullopt;
+      return std::monostate();
+    }
+    Wake wake() const { return {.signal = &output.changed_}; }
+  };
+  template <class Holds>
+  When<Holds> when(Holds holds) const {
+    return {*this, std::move(holds)};
+  }
+
+  [[noreturn]] static void fail(int error);
+  std::uint64_t give(std::string_view lines);
+  void write_now(std::string_view lines);
+  void write_waiting();
+
   const int descriptor_;
-  FairMutex mutex_;
+  Guarded<State> state_;
+  Signal changed_;
+  Task<> writing_;  // what the other side had no room for
 };
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/async/task.h"
+#include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
@@ -40,6 +41,12 @@ int run() {
   register_commands(router, lifecycle, services);
 
   const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
+  const auto cleaning = spawn([&] {
+    for (const auto& directory :
+         {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
+      remove_unfinished_files(directory);
+    }
+  });
   LineOutput output(STDOUT_FILENO);
   try {
     if (!serve(STDIN_FILENO, output, router, events, lifecycle)) ::_exit(0);

@@ -4,6 +4,8 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <optional>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -15,6 +17,8 @@ namespace brask {
 
 namespace {
 
+// Lines that are taken before anything else is looked at again.
+constexpr int kMostAtOnce = 256;
 // How long a handler may go on after it was cancelled.
 constexpr auto kLastWords = std::chrono::seconds(5);
 
@@ -27,11 +31,12 @@ struct Request {
   explicit Request(RpcRequestFrame frame) : frame(std::move(frame)) {}
 
   void answer(LineOutput& output, const Reply& reply) {
-    if (!answered.exchange(true)) output.write(response_line(frame.id, reply));
+    if (!answered.exchange(true)) output.put(response_line(frame.id, reply));
   }
 };
 
 const RpcError kEnding{RpcError::kFailed, "Daemon is shutting down"};
+const RpcError kCancelled{RpcError::kFailed, "The request was cancelled"};
 
 class RequestLoop {
  public:
@@ -40,21 +45,23 @@ class RequestLoop {
       : output_(output), router_(router), events_(events), ending_(ending) {}
 
   void read_all(LineReader& input) {
-    for (;;) {
-      auto won = wait_any(ending_.until(true), tasks_.next(), input);
+    for (bool has_ended = false; !has_ended;) {
+      // Who reads no answers gets to ask no more, or we would keep them all.
+      if (wait_any(ending_.until(true), output_.has_room()).index() == 0) return;
+      auto won = wait_any(ending_.until(true), tasks_.next(), input, output_.loss());
       if (won.index() == 0) return;
       if (won.index() == 1) {
         forget_answered();
         continue;
       }
-      const auto& line = std::get<2>(won);
-      if (std::holds_alternative<LineReader::End>(line)) return;
-      if (const auto* text = std::get_if<std::string>(&line)) {
-        take(*text);
-      } else {
-        refuse("", kFrameTooLong,
-               "JSON-RPC request frame exceeds " + std::to_string(kMostRequestBytes) + " bytes");
+      // What has come along with the line is answered along with it.
+      std::optional<LineReader::Line> line = std::get<2>(std::move(won));
+      for (int count = 1; line && !has_ended; ++count) {
+        has_ended = !take(*line);
+        line.reset();
+        if (count < kMostAtOnce && !ending_.get()) line = input.try_take();
       }
+      output_.put(std::exchange(answers_, ""));
     }
   }
 
@@ -71,12 +78,29 @@ class RequestLoop {
     const CancelShield shield;
     const bool stopped = within(kLastWords, [this] {
       while (!tasks_.empty()) wait_for(tasks_.next());
+      try {
+        output_.write("");  // returns when all is written
+      } catch (const std::system_error&) {
+        // Nobody is there to read it.
+      }
     });
     if (!stopped) tasks_.abandon();
     return stopped;
   }
 
  private:
+  // False at the end of the input.
+  bool take(const LineReader::Line& line) {
+    if (std::holds_alternative<LineReader::End>(line)) return false;
+    if (const auto* text = std::get_if<std::string>(&line)) {
+      take(*text);
+    } else {
+      refuse("", kFrameTooLong,
+             "JSON-RPC request frame exceeds " + std::to_string(kMostRequestBytes) + " bytes");
+    }
+    return true;
+  }
+
   void take(const std::string& line) {
     if (line.find_first_not_of(" \t\n\f\r") == std::string::npos) return;
     RpcRequestFrame frame;
@@ -92,7 +116,8 @@ class RequestLoop {
     }
     if (frame.method == "daemon_ping" || frame.method == "daemon_shutdown") {
       const Reply reply = router_.dispatch(frame.method, std::move(frame.params), events_);
-      return output_.write(response_line(frame.id, reply));
+      answers_ += response_line(frame.id, reply);
+      return;
     }
     auto permit = (is_control_request(frame.method) ? control_places_ : places_).try_take();
     if (!permit) {
@@ -102,7 +127,7 @@ class RequestLoop {
   }
 
   void refuse(std::string_view id, int code, std::string message) {
-    output_.write(response_line(id, RpcError{code, std::move(message)}));
+    answers_ += response_line(id, RpcError{code, std::move(message)});
   }
 
   void start(RpcRequestFrame frame, Permit permit) {
@@ -115,10 +140,9 @@ class RequestLoop {
       try {
         reply = router.dispatch(request->frame.method, std::move(request->frame.params), events);
       } catch (const Cancelled&) {
-        // Answered below, unless the loop did it already.
+        reply = kCancelled;  // by us, or because it waited for something that was
       }
       if (ending.get()) reply = kEnding;
-      const CancelShield shield;
       request->answer(output, reply);
     });
   }
@@ -133,6 +157,7 @@ class RequestLoop {
   Watched<bool>& ending_;
   Permits places_{kMostRequests};
   Permits control_places_{kMostControlRequests};
+  std::string answers_;  // of our own, to be written together
   std::vector<std::shared_ptr<Request>> running_;
   TaskGroup<> tasks_;
 };

@@ -23,12 +23,13 @@ bool is_control_request(std::string_view method);
 
 // Serves until the input ends, and then lets running requests finish; or until
 // `ending` turns true, and then answers the running ones in place of their
-// handlers, which are cancelled.
+// handlers, which are cancelled. All answers are written when it returns. A shell
+// that reads them slowly or late doesn't keep others from being given.
 //
-// False when a handler was stuck beyond cancelling and had to be left behind: the
-// process must then end without destroying what it may use. Throws
-// std::system_error when the input fails or an answer of the loop's own can't be
-// written; running requests then get no answer.
+// False when a handler was stuck beyond cancelling, or nobody read the answers, and
+// something had to be left behind: the process must then end without destroying what
+// it may use. Throws std::system_error when the input or the output fails; running
+// requests then get no answer.
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
                     const EventBus& events, Watched<bool>& ending);
 

@@ -27,6 +27,7 @@ class RequestLoopTest : public testing::Test {
     };
     router_.add("slow", wait);
     router_.add("cancel_slow", wait);
+    router_.add("cancelled", [](Call&) -> Json { throw Cancelled(); });
     router_.add("daemon_ping", [](Call&) { return Json("pong"); });
     router_.add("daemon_shutdown", [this](Call&) {
       ending_.set(true);
@@ -144,6 +145,22 @@ TEST_F(RequestLoopTest, ShutdownAnswersEveryRunningRequestOnceAndReadsNoFurther)
   EXPECT_EQ(answers.at("end"), "\"bye\"");
   EXPECT_FALSE(answers.contains("late"));
   EXPECT_TRUE(loop_.join());
+}
+
+// Each pipe holds 64 KiB, and neither side may wait for the other to empty its own.
+TEST_F(RequestLoopTest, TakesMoreRequestsThanThePipesHoldBeforeAnyAnswerIsRead) {
+  constexpr int kRequests = 10'000;
+  for (int i = 0; i < kRequests; ++i) {
+    call(std::to_string(i), i % 10 == 0 ? "echo" : "daemon_ping");
+  }
+  requests_.write.close();
+  EXPECT_EQ(rest().size(), kRequests);
+  EXPECT_TRUE(loop_.join());
+}
+
+TEST_F(RequestLoopTest, SaysThatARequestWasCancelled) {
+  call("1", "cancelled");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("message":"The request was cancelled")"));
 }
 
 TEST_F(RequestLoopTest, ShutdownCancelsWhatWouldNeverEnd) {

@@ -11,6 +11,7 @@
 
 #include "base/json/record.h"
 #include "settings/config/ai_config.h"
+#include "settings/config/compaction_config.h"
 
 namespace brask {
 
@@ -77,23 +78,6 @@ struct ModelPricing {
     f("long_above", it.long_above);
   }
   bool operator==(const ModelPricing&) const = default;
-};
-
-struct CompactionConfig {
-  bool enabled = false;
-  std::optional<std::uint64_t> threshold_tokens;
-  std::uint64_t reserve_tokens = 16'384;
-  std::uint64_t keep_recent_tokens = 20'000;
-  std::map<std::string, CompactionBudgetSettings> model_overrides;  // by "{provider}/{model}"
-
-  static void fields(auto& f, auto& it) {
-    f("enabled", it.enabled);
-    f("threshold_tokens", it.threshold_tokens);
-    f("reserve_tokens", it.reserve_tokens);
-    f("keep_recent_tokens", it.keep_recent_tokens);
-    f("model_overrides", it.model_overrides, omit_if(it.model_overrides.empty()));
-  }
-  bool operator==(const CompactionConfig&) const = default;
 };
 
 // The environment of the shells that tools start.

@@ -11,6 +11,7 @@
 #include "search/commands/build_command.h"
 #include "search/commands/daemon_commands.h"
 #include "search/commands/engine_commands.h"
+#include "search/server/handshake.h"
 
 int main(int count, char** arguments) {
   // Whoever reads no more of the output makes writes fail, and doesn't kill the program.
@@ -21,7 +22,7 @@ int main(int count, char** arguments) {
                      .commands = {build_command(), engine_commands(), serve_command(),
                                   mcp_bridge_command(), daemon_commands(), bench_command()}};
   try {
-    return run_command(root, "0.2.16",
+    return run_command(root, kVersion,
                        std::vector<std::string_view>(arguments + 1, arguments + count));
   } catch (const std::exception& error) {
     std::cerr << "quarrix[startup][error] " << error.what() << std::endl;

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/json/first_member.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "sessions/store/session_view.h"
 
@@ -36,7 +37,23 @@ void check_worktree(const Json& target) {
   }
 }
 
-Json create_session(Call& call, SessionStore& store) {
+// What the session's model is to be told about thinking, once it is sure that it can be.
+Json reasoning_choice(const std::string& preset, const std::optional<std::string>& checked_model,
+                      const std::string& model_name, const DaemonModelCatalog& models) {
+  const std::string reference = model_name.empty() ? "primary" : model_name;
+  const auto model = models.resolve_model(reference);
+  if (!model) throw Failure("Cannot bind reasoning to unresolved model `" + reference + "`");
+  const std::string& id = model->catalog_model_id;
+  if (checked_model.value_or(id) != id) {
+    throw Failure("Draft model deployment changed before applying reasoning");
+  }
+  if (!models.reasoning_of(id)->canonical(preset)) {
+    throw Failure("Unsupported reasoning preset `" + preset + "` for model `" + id + "`");
+  }
+  return {{"reasoningPreset", preset}, {"reasoningModelId", id}};
+}
+
+Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& models) {
   const Call config(call.value("config"), call.events());  // is read like parameters
   SessionScope scope = SessionScope::of(call);
   if (!scope.remote_connection_id) {
@@ -59,7 +76,7 @@ Json create_session(Call& call, SessionStore& store) {
   }
   if (const auto preset = config.optional_filled_text("reasoningPreset", "reasoning_preset")) {
     const auto model = config.optional_filled_text("reasoningModelId", "reasoning_model_id");
-    wanted.custom_metadata = Json{{"reasoningPreset", *preset}, {"reasoningModelId", model}};
+    wanted.custom_metadata = reasoning_choice(*preset, model, wanted.model_name, models);
   }
   if (!allows_automatic_compaction(config.params())) wanted.others.set("autoCompact", false);
   const auto take = [&](std::optional<Json>& member, const char* name) {
@@ -98,10 +115,27 @@ Json restore_session_with_turns(Call& call, SessionStore& store) {
   return {{"session", restore_session(call, store)}, {"turns", to_json(turns)}};
 }
 
-Json list_sessions(Call& call, SessionStore& store) {
+// With what each has used up, if that is known.
+Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
+  const auto sessions = store.list_sessions(SessionScope::of(call));
+  std::optional<std::map<std::string, SessionUsageSummary>> used;
+  if (!sessions.empty()) {
+    std::vector<SessionOfWorkspace> wanted;
+    for (const auto& it : sessions) wanted.push_back({it.session_id, it.workspace_id});
+    try {
+      used = session_usage_summaries(*usage.records(), wanted);
+    } catch (const std::exception& error) {
+      log_warning("sessions",
+                  std::string("Could not enrich session list with token usage: ") + error.what());
+    }
+  }
   JsonArray answer;
-  for (const auto& session : store.list_sessions(SessionScope::of(call))) {
-    answer.push_back(session_view_header(session));
+  for (const auto& session : sessions) {
+    Json& header = answer.emplace_back(session_view_header(session));
+    if (!used) continue;
+    const SessionUsageSummary& summary = (*used)[session.session_id];
+    header["totalTokens"] = summary.total_tokens;
+    if (summary.model) header["modelName"] = *summary.model;
   }
   return answer;
 }
@@ -148,10 +182,10 @@ Json save_session_metadata(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_commands(Router& router, SessionStore& store) {
+void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models,
+                          TokenUsage& usage) {
+  router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
   const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
-      {"create_session", create_session},
-      {"list_sessions", list_sessions},
       {"restore_session", restore_session},
       {"restore_session_with_turns", restore_session_with_turns},
       {"delete_session", delete_session},
@@ -164,6 +198,7 @@ void add_session_commands(Router& router, SessionStore& store) {
   for (const auto& [name, command] : commands) {
     router.add(name, [command = command, &store](Call& call) { return command(call, store); });
   }
+  router.add("create_session", [&](Call& call) { return create_session(call, store, models); });
 }
 
 }  // namespace brask

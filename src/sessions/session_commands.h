@@ -2,11 +2,14 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
 
 namespace brask {
 
-// `store` has to outlive the router.
-void add_session_commands(Router& router, SessionStore& store);
+// They all have to outlive the router.
+void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models,
+                          TokenUsage& usage);
 
 }  // namespace brask

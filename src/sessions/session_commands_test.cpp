@@ -10,7 +10,10 @@ namespace {
 
 class SessionCommands : public testing::Test {
  protected:
-  SessionCommands() { add_session_commands(router, store); }
+  SessionCommands() {
+    settings.set("ai.models", JsonArray{{{"id", "m1"}}}, events);
+    add_session_commands(router, store, models, usage);
+  }
 
   std::string answer(const std::string& method, const std::string& params) {
     return answer_of(router, method, params, events);
@@ -18,7 +21,11 @@ class SessionCommands : public testing::Test {
 
   const TemporaryDirectory files;
   const EventBus events{32};
+  ConfigStore settings{files / "app.json"};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{settings, known};
   SessionStore store{StorageRoots::from_user_root(files.path())};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
   Router router;
 };
 
@@ -33,7 +40,7 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
   const Json stored =
       parse_json(answer("load_persisted_session_metadata", R"({"session_id":"s1"})"));
   EXPECT_EQ(stored["customMetadata"],
-            parse_json(R"({"reasoningPreset":"high","reasoningModelId":null})"));
+            parse_json(R"({"reasoningPreset":"high","reasoningModelId":"m1"})"));
   EXPECT_EQ(stored["autoCompact"], Json(false));
   EXPECT_EQ(stored["executionTarget"]["kind"], Json("local"));
 
@@ -43,7 +50,25 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
                             R"("modelName":"m1","reasoningPreset":"high","sessionId":"s1",)"
                             R"("sessionName":"Plan","state":"Idle","turnCount":0})";
   EXPECT_EQ(answer("restore_session", R"({"sessionId":"s1"})"), shown);
-  EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"), "[" + shown + "]");
+
+  // Lists show what a session has used up, and which model answered last.
+  StoredTokenUsageRecord used;
+  used.session_id = "s1";
+  for (const char* model : {"", "coder-2", ""}) {
+    used.id += "x";
+    used.total_tokens += 10;
+    used.timestamp += std::chrono::seconds(1);
+    used.response_model = model;
+    usage.record_soon(used, events);
+  }
+  used.id = "of its subagent";
+  used.is_subagent = true;
+  usage.record_soon(used, events);
+  Json listed = parse_json(shown);
+  listed["totalTokens"] = 60;
+  listed["modelName"] = "coder-2";
+  EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"),
+            write_json(JsonArray{listed}));
   EXPECT_EQ(answer("update_session_title", R"({"sessionId":"s1","title":" New "})"), R"("New")");
   EXPECT_EQ(answer("delete_session", R"({"sessionId":"s1"})"), "null");
   EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"), "[]");
@@ -57,6 +82,10 @@ TEST_F(SessionCommands, SayWhatIsWrongWithTheirParameters) {
   };
   const Case cases[] = {
       {"create_session", R"({"sessionId":"../x"})", "session_id cannot contain path separators"},
+      {"create_session", R"({"config":{"reasoningPreset":"huge"}})",
+       "Unsupported reasoning preset `huge` for model `m1`"},
+      {"create_session", R"({"config":{"reasoningModelId":"m2","reasoningPreset":"high"}})",
+       "Draft model deployment changed before applying reasoning"},
       {"create_session", R"({"relationship":"x"})",
        "Invalid 'relationship' parameter: invalid type: string \"x\", expected struct "
        "SessionRelationship"},

@@ -38,7 +38,7 @@ TEST(LanguageCommands, KnowThreeLanguagesByManyNames) {
   for (const auto& [method, params, outcome] : steps) {
     EXPECT_EQ(call(method, params), outcome) << method << params;
   }
-  store.set("app.language", 42, events);
+  store.set("app.language", "fr", events);
   EXPECT_EQ(call("i18n_get_current_language", "null"), R"("zh-CN")");
 }
 

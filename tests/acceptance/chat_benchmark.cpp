@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "base/files/read_file.h"
-#include "model_server.h"
+#include "dialects.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -15,13 +15,9 @@ struct Chat {
   ModelServer model;
   RunningDaemon daemon;
 
-  Chat() {
-    daemon.result("set_config", {{"path", "ai.models"},
-                                 {"value", JsonArray{{{"id", "m1"},
-                                                      {"provider", "openai"},
-                                                      {"model_name", "coder-2"},
-                                                      {"base_url", model.url()},
-                                                      {"api_key", "key"}}}}});
+  explicit Chat(const Dialect& dialect = kDialects[0]) {
+    daemon.result("set_config",
+                  {{"path", "ai.models"}, {"value", JsonArray{dialect.model(model)}}});
     daemon.result("set_config", {{"path", "ai.max_rounds"}, {"value", 500}});
   }
 
@@ -36,11 +32,13 @@ struct Chat {
   }
 };
 
-// From the model's write to the line that the application reads.
+// From the model's write to the line that the application reads, in each dialect.
 void FirstText(benchmark::State& state) {
-  Chat chat;
+  const Dialect& dialect = kDialects[state.range(0)];
+  state.SetLabel(dialect.provider);
+  Chat chat(dialect);
   for (auto _ : state) {
-    chat.model.reply(text({"word"}));
+    chat.model.reply(dialect.say({.text = {"word"}}));
     chat.ask();
     chat.daemon.event("agentic://text-chunk");
     const std::chrono::duration<double> took = Clock::now() - chat.model.written("word");
@@ -48,7 +46,12 @@ void FirstText(benchmark::State& state) {
     chat.wait_for_end();
   }
 }
-BENCHMARK(FirstText)->UseManualTime()->Iterations(1)->Repetitions(20)->ReportAggregatesOnly();
+BENCHMARK(FirstText)
+    ->DenseRange(0, 3)
+    ->UseManualTime()
+    ->Iterations(1)
+    ->Repetitions(20)
+    ->ReportAggregatesOnly();
 
 // A reply in many pieces: the time of each must not grow with their number.
 void TextChunks(benchmark::State& state) {

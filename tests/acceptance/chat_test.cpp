@@ -279,6 +279,58 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   EXPECT_EQ(daemon->result("compact_session", wish)["alreadyApplied"], true);
 }
 
+TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
+  for (const char* said : {"one", "two"}) {
+    model.reply(text({"Yes."}));
+    ask(said);
+    daemon->event("agentic://dialog-turn-completed");
+    model.request();
+  }
+  const Json here = {{"sessionId", session}};
+  std::string first_answer;
+  const Json tree = daemon->result("brask_kernel_get_tree", here);
+  for (const Json& node : *tree.array()) {
+    if (first_answer.empty() && node["preview"] == "Yes.") first_answer = *node["id"].text();
+  }
+  Json there = {{"sessionId", session}, {"targetEntryId", first_answer}};
+  there["branchSummary"] = "It was about two.";
+  EXPECT_NE(daemon->result("brask_kernel_switch_branch", there)["activeLeafId"], first_answer);
+  EXPECT_EQ(daemon->result("update_session_mode",
+                           {{"sessionId", session}, {"modeId", "Architect"}})["presetId"],
+            "plan");
+
+  start();
+  EXPECT_EQ((*daemon->result("brask_kernel_list_sessions").array())[0]["sessionId"], session);
+  model.reply(text({"Yes."}));
+  ask("three");
+  const ServedRequest request = model.request();
+  EXPECT_THAT(
+      messages(request),
+      ElementsAre(HasSubstr("You are Brask running in `plan`"), "user: one", "assistant: Yes.",
+                  "user: [branch summary]\nIt was about two.", "user: three"));
+  std::string tools;
+  const Json body = request.body();
+  for (const Json& tool : *body["tools"].array()) {
+    tools.append(*tool["function"]["name"].text()).append(" ");
+  }
+  EXPECT_THAT(tools, HasSubstr("SavePlan"));
+  EXPECT_THAT(tools, testing::Not(HasSubstr("Edit")));
+}
+
+TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "goal"}});
+  model.reply(
+      tool_call("call_1", "ConfigureAutopilotGoal",
+                {{"goal", "Tea"}, {"milestones", JsonArray{{{"id", "m1"}, {"title", "Boil"}}}}}));
+  model.reply(text({"Shall I go on?"}));
+  model.reply(tool_call("call_2", "UpdateAutopilotMilestone", {{"id", "m1"}, {"status", "done"}}));
+  model.reply(text({"Done."}));
+  ask("Make tea");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  for (int at = 0; at < 2; ++at) model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("user: [Autopilot round 1/24]"));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};
@@ -340,6 +392,22 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
   ask("What was it?");
   daemon->event("agentic://dialog-turn-completed");
   EXPECT_EQ(messages(model.request()).size(), 2u);
+}
+
+TEST_F(ChatTest, AnAssistantKnowsWhoItIs) {
+  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}});
+  const Json place = {{"workspaceId", assistant["id"]}};
+  session = daemon->result("create_session", place)["sessionId"].text().value();
+  model.reply(text({"Hello."}));
+  daemon->result("start_dialog_turn", {{"sessionId", session},
+                                       {"turnId", "t"},
+                                       {"userInput", "Hi"},
+                                       {"workspaceId", assistant["id"]}});
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Hello.");
+  EXPECT_THAT(messages(model.request())[0],
+              testing::AllOf(HasSubstr("<persona_file name=\"SOUL.md\""),
+                             HasSubstr("assistant inside `" +
+                                       std::string(*assistant["rootPath"].text()) + "`")));
 }
 
 // A cancel ends a turn within a second, whatever it waits for.

@@ -8,29 +8,11 @@
 #include "agent/history/image_tokens.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
 namespace {
-
-// Adds the images among the parts in this member, and those in results of tools there.
-void add_images(std::vector<Json*>& images, Json& owner, std::string_view member) {
-  if (!std::as_const(owner)[member].array()) return;
-  for (Json& part : *owner[member].array()) {
-    if (is_image_part(part)) {
-      images.push_back(&part);
-    } else if (std::as_const(part)["type"] == "tool_result") {
-      add_images(images, part, "content");
-    }
-  }
-}
-
-std::vector<Json*> images_of(Json& item) {
-  std::vector<Json*> images;
-  add_images(images, item, "content");
-  if (std::as_const(item)["type"] == "function_call_output") add_images(images, item, "output");
-  return images;
-}
 
 void replace(Json& image, const std::string& text, ProviderKind kind) {
   Json remark = {{"text", text}};
@@ -45,8 +27,7 @@ void replace(Json& image, const std::string& text, ProviderKind kind) {
 std::string source_of(const Json& image) {
   const std::string_view path = trim(image["path"].text().value_or(""));
   if (!path.empty()) return " (path: " + std::string(path) + ")";
-  const Json& place = image["type"] == "image" ? image["source"] : image["image_url"];
-  const std::string_view url = (place.object() ? place["url"] : place).text().value_or("");
+  const std::string_view url = image_address(image);
   const bool is_web = url.starts_with("http://") || url.starts_with("https://");
   return is_web ? " (url: " + std::string(url) + ")" : "";
 }
@@ -74,9 +55,7 @@ std::uint64_t tokens(std::uint64_t characters) { return (characters + 3) / 4; }
 
 void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kind) {
   for (Json& item : earlier_turns) {
-    std::vector<Json*> images = images_of(item);
-    add_images(images, item, "parts");
-    for (Json* image : images) {
+    for (Json* image : images_in(item)) {
       replace(*image,
               "[historical image already inspected in an earlier turn" + source_of(*image) +
                   "; inline bytes omitted to save context]",
@@ -95,7 +74,7 @@ void enforce_image_budget(WireItems& items, const CorvaleConfig& config,
   std::uint64_t left = available - std::min(available, taken);
   std::size_t kept = 0;
   for (Json& item : std::views::reverse(items)) {
-    for (Json* image : images_of(item)) {
+    for (Json* image : images_in(item)) {
       const std::uint64_t cost = estimate_image_tokens(*image, config.provider);
       if (kept < kMost && cost <= left) {
         ++kept;

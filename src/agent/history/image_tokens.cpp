@@ -12,28 +12,6 @@ namespace brask {
 
 namespace {
 
-// The first of two members that is there.
-const Json& either(const Json& value, std::string_view name, std::string_view other) {
-  const Json* found = value.find(name);
-  return found ? *found : value[other];
-}
-
-const Json& inline_data(const Json& part) { return either(part, "inlineData", "inline_data"); }
-
-// The image in base64, unless it lies elsewhere.
-std::string_view image_data(const Json& part) {
-  if (const Json& data = inline_data(part); data.object()) return data["data"].text().value_or("");
-  if (part["type"] == "image") {
-    const Json& source = part["source"];
-    return source["type"] == "base64" ? source["data"].text().value_or("") : "";
-  }
-  constexpr std::string_view kMark = ";base64,";
-  const Json& image = part["image_url"];
-  const std::string_view url = (image.object() ? image["url"] : image).text().value_or("");
-  const std::size_t mark = url.find(kMark);
-  return url.starts_with("data:") && mark != url.npos ? url.substr(mark + kMark.size()) : "";
-}
-
 std::optional<ImageHeader> read_header(std::string_view data) {
   constexpr std::size_t kEnough = 87'384;  // a whole number of groups of four
   std::string start(trim(data).substr(0, kEnough));
@@ -48,19 +26,13 @@ std::uint64_t tiles(double width, double height, double side) {
 
 }  // namespace
 
-bool is_image_part(const Json& part) {
-  const Json& type = part["type"];
-  if (type == "image" || type == "image_url" || type == "input_image") return true;
-  const Json& media = either(inline_data(part), "mimeType", "mime_type");
-  return media.text().value_or("").starts_with("image/");
-}
-
 std::uint64_t estimate_image_tokens(const Json& part, ProviderKind kind) {
   constexpr std::uint64_t kUnknown = 1500;
   constexpr std::uint64_t kLowDetail = 85;
   const Json& detail = part["detail"].text() ? part["detail"] : part["image_url"]["detail"];
   if (equal_ignoring_case(detail.text().value_or(""), "low")) return kLowDetail;
-  const auto header = read_header(image_data(part));
+  const auto image = inline_image(part);
+  const auto header = image ? read_header(image->data) : std::nullopt;
   if (!header || header->width == 0) return kUnknown;
 
   double width = header->width;

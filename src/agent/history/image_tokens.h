@@ -5,11 +5,9 @@
 
 #include "base/json/json.h"
 #include "models/engine_config.h"
+#include "models/wire/image_part.h"
 
 namespace brask {
-
-// Whether a part of a message is an image, in the format of any service.
-bool is_image_part(const Json& part);
 
 // An estimate by the rules of the service. An image whose size can't be known counts as a
 // large one.

@@ -1,6 +1,8 @@
 // The modes in which agents work: what they are told to be, and what they can use.
 #pragma once
 
+#include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,13 +28,15 @@ struct HarnessPresetInfo {
   }
 };
 
-std::vector<HarnessPresetInfo> agent_mode_infos();
+// The built-in modes, and those that users have written for a workspace.
+std::vector<HarnessPresetInfo> agent_mode_infos(
+    const std::optional<std::filesystem::path>& workspace = {});
 
 // The id of the mode that a word stands for. The application and older sessions have many
 // words for the standard mode: "Standard", "agentic", "kernel:code".
 std::string mode_id(std::string_view agent_type);
 
-// Throws Failure when there is no such mode.
+// A mode for one session, in the workspace where that works. Throws Failure when there is none.
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config);
 
 }  // namespace brask

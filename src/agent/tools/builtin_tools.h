@@ -21,6 +21,10 @@ std::shared_ptr<const KernelTool> exec_command_tool();
 std::shared_ptr<const KernelTool> ask_user_question_tool();
 std::shared_ptr<const KernelTool> todo_write_tool();
 
+// Modes that live by them tell the model of these at once; for others they are deferred.
+std::shared_ptr<const KernelTool> read_files_tool(bool deferred = false);
+std::shared_ptr<const KernelTool> research_notebook_tool(bool deferred = false);
+
 // The tools of the standard mode, in the order in which the model is told of them.
 std::vector<std::shared_ptr<const KernelTool>> standard_tools();
 

@@ -3,6 +3,7 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/text/first_bytes.h"
 
 namespace brask {
 
@@ -12,9 +13,7 @@ namespace {
 std::string cut(std::string_view text, std::size_t most) {
   constexpr std::string_view kCut = "… [truncated]";
   if (text.size() <= most) return std::string(text);
-  std::size_t end = most - kCut.size();
-  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;  // not inside a character
-  return std::string(text.substr(0, end)).append(kCut);
+  return std::string(first_bytes(text, most - kCut.size())).append(kCut);
 }
 
 constexpr std::size_t kMostShownPattern = 512;

@@ -173,5 +173,27 @@ TEST(ReadingTools, SayWhatWentWrong) {
   }
 }
 
+TEST(ReadFilesTool, GivesTheBeginningsInOrder) {
+  ToolBench bench;
+  bench.config.workdir = bench.workspace.root_path();
+  const std::string cut = std::string(4095, 'x') + "é";
+  bench.workspace.add({{"a", cut}, {"b/c", "text"}, {"zero", "a\0b"s}, {"bad", "\xFF"}});
+  std::filesystem::create_symlink("b", bench.workspace.root_path() / "link");
+  const auto read = [&](const std::string& paths) {
+    return bench.run(*read_files_tool(), R"({"description":"d","paths":[)" + paths + "]}").text;
+  };
+  EXPECT_EQ(read(R"("zero","a","b/c")"),
+            R"({"files":[{"error":"not UTF-8 text","path":"zero"},{"path":"a","text":")" +
+                std::string(4095, 'x') +
+                R"(","truncated":true},{"path":"b/c","text":"text","truncated":false}]})");
+  for (const char* path : {"link/c", "link", "b", "gone", "bad"}) {
+    EXPECT_THAT(read("\"" + std::string(path) + "\""), StartsWith(R"({"files":[{"error":")"));
+  }
+  for (const char* path : {"", "/a", "a/", "../a", "a:b", "nul.txt", "a\\tb"}) {
+    EXPECT_THAT(failure_of([&] { read("\"" + std::string(path) + "\""); }),
+                EndsWith("use relative paths with '/' and no parent or device components"));
+  }
+}
+
 }  // namespace
 }  // namespace brask

@@ -8,6 +8,7 @@
 
 #include "agent/history/session_entry.h"
 #include "agent/tool.h"
+#include "agent/turn/model_call_usage.h"
 #include "models/wire/model_call.h"
 
 namespace brask {
@@ -92,6 +93,14 @@ struct CompactionFailed {
   std::string id;
   std::string error;
 };
+// The conversation goes on from another entry of its history.
+struct BranchSwitched {
+  std::string leaf_id;
+};
+struct PresetSwitched {
+  std::string from;
+  std::string to;
+};
 struct TurnFinished {
   std::string turn_id;
   std::string status;
@@ -105,13 +114,15 @@ using KernelEvent =
                  kernel::AttemptSuperseded, kernel::Usage, kernel::ToolStarted, kernel::ToolUpdated,
                  kernel::ToolFinished, kernel::SteeringInjected, kernel::CompactionStarted,
                  kernel::CompactionProgress, kernel::CompactionCompleted, kernel::CompactionFailed,
-                 kernel::TurnFinished>;
+                 kernel::BranchSwitched, kernel::PresetSwitched, kernel::TurnFinished>;
 
 class EventSinkPort {
  public:
   virtual ~EventSinkPort() = default;
   // From any thread; returns soon.
   virtual void emit(KernelEvent event) = 0;
+  // The same. Hears of every request that a model has answered.
+  virtual void record_model_usage(ModelCallUsage) {}
 };
 
 }  // namespace brask

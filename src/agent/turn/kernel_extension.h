@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -78,6 +79,12 @@ struct AfterTurnContext {
   const std::string& reply;
   std::uint64_t round = 0;
   const ToolCatalog& tools;
+
+  // Runs a tool as if the model had called it: hooks, permissions and events are the same. The
+  // model doesn't see the result.
+  std::function<ToolOutput(const ExtractedToolCall&)> run_tool;
+  // Keeps something in the history of the session, which nobody else reads.
+  std::function<void(std::string_view extension, Json state)> keep;
 };
 
 struct SettlementDecision {

@@ -77,11 +77,17 @@ ExtensionMountCtx KernelSession::place() const {
 void KernelSession::set_mode(AgentMode mode) {
   if (mode.id == mode_.id) return;
   const ToolSet::Scope scope = ToolSet::new_scope();
-  core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
   core_.tools.offer(scope, mode.tools);
+  try {
+    core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
+  } catch (...) {
+    core_.tools.offer(scope, {});
+    throw;
+  }
   const ToolSet::Scope old = std::exchange(mode_scope_, scope);
   core_.extensions.unmount(old, core_.tools);
   core_.tools.offer(old, {});
+  if (!mode_.id.empty()) emit(kernel::PresetSwitched{mode_.id, mode.id});
   mode_ = std::move(mode);
 }
 
@@ -133,14 +139,35 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
 }
 
 void KernelSession::begin(SessionTurn& turn) {
-  // Others may have gone on with the conversation.
-  if (core_.tree.catch_up()) core_.meta = load_meta(core_.directory, core_.id, core_.tree);
+  read_history();
   turn.number = ++core_.meta.turn;
   note_choices();
   note_left_inputs(turn);
   write_instructions();
   if (!turn.is_compaction) queue_->open_steering();
   emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction});
+}
+
+// Others may have gone on with the conversation.
+void KernelSession::read_history() {
+  if (core_.tree.catch_up()) core_.meta = load_meta(core_.directory, core_.id, core_.tree);
+}
+
+void KernelSession::switch_branch(const std::string& entry_id, std::string_view summary) {
+  const auto alone = FileLock::try_acquire(core_.directory / ".state" / "turn.lock");
+  if (!alone) throw Failure("Cannot switch branch while session is busy");
+  read_history();
+  core_.tree.switch_branch(entry_id, summary);
+  core_.extensions.on_branch_switch(core_.tree.active_leaf());
+  write_instructions();
+  core_.prompt_cache = {};
+  SessionMeta& meta = core_.meta;
+  meta.compaction_usage.reset();
+  meta.last_model_usage.reset();
+  meta.epistemic_decay_cutoff = 0;
+  meta.last_context_tokens = size_of(core_, core_.tree.active_context(core_.config.provider).items);
+  core_.save_meta();
+  emit(kernel::BranchSwitched{core_.tree.active_leaf()});
 }
 
 // What the user has chosen since the last turn.
@@ -200,7 +227,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     if (inject_steering(turn)) {
       tracker = {};
     } else if (reply.calls.empty()) {
-      auto end = core_.extensions.after_turn({turn.id, reply.text, round, core_.tools.catalog()});
+      auto end = settle(turn, round, reply.text);
       using enum SettlementDecision::Kind;
       if (end.kind == accept) return {TerminalStatus::completed, std::move(reply.text)};
       if (end.kind == reject) return {TerminalStatus::aborted, std::move(end.text)};
@@ -390,10 +417,7 @@ std::vector<BatchObservation> KernelSession::run_tools(
     finished.result = std::move(output.structured);
     emit(std::move(finished));
   };
-  run_tool_calls(calls,
-                 {core_.id, core_.directory, turn.id, core_.config, core_.tools.catalog(),
-                  core_.extensions, core_.ports},
-                 keep);
+  run_tool_calls(calls, scope(turn), keep);
   if (images.empty()) return seen;
   const std::string count = std::to_string(images.size());
   meta.images += images.size();
@@ -405,6 +429,33 @@ std::vector<BatchObservation> KernelSession::run_tools(
                     display_hint("user", "[tool visual attachment: " + count + " image(s)]"),
                     "tool visual attachment");
   return seen;
+}
+
+// Whether the turn may end with this reply.
+SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t round,
+                                         const std::string& reply) {
+  const auto run_tool = [&](const ExtractedToolCall& call) {
+    ToolOutput output;
+    run_tool_calls({call}, scope(turn), [&](const ExtractedToolCall&, ToolResult result) {
+      output = result.output;
+      if (!result.finished) return;
+      if (is_failure(output)) result.finished->how = kernel::ToolFinished::How::failed;
+      result.finished->text = output.text;
+      result.finished->result = output.structured;
+      emit(*std::move(result.finished));
+    });
+    return output;
+  };
+  const auto keep = [&](std::string_view extension, Json state) {
+    core_.tree.append(ExtensionState{std::string(extension), std::move(state)}, turn.id);
+  };
+  return core_.extensions.after_turn(
+      {turn.id, reply, round, core_.tools.catalog(), run_tool, keep});
+}
+
+ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
+  return {core_.id,         core_.directory, turn.id, core_.config, core_.tools.catalog(),
+          core_.extensions, core_.ports};
 }
 
 // The program says something in the user's place.

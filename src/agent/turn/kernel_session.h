@@ -46,6 +46,11 @@ class KernelSession {
   // is an error when that is not possible.
   TurnOutcome compact(const std::string& turn_id, std::uint64_t epoch);
 
+  // Lets the conversation go on from another entry of its history. What happened on the branch
+  // that is left is told to the model, if there is a summary of it. Throws Failure, also while
+  // another process runs a turn.
+  void switch_branch(const std::string& entry_id, std::string_view summary);
+
   const std::shared_ptr<DualInputQueue>& queue() const { return queue_; }
   // Where an input waits for its turn. For any thread.
   AcceptedInputs& accepted() { return accepted_; }
@@ -65,9 +70,11 @@ class KernelSession {
   using Rounds = std::function<TurnOutcome(const SessionTurn&)>;
 
   ExtensionMountCtx place() const;
+  ToolCallScope scope(const SessionTurn& turn) const;
   SessionTurn next_turn(std::string_view id, bool is_compaction) const;
   TurnOutcome run_turn(SessionTurn turn, std::uint64_t epoch, const Rounds& work);
   void begin(SessionTurn& turn);
+  void read_history();
   void note_choices();
   void note_left_inputs(const SessionTurn& turn);
   void write_instructions();
@@ -84,6 +91,7 @@ class KernelSession {
 
   std::vector<BatchObservation> run_tools(const SessionTurn& turn,
                                           const std::vector<ExtractedToolCall>& calls);
+  SettlementDecision settle(const SessionTurn& turn, std::uint64_t round, const std::string& reply);
   void append_feedback(const SessionTurn& turn, const std::string& tag, const std::string& text);
   void append_input(const SessionTurn& turn, const std::string& text,
                     const std::vector<Json>& images, const std::string& what,

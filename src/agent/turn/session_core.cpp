@@ -13,7 +13,10 @@ ModelRequest SessionCore::request(const WireItems& items) const {
           .session_id = id};
 }
 
-void SessionCore::count(const SessionTurn&, const ModelReply& reply) {
+void SessionCore::count(const SessionTurn& turn, const ModelReply& reply) {
+  if (auto usage = ModelCallUsage::of(turn.id, config, reply)) {
+    ports.events->record_model_usage(*std::move(usage));
+  }
   const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
   ++meta.model_calls;
   meta.input_tokens += usage.input_tokens;

@@ -8,6 +8,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -29,10 +30,16 @@ void save_state(const std::filesystem::path& path, const Record& record) {
 }  // namespace
 
 SessionMeta SessionMeta::load(const std::filesystem::path& session) {
+  // Counters are no reason to lose the session.
   try {
     return read_json_file<SessionMeta>(meta_path(session)).value_or(SessionMeta());
-  } catch (const Failure&) {
-    return {};  // counters are no reason to lose the session
+  } catch (const Failure& failure) {
+    try {
+      set_aside(meta_path(session), failure.what());
+    } catch (const Failure& in_the_way) {
+      log_warning("agent", in_the_way.what());
+    }
+    return {};
   }
 }
 

@@ -110,7 +110,8 @@ struct SessionMeta {
     f("tool_errors", it.tool_errors);
   }
 
-  // Of the session in that directory; a new one when there is none that can be read.
+  // Of the session in that directory. A new one when there is none; one that can't be read is set
+  // aside first.
   static SessionMeta load(const std::filesystem::path& session);
   // Throws Failure.
   void save(const std::filesystem::path& session) const;

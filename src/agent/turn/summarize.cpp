@@ -4,6 +4,7 @@
 
 #include "agent/history/context_size.h"
 #include "agent/history/summary_text.h"
+#include "base/text/first_bytes.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -44,13 +45,6 @@ std::size_t room_for_text(const CorvaleConfig& config, std::size_t others) {
   return (available - std::min(available, taken)) * kBytesPerToken;
 }
 
-// At most so many bytes, and only whole characters.
-std::string_view beginning(std::string_view text, std::size_t bytes) {
-  if (bytes >= text.size()) return text;
-  while (bytes > 0 && (text[bytes] & 0xC0) == 0x80) --bytes;
-  return text.substr(0, bytes);
-}
-
 }  // namespace
 
 std::string summarize(const SummaryRequest& request) {
@@ -65,7 +59,7 @@ std::string summarize(const SummaryRequest& request) {
   do {
     const std::size_t others =
         summary_prompt("", summary).size() + guidance.size() + kInstructions.size();
-    const auto part = beginning(left, std::min(longest, room_for_text(config, others)));
+    const auto part = first_bytes(left, std::min(longest, room_for_text(config, others)));
     if (part.empty() && !left.empty()) {
       throw Failure("No room for conversation in summary request");
     }

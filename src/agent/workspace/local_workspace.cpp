@@ -84,8 +84,12 @@ path LocalWorkspacePort::resolve_content(const std::string& path) const {
 std::string LocalWorkspacePort::read_file(const std::string& path) {
   return reported([&] {
     const Descriptor file = open_text(resolve_content(path));
+    struct stat status;
+    if (::fstat(file.get(), &status) != 0) fail(errno);
+    if (status.st_size > kLargestFile) fail(EFBIG);
+    constexpr std::size_t kChunk = 64 * 1024;
     std::string content;
-    constexpr std::size_t kChunk = 1 << 20;
+    content.reserve(static_cast<std::size_t>(status.st_size) + kChunk);
     for (;;) {
       throw_if_cancelled();
       const std::size_t size = content.size();

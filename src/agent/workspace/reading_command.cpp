@@ -88,7 +88,7 @@ class Reach {
 
     const bool follows = has_option(words, reader.follows, "follow") ||
                          (is_recursive && has_option(words, "", "--deref"));
-    if (follows && links_lead_to_secrets(directory_)) return true;
+    if (follows && links_lead_to_secrets(directory_, true)) return true;
     const bool searches_arguments = is_recursive || name == "git";
     const auto leads_there = [&](const CommandWord& word) {
       return leads_to_secrets(word, searches_arguments, follows);
@@ -114,6 +114,7 @@ class Reach {
   struct Place {
     std::filesystem::path path;
     bool is_pattern = false;  // which begins there
+    bool is_deep = false;     // and goes on in directories below
   };
 
   // Nothing when that depends on what only the shell knows.
@@ -154,8 +155,10 @@ class Reach {
          known.find('~') != known.npos || known.find("..") != known.npos)) {
       return std::nullopt;
     }
+    const std::string rest = known.substr(pattern);
+    if (rest.find("/..") != rest.npos) return std::nullopt;
     known.resize(known.rfind('/', pattern) == known.npos ? 0 : known.rfind('/', pattern) + 1);
-    return Place{directory_ / known, true};
+    return Place{directory_ / known, true, rest.find('/') != rest.npos};
   }
 
   bool leads_to_secrets(const CommandWord& word, bool searches, bool follows) const {
@@ -171,12 +174,14 @@ class Reach {
       const auto place = place_of(word, text);
       if (!place || secrets_.hold(place->path)) return true;
       if ((searches || place->is_pattern) && secrets_.lie_below(place->path)) return true;
-      return follows && links_lead_to_secrets(place->path);
+      return (follows || place->is_pattern) &&
+             links_lead_to_secrets(place->path, follows || place->is_deep);
     });
   }
 
-  // Looks at every link below a directory; of a very large one that would take too long.
-  bool links_lead_to_secrets(const path& directory) const {
+  // Looks at the links in a directory, or at every one below it; of a very large one that would
+  // take too long.
+  bool links_lead_to_secrets(const path& directory, bool is_deep) const {
     constexpr int kMostEntries = 50'000;
     int seen = 0;
     std::error_code error;
@@ -186,6 +191,7 @@ class Reach {
          !error && entry != end; entry.increment(error)) {
       throw_if_cancelled();
       if (++seen > kMostEntries) return true;
+      if (!is_deep) entry.disable_recursion_pending();
       if (!entry->is_symlink(error)) continue;
       if (secrets_.hold(entry->path()) || secrets_.lie_below(entry->path())) return true;
     }
@@ -217,8 +223,8 @@ bool may_show_secrets(std::string_view line, const path& directory) {
     for (const SimpleCommand& command : pipeline) {
       if (command.words.empty() || reach.may_show_secrets(command)) return true;
       const std::string name = program_name(command.words[0].text);
-      if ((name == "cd" || name == "set-location") && command.words.size() > 1) {
-        reach.enter(command.words[1]);
+      if (name == "cd" || name == "set-location") {
+        reach.enter(command.words.size() > 1 ? command.words[1] : CommandWord{.text = "~"});
       }
     }
   }

@@ -25,6 +25,8 @@ struct ReadingCommandTest : testing::Test {
     }
     std::ofstream(home / "app/config/app.json") << "{}";
     std::filesystem::create_symlink("../app/config", project / "notes");
+    std::filesystem::create_directory(project / "linked");
+    std::filesystem::create_symlink("../../app/config/app.json", project / "linked/a.json");
   }
   ~ReadingCommandTest() override {
     ::setenv("HOME", old_home.c_str(), 1);
@@ -47,7 +49,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"ls -la ~/app/config && echo ~/app/config/*", false},
            {"cd src && cat ../x", false},
            {"git diff main -- src/a.cpp", false},
-           {"jq -r '.a[]' package.json", false},
+           {"jq -r .a.b package.json", false},
 
            {"cat ../app/config/app.json", true},
            {"cat notes/app.json", true},
@@ -58,6 +60,10 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat $SOMETHING", true},
            {"cd .. && cat app/config/app.json", true},
            {"cd $X && cat app.json", true},
+           {"cat n*/app.json", true},
+           {"cat linked/*.json", true},
+           {"cat s*/../../app/config/app.json", true},
+           {"cd && rg key", true},
            {"grep -r key ..", true},
            {"cd ~ && rg key", true},
            {"grep -R key .", true},

@@ -2,13 +2,31 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
+
+struct evp_md_ctx_st;
 
 namespace brask {
 
 // The 32 bytes of the digest.
 std::string sha256(std::string_view bytes);
+
+// The same for bytes that come one after the other.
+class Sha256 {
+ public:
+  Sha256();
+  void add(std::string_view bytes);
+  // Of all that has come until now.
+  std::string digest() const;
+
+ private:
+  struct Free {
+    void operator()(evp_md_ctx_st* state) const;
+  };
+  std::unique_ptr<evp_md_ctx_st, Free> state_;
+};
 
 // FNV-1a with 64 bits. Anybody can find two texts with one hash.
 constexpr std::uint64_t fnv1a(std::string_view bytes) {

@@ -20,14 +20,17 @@ namespace {
 using std::filesystem::path;
 using Step = ReplaceError::Step;
 
+constexpr std::string_view kStart = ".brask-json-", kEnd = ".tmp";
+constexpr auto kLongestWrite = std::chrono::hours(1);
+
 // No two writers may ever share one, in this process or another.
 path temporary_beside(const path& target) {
   static std::atomic<std::uint64_t> counter = 0;
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   const auto nanoseconds = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
   return target.parent_path() /
-         (".brask-json-" + std::to_string(::getpid()) + "-" + std::to_string(nanoseconds) + "-" +
-          std::to_string(counter++) + ".tmp");
+         (std::string(kStart) + std::to_string(::getpid()) + "-" + std::to_string(nanoseconds) +
+          "-" + std::to_string(counter++) + std::string(kEnd));
 }
 
 // The new content on its way to its target, removed again unless it gets there.
@@ -128,6 +131,23 @@ bool create_file(const path& target, std::string_view bytes, std::optional<mode_
   const int error = staged.link();
   if (error != 0 && error != EEXIST) throw ReplaceError(Step::place, target, error);
   return error == 0;
+}
+
+void remove_unfinished_files(const path& directory) {
+  using std::filesystem::recursive_directory_iterator;
+  const auto latest = std::filesystem::file_time_type::clock::now() - kLongestWrite;
+  std::error_code error;
+  recursive_directory_iterator entry(
+      directory, std::filesystem::directory_options::skip_permission_denied, error);
+  for (; !error && entry != recursive_directory_iterator(); entry.increment(error)) {
+    throw_if_cancelled();
+    const std::string name = entry->path().filename();
+    if (!name.starts_with(kStart) || !name.ends_with(kEnd)) continue;
+    std::error_code gone;
+    if (entry->is_regular_file(gone) && entry->last_write_time(gone) < latest && !gone) {
+      std::filesystem::remove(entry->path(), gone);
+    }
+  }
 }
 
 }  // namespace brask

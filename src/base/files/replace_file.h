@@ -50,4 +50,9 @@ void replace_file(const std::filesystem::path& path, std::string_view bytes,
 bool create_file(const std::filesystem::path& path, std::string_view bytes,
                  std::optional<mode_t> mode = {});
 
+// A crash may leave new content that never got into its place. Removes all such files in a
+// directory and below it, but for young ones, which somebody may be writing. What can't be
+// removed stays.
+void remove_unfinished_files(const std::filesystem::path& directory);
+
 }  // namespace brask

@@ -165,6 +165,23 @@ TEST(ReplaceFile, LeavesAWholeFileWhenItIsKilled) {
   }
 }
 
+TEST(ReplaceFile, ForgetsWhatACrashHasLeft) {
+  const TemporaryDirectory directory;
+  fs::create_directory(directory / "sub");
+  const fs::path crashed = directory / "sub/.brask-json-1-2-3.tmp";
+  const fs::path under_way = directory / ".brask-json-1-2-4.tmp";
+  const fs::path others = directory / "notes.tmp";
+  for (const fs::path& path : {crashed, under_way, others}) std::ofstream(path) << "half of it";
+  for (const fs::path& path : {crashed, others}) {
+    fs::last_write_time(path, fs::file_time_type::clock::now() - 2h);
+  }
+  remove_unfinished_files(directory.path());
+  EXPECT_FALSE(fs::exists(crashed));
+  EXPECT_TRUE(fs::exists(under_way));
+  EXPECT_TRUE(fs::exists(others));
+  remove_unfinished_files(directory / "nowhere");
+}
+
 TEST(CreateFile, NeverReplacesWhatIsThere) {
   const TemporaryDirectory directory;
   const auto path = directory / "key";

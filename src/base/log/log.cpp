@@ -8,6 +8,9 @@
 #include <array>
 #include <atomic>
 #include <string>
+#include <utility>
+
+#include "base/text/first_bytes.h"
 
 namespace brask {
 
@@ -24,9 +27,8 @@ void write_line(std::string line) {
   constexpr std::size_t kLongest = PIPE_BUF - 1;
   if (line.size() > kLongest) {
     constexpr std::string_view kCut = "…";
-    std::size_t end = kLongest - kCut.size();
-    while (end > 0 && (line[end] & 0xC0) == 0x80) --end;  // not inside a character
-    line.replace(end, line.npos, kCut);
+    line.resize(first_bytes(line, kLongest - kCut.size()).size());
+    line += kCut;
   }
   line += '\n';
   constexpr int kPatience = 100;
@@ -39,13 +41,27 @@ void write_line(std::string line) {
 
 void log_line(std::string_view text) { write_line("[brask-daemon] " + std::string(text)); }
 
+std::optional<LogLevel> log_level_named(std::string_view word) {
+  using enum LogLevel;
+  static constexpr std::pair<std::string_view, LogLevel> kNames[] = {
+      {"off", off},   {"error", error}, {"warn", warning},
+      {"info", info}, {"debug", debug}, {"trace", debug}};
+  for (const auto& [name, level] : kNames) {
+    const bool is_same = std::ranges::equal(word, name, {}, [](char c) {
+      return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+    });
+    if (is_same) return level;
+  }
+  return std::nullopt;
+}
+
 bool logs(LogLevel level) { return level <= most_detailed; }
 
 void set_log_level(LogLevel level) { most_detailed = level; }
 
 void log(LogLevel level, std::string_view target, std::string_view text) {
   if (!logs(level)) return;
-  constexpr std::array kNames = {"error ", "warning ", "info ", "debug "};
+  constexpr std::array kNames = {"", "error ", "warning ", "info ", "debug "};
   write_line(kNames[static_cast<int>(level)] + std::string(target) + ": " + std::string(text));
 }
 

@@ -1,6 +1,7 @@
 // Diagnostics on standard error, for people.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 namespace brask {
@@ -9,7 +10,11 @@ namespace brask {
 // such as a file that can't be read or why it ends.
 void log_line(std::string_view text);
 
-enum class LogLevel { error, warning, info, debug };
+enum class LogLevel { off, error, warning, info, debug };
+
+// What a setting calls "off", "error", "warn", "info", "debug" or "trace", in any case. Nothing for
+// other words.
+std::optional<LogLevel> log_level_named(std::string_view word);
 
 // Whether lines of that level are written. Warnings and errors are, unless told otherwise.
 bool logs(LogLevel level);

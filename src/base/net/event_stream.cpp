@@ -18,7 +18,7 @@ void EventStreamParser::feed(std::string_view bytes) {
     const std::size_t end = std::min(line_feed, carriage_return);
     const std::string_view piece = bytes.substr(at, end - at);
     if (line_.size() + piece.size() + event_.data.size() > kLargestEvent) {
-      throw EventStreamError("an event of the stream is too large");
+      throw EventStreamError("an event of the stream is too large", true);
     }
     if (end == std::string_view::npos) {
       line_ += piece;

@@ -20,15 +20,16 @@ struct ServerEvent {
 };
 
 // The stream is no text, or an event is too large to hold.
-class EventStreamError : public Failure {
- public:
-  using Failure::Failure;
+struct EventStreamError : Failure {
+  explicit EventStreamError(const std::string& text, bool too_large = false)
+      : Failure(text), too_large(too_large) {}
+  const bool too_large;
 };
 
 // Takes bytes in pieces of any size. Events without data don't count.
 class EventStreamParser {
  public:
-  static constexpr std::size_t kLargestEvent = 256 * 1024 * 1024;
+  static constexpr std::size_t kLargestEvent = 16 * 1024 * 1024;
 
   // Throws EventStreamError.
   void feed(std::string_view bytes);

@@ -447,6 +447,18 @@ TEST(Url, KnowsThisMachineByItsNames) {
   }
 }
 
+TEST(Url, WhatIsShownOfItHoldsNoSecret) {
+  EXPECT_EQ(public_url("https://me:word@api.example:8080/v1/chat?key=secret#x"),
+            "https://api.example:8080/v1/chat");
+  EXPECT_EQ(public_url("ftp://me:word@api.example/v1"), std::nullopt);
+  EXPECT_EQ(public_url("api.example/v1"), std::nullopt);
+}
+
+TEST(Url, StaysAsItIsWritten) {
+  EXPECT_EQ(encode_url("https://x.example/a b"), "https://x.example/a%20b");
+  EXPECT_EQ(split_url("https://X.example./a")->port, "443");
+}
+
 TEST(Url, NamesItsHost) {
   EXPECT_EQ(url_host("https://me:word@API.Example:8080/v1?q#x"), "api.example");
   for (const char* url : {"api.example/v1", "file:///etc", ""}) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "base/text/fill_in.h"
+#include "base/text/first_bytes.h"
 #include "base/text/in_quotes.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -84,6 +85,13 @@ TEST(FillIn, PutsValuesIntoTexts) {
   EXPECT_EQ(fill_in("{}: {} of {}.", std::string("a{}"), small, UINT64_MAX),
             "a{}: 7 of 18446744073709551615.");
   EXPECT_EQ(padded(7, 4) + padded(0xABCDE, 4, 16) + padded(0, 2), "0007abcde00");
+}
+
+TEST(Utf8, CutsBetweenCharacters) {
+  for (const auto& [most, text] : std::vector<std::pair<std::size_t, std::string>>{
+           {0, ""}, {1, "a"}, {2, "a"}, {3, "aé"}, {5, "aé"}, {6, "aé€"}, {9, "aé€"}}) {
+    EXPECT_EQ(first_bytes("aé€", most), text) << most;
+  }
 }
 
 TEST(Wildcard, FitsTheWholeText) {

@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <cstring>
 
+#include "base/text/fill_in.h"
+#include "base/text/utf8_fault.h"
+
 namespace brask {
 
 namespace {
@@ -69,6 +72,24 @@ bool is_utf8(std::string_view bytes) {
     }
     if (bytes.empty()) return true;
   }
+}
+
+std::string utf8_fault(std::string_view bytes) {
+  for (std::size_t at = 0; at < bytes.size();) {
+    at += ascii_prefix(bytes.substr(at));
+    if (at == bytes.size()) break;
+    const Sequence sequence = first_sequence(bytes.substr(at));
+    if (!sequence.valid) {
+      // Only the first byte of a longer one can stand at the very end and be right so far.
+      const bool cut = at + sequence.length == bytes.size() &&
+                       static_cast<unsigned char>(bytes[at]) >= 0xC2 &&
+                       static_cast<unsigned char>(bytes[at]) <= 0xF4;
+      return cut ? fill_in("incomplete utf-8 byte sequence from index {}", at)
+                 : fill_in("invalid utf-8 sequence of {} bytes from index {}", sequence.length, at);
+    }
+    at += sequence.length;
+  }
+  return "";
 }
 
 std::string to_utf8(std::string_view bytes) {

@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "models/reasoning/reasoning_projection.h"
 
 namespace brask {
 
@@ -88,13 +89,6 @@ ProviderIdentity parse_identity(const Json& entry, const ParsedModel& model, boo
   return identity;
 }
 
-// Where requests for a model go.
-struct ModelRoute {
-  ProviderKind kind;
-  std::string base_url;
-};
-
-// Nothing when the entry's provider is unknown.
 std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers) {
   // By ProviderKind. Chat completions are spoken by too many to have a usual address.
   static constexpr std::array kUsualUrls = {"https://api.openai.com/v1",
@@ -151,6 +145,7 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
                             .value_or(kLabels[static_cast<std::size_t>(route->kind)])};
   model.custom_headers.insert(defaults.custom_headers.begin(), defaults.custom_headers.end());
   model.provider_identity = parse_identity(entry, model, known);
+  model.thinking = described_model(entry, to_word(model.kind), model.model_name, model.base_url);
   return model;
 }
 
@@ -195,6 +190,10 @@ const ParsedModel* ConfiguredModels::find_default(std::string_view slot) const {
   if (chosen == default_models.end()) chosen = default_models.find("primary");
   const ParsedModel* found = chosen == default_models.end() ? nullptr : find(chosen->second);
   return found || models.empty() ? found : &models.front();
+}
+
+std::optional<ModelRoute> ConfiguredModels::route(const Json& entry) const {
+  return model_route(entry, providers);
 }
 
 const ParsedModel* ConfiguredModels::default_model() const { return find_default("primary"); }

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "models/engine_config.h"
+#include "settings/config/model_config.h"
 
 namespace brask {
 
@@ -48,6 +49,13 @@ struct ParsedModel {
   std::optional<std::uint32_t> max_output_tokens;
   std::string provider_label;  // for people
   ProviderIdentity provider_identity;
+  AIModelConfig thinking;  // what is said about how it thinks; see described_model()
+};
+
+// Where requests for a model go.
+struct ModelRoute {
+  ProviderKind kind;
+  std::string base_url;
 };
 
 struct ConfiguredModels {
@@ -66,6 +74,8 @@ struct ConfiguredModels {
   std::optional<ParsedModel> resolve(std::string_view reference) const;
   // The one for "primary", else the first; null when there are none.
   const ParsedModel* default_model() const;
+  // For an entry as the settings have them. Nothing when its provider is unknown.
+  std::optional<ModelRoute> route(const Json& entry) const;
 
  private:
   const ParsedModel* find_default(std::string_view slot) const;

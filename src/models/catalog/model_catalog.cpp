@@ -1,6 +1,7 @@
 #include "models/catalog/model_catalog.h"
 
 #include "base/text/trim.h"
+#include "models/reasoning/request_options.h"
 
 namespace brask {
 
@@ -59,7 +60,21 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::resolve_model(
   const auto configured = this->configured();
   const auto model = configured->resolve(reference);
   if (!model) return std::nullopt;
-  return resolved_config(*model, configured->proxy);
+  return resolved(*model, configured->proxy);
+}
+
+std::optional<ReasoningCatalogProjection> DaemonModelCatalog::reasoning_of(
+    std::string_view reference) const {
+  const auto model = configured()->resolve(reference);
+  if (!model) return std::nullopt;
+  return project_reasoning(model->thinking, *known_.current().catalog);
+}
+
+ResolvedModelConfig DaemonModelCatalog::resolved(const ParsedModel& model,
+                                                 const ParsedProxy& proxy) const {
+  ResolvedModelConfig config = resolved_config(model, proxy);
+  config.catalog_request_policy = request_policy(model.thinking, *known_.current().catalog);
+  return config;
 }
 
 DaemonModelCatalog::Resolved DaemonModelCatalog::resolve_model_with_fallback(
@@ -67,13 +82,13 @@ DaemonModelCatalog::Resolved DaemonModelCatalog::resolve_model_with_fallback(
   reference = trim(reference);
   const auto configured = this->configured();
   if (const auto model = configured->resolve(reference)) {
-    return {resolved_config(*model, configured->proxy), std::nullopt};
+    return {resolved(*model, configured->proxy), std::nullopt};
   }
   const ParsedModel* model = configured->default_model();
   if (!model) {
     throw Failure("unable to resolve configured model `" + std::string(reference) + "`");
   }
-  return {resolved_config(*model, configured->proxy), std::string(reference)};
+  return {resolved(*model, configured->proxy), std::string(reference)};
 }
 
 }  // namespace brask

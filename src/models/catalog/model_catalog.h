@@ -16,6 +16,8 @@
 #include "base/async/guarded.h"
 #include "models/catalog/configured_models.h"
 #include "models/catalog/resolved_model_config.h"
+#include "models/public_catalog/catalog_service.h"
+#include "models/reasoning/reasoning_projection.h"
 #include "settings/config/config_store.h"
 
 namespace brask {
@@ -31,8 +33,9 @@ struct ModelCatalogEntry {
 // Every answer is true to the settings of that moment. Any task may ask at any time.
 class DaemonModelCatalog {
  public:
-  // The store has to outlive it.
-  explicit DaemonModelCatalog(const ConfigStore& settings) : settings_(settings) {}
+  // Both have to outlive it.
+  DaemonModelCatalog(const ConfigStore& settings, const PublicCatalogService& known)
+      : settings_(settings), known_(known) {}
 
   std::vector<ModelCatalogEntry> list_models() const;
   std::optional<std::string> default_model_id() const;
@@ -46,6 +49,9 @@ class DaemonModelCatalog {
   // Throws Failure when there is no default model either.
   Resolved resolve_model_with_fallback(std::string_view reference) const;
 
+  // How the model can be told to think. Nothing when the reference names none.
+  std::optional<ReasoningCatalogProjection> reasoning_of(std::string_view reference) const;
+
   // All that is configured, as one snapshot.
   std::shared_ptr<const ConfiguredModels> configured() const;
 
@@ -55,11 +61,14 @@ class DaemonModelCatalog {
     std::shared_ptr<const ConfiguredModels> models;
   };
 
+  ResolvedModelConfig resolved(const ParsedModel& model, const ParsedProxy& proxy) const;
+
   const ConfigStore& settings_;
+  const PublicCatalogService& known_;
   mutable Guarded<Parsed> parsed_;
 };
 
-// With the key, which may come from the environment.
+// With the key, which may come from the environment, but nothing about thinking.
 ResolvedModelConfig resolved_config(const ParsedModel& model, const ParsedProxy& proxy);
 
 }  // namespace brask

@@ -139,7 +139,8 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   const TemporaryDirectory files;
   const EventBus events(64);
   ConfigStore settings(files / "app.json");
-  const DaemonModelCatalog catalog(settings);
+  const PublicCatalogService known(files / "catalog.json");
+  const DaemonModelCatalog catalog(settings, known);
   EXPECT_TRUE(catalog.list_models().empty());
   EXPECT_EQ(catalog.default_model_id(), std::nullopt);
   EXPECT_EQ(catalog.resolve_model("primary"), std::nullopt);
@@ -161,7 +162,13 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(model.catalog_model_id, "b");
   EXPECT_EQ(model.proxy_password, "  ");
 
-  settings.set("ai.proxy.enabled", "true", events);
+  Json body = {{"model", "a"}};
+  model.catalog_request_policy(body, "high");
+  EXPECT_EQ(body["reasoning_effort"], "high");
+  EXPECT_TRUE(catalog.reasoning_of("a")->canonical("High"));
+  EXPECT_FALSE(catalog.reasoning_of(" "));
+
+  settings.set("ai.proxy.enabled", false, events);
   EXPECT_EQ(catalog.resolve_model("a")->proxy_password, std::nullopt);
 }
 
@@ -172,21 +179,15 @@ TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
   config.request_url = "https://old.example";
   config.custom_headers = {{"Authorization", "old"}};
   config.context_window = 1;
-  ResolvedModelConfig model = {
-      .catalog_model_id = "new", .model = "m", .api_base = "u", .reasoning_effort = "low"};
-  model.apply_to(config);
+  ResolvedModelConfig{.catalog_model_id = "new", .model = "m", .api_base = "u"}.apply_to(config);
   CorvaleConfig expected = CorvaleConfig::fresh();
   expected.metadata = {{"catalog_model_id", "new"}, {"workspace_id", "w"}};
   expected.model = "m";
   expected.api_base = "u";
   expected.provider = ProviderKind::openai_chat;
-  expected.reasoning_effort = "low";
+  expected.reasoning_effort.reset();
   EXPECT_EQ(to_json(config), to_json(expected));
   EXPECT_EQ(config.api_key, std::nullopt);
-
-  model.catalog_request_policy = [](Json&, std::optional<std::string_view>) {};
-  model.apply_to(config);
-  EXPECT_EQ(config.reasoning_effort, std::nullopt) << "the policy decides";
 }
 
 }  // namespace

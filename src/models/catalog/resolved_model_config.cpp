@@ -18,8 +18,7 @@ void ResolvedModelConfig::apply_to(CorvaleConfig& config) const {
   config.max_output_tokens = max_output_tokens;
   config.provider_identity = provider_identity;
   config.catalog_request_policy = catalog_request_policy;
-  // A policy knows by itself how the model is told to reason.
-  config.reasoning_effort = catalog_request_policy ? std::nullopt : reasoning_effort;
+  config.reasoning_effort.reset();  // it was chosen for the former model
 }
 
 }  // namespace brask

@@ -24,7 +24,6 @@ struct ResolvedModelConfig {
   std::optional<std::string> proxy_password;
   std::optional<std::uint64_t> context_window;
   std::optional<std::uint32_t> max_output_tokens;
-  std::optional<std::string> reasoning_effort;
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
 

@@ -1,12 +1,9 @@
 #include "models/wire/chat_reply.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "base/json/first_member.h"
 #include "models/wire/attempt_error.h"
-#include "models/wire/openai_chat.h"
-#include "models/wire/tool_call.h"
 
 namespace brask {
 
@@ -26,17 +23,6 @@ std::string text_of(const Json& content) {
     for (const Json& part : *parts) {
       text += part.text() ? *part.text() : part["text"].text().value_or("");
     }
-  }
-  return text;
-}
-
-std::string final_text(const Json& content) {
-  const JsonArray* parts = content.array();
-  std::string text(content.text().value_or(""));
-  if (!parts) return text;
-  for (const Json& part : *parts) {
-    const bool is_text = part["type"] == "text" || part["type"] == "output_text";
-    if (is_text) text += part["text"].text().value_or("");
   }
   return text;
 }
@@ -87,8 +73,7 @@ ReplyUsage parse_chat_usage(const Json& usage) {
   parsed.output_tokens = output.value_or(0);
   parsed.total_tokens = usage["total_tokens"].natural();
   if (!parsed.total_tokens && (input || output)) {
-    const std::uint64_t room = std::numeric_limits<std::uint64_t>::max() - parsed.input_tokens;
-    parsed.total_tokens = parsed.input_tokens + std::min(room, parsed.output_tokens);
+    parsed.total_tokens = add_counts(parsed.input_tokens, parsed.output_tokens);
   }
   parsed.cached_tokens = cached.value_or(0);
   parsed.cached_tokens_available = cached.has_value();
@@ -159,6 +144,7 @@ void StreamedChatReply::take_delta(const Json& delta) {
   if (std::string text = text_of(delta["content"]); !text.empty()) {
     watchdog_.progress();
     watchdog_.tool_input_ended();
+    size_.add(text.size());
     text_ += text;
     on_event_({.kind = Kind::text, .text = std::move(text)});
   }
@@ -172,18 +158,21 @@ void StreamedChatReply::take_delta(const Json& delta) {
 void StreamedChatReply::take_reasoning(const Json& delta) {
   if (const Json* details = delta.find("reasoning_details")) {
     watchdog_.progress();
+    size_.add(*details);
     reasoning_details_.merge(*details);
   }
   const auto piece = reasoning_of(delta).text().value_or("");
   if (piece.empty()) return;
   watchdog_.progress();
   if (reasoning_.empty()) on_event_({.kind = Kind::reasoning_started});
+  size_.add(piece.size());
   reasoning_ += piece;
   on_event_({.kind = Kind::reasoning, .text = std::string(piece)});
 }
 
 void StreamedChatReply::take_tool_call(const Json& piece, std::uint64_t place) {
   if (!piece.object()) return;
+  size_.add(piece);
   const auto [found, fresh] = calls_.try_emplace(piece["index"].natural().value_or(place));
   ToolCall& call = found->second;
   if (fresh) watchdog_.tool_input_started();
@@ -244,12 +233,7 @@ ModelReply StreamedChatReply::finish(bool closed) {
   return reply;
 }
 
-std::unique_ptr<StreamedReply> OpenAiChat::open_stream(StreamWatchdog& watchdog,
-                                                       const EventSink& on_event) const {
-  return std::make_unique<StreamedChatReply>(watchdog, on_event);
-}
-
-ModelReply OpenAiChat::read(const Json& reply) const {
+ModelReply read_chat_reply(const Json& reply) {
   const JsonArray* const choices = reply["choices"].array();
   const Json choice = choices && !choices->empty() ? choices->front() : Json();
   const Json& message = choice["message"];
@@ -271,31 +255,6 @@ ModelReply OpenAiChat::read(const Json& reply) const {
   read.usage = parse_chat_usage(reply["usage"]);
   read.model = reply["model"].text();
   return read;
-}
-
-ReplyDigest OpenAiChat::digest(const ModelReply& reply, bool keep_reasoning) const {
-  JsonObject message = {{"role", "assistant"}, {"content", ""}};
-  if (const JsonObject* output = reply.output.object()) message = *output;
-  if (!keep_reasoning) {
-    for (const char* name : {"reasoning_content", "reasoning", "reasoning_details"}) {
-      message.erase(name);
-    }
-  }
-  ReplyDigest digest;
-  if (const Json* content = message.find("content")) digest.text = final_text(*content);
-  Json* const calls = message.find("tool_calls");
-  if (calls && calls->array()) {
-    for (Json& call : *calls->array()) {
-      const Json& function = std::as_const(call)["function"];
-      digest.calls.push_back(extract_tool_call(
-          std::as_const(call)["id"].text().value_or(""), function["name"].text().value_or(""),
-          function["arguments"].text().value_or(""), reply.truncated || reply.refusal));
-      // What is malformed would be refused by the service, too.
-      if (digest.calls.back().refusal && function.object()) call["function"]["arguments"] = "{}";
-    }
-  }
-  digest.items.push_back(std::move(message));
-  return digest;
 }
 
 }  // namespace brask

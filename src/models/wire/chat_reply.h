@@ -3,11 +3,15 @@
 
 #include <map>
 
+#include "models/wire/reply_size.h"
 #include "models/wire/wire_service.h"
 
 namespace brask {
 
 ReplyUsage parse_chat_usage(const Json& usage);
+
+// A reply that came whole. Throws AttemptError when it is unfinished.
+ModelReply read_chat_reply(const Json& reply);
 
 // Entries of a list that comes in pieces. One that names the place of an earlier entry
 // continues it.
@@ -32,7 +36,7 @@ class StreamedChatReply final : public StreamedReply {
       : watchdog_(watchdog), on_event_(on_event) {}
 
   void take(const Json& event) override;
-  bool ended() const override { return stop_reason_.has_value(); }
+  State state() const override { return stop_reason_ ? State::ended : State::open; }
   ModelReply finish(bool closed) override;
 
  private:
@@ -50,6 +54,7 @@ class StreamedChatReply final : public StreamedReply {
 
   StreamWatchdog& watchdog_;
   const EventSink& on_event_;
+  ReplySize size_;
   std::string text_;
   std::string reasoning_;
   StreamedList reasoning_details_;

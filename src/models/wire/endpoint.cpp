@@ -9,15 +9,21 @@
 
 namespace brask {
 
-std::string resolve_endpoint(const CorvaleConfig& config, std::string_view path) {
+std::string resolve_endpoint(const CorvaleConfig& config, std::string_view usual_base,
+                             std::string_view path) {
   if (config.request_url && !is_blank(*config.request_url)) {
     return std::string(trim(*config.request_url));
   }
-  const std::string_view base = trim(config.api_base);
+  const std::string_view base = is_blank(config.api_base) ? usual_base : trim(config.api_base);
   const auto query = std::min(base.size(), base.find_first_of("?#"));
   std::string url(base.substr(0, query));
   while (url.ends_with('/')) url.pop_back();
-  if (!to_lower(url).ends_with(path)) url += path;
+  // The version is part of some paths, and people write it into the base as well.
+  constexpr std::string_view kVersion = "/v1";
+  if (!to_lower(url).ends_with(path)) {
+    if (path.starts_with("/v1/") && url.ends_with(kVersion)) path.remove_prefix(kVersion.size());
+    url += path;
+  }
   return url + std::string(base.substr(query));
 }
 

@@ -106,10 +106,14 @@ struct ModelRetry {
   std::optional<std::uint16_t> status;
 };
 
-// Members of a request that an endpoint has refused. A session remembers them between
-// its calls, for each endpoint by itself.
+// What an endpoint has refused: members of a request, and to go on with a conversation that
+// it was to remember. A session keeps that between its calls, for each endpoint by itself.
 struct RejectedMembers {
-  std::map<std::string, std::set<std::string>> by_route;
+  struct ByRoute {
+    std::set<std::string> members;
+    std::string continuation;
+  };
+  std::map<std::string, ByRoute> by_route;
 };
 
 struct ModelRequest {
@@ -127,7 +131,8 @@ struct ModelRequest {
 // Throws ModelError once no retry can help, and Cancelled at any moment.
 ModelReply call_model(const ModelRequest& request);
 
-// How one kind of service writes a conversation. Nothing here fails.
+// How one kind of service writes a conversation. Nothing here fails. What is in an item of any
+// kind is read by wire_items.h.
 class WireFormat {
  public:
   virtual ~WireFormat() = default;
@@ -143,7 +148,6 @@ class WireFormat {
   virtual ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const = 0;
 };
 
-// Throws Failure for a kind that this version doesn't speak.
 const WireFormat& wire_format(ProviderKind kind);
 
 }  // namespace brask

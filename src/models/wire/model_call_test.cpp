@@ -134,9 +134,6 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
   config.request_max_retries = 1;
   EXPECT_EQ(error_of(config).waited_s, 0.25);
   EXPECT_EQ(model.requests().size(), 2u);
-
-  config.provider = ProviderKind::gemini;
-  EXPECT_THAT(failure_of([&] { Listener().call(config); }), HasSubstr("gemini"));
 }
 
 TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
@@ -254,6 +251,53 @@ TEST(ModelCall, LeavesOutWhatAnEndpointRefuses) {
   EXPECT_NE(model.asked(3).find("stream_options"), nullptr);
 }
 
+TEST(ModelCall, GoesOnAloneWhenTheServiceHasForgottenTheConversation) {
+  const auto forgotten =
+      TestModel::fails(400, R"({"error":{"message":"Previous response with id 'r1' not found."}})");
+  TestModel model({forgotten, TestModel::says({"Hi"})});
+  auto config = model.config();
+  config.request_extra = {{"previous_response_id", "r1"}, {"temperature", 0}};
+  config.custom_headers = {{"X-Thread-ID", "t1"}, {"X-Team", "7"}};
+  Listener listener;
+  for (int call = 0; call < 2; ++call) listener.call(config);
+  ASSERT_EQ(model.requests().size(), 3u);
+  EXPECT_EQ(model.asked(0)["previous_response_id"], "r1");
+  for (int request : {1, 2}) {
+    EXPECT_EQ(model.asked(request).find("previous_response_id"), nullptr);
+    EXPECT_EQ(model.asked(request)["temperature"], 0);
+    EXPECT_THAT(model.requests()[request],
+                AllOf(HasSubstr("X-Team"), Not(HasSubstr("X-Thread-ID"))));
+  }
+  // Another one may still be known.
+  (*config.request_extra)["previous_response_id"] = "r2";
+  listener.call(config);
+  EXPECT_EQ(model.asked(3)["previous_response_id"], "r2");
+
+  // It wasn't we who named a response.
+  TestModel other({forgotten});
+  config = other.config();
+  config.custom_headers = {{"X-Thread-ID", "t1"}};
+  EXPECT_EQ(error_of(config).status, 400);
+  EXPECT_EQ(other.requests().size(), 1u);
+}
+
+TEST(ModelCall, EndsAReplyThatWouldFillTheMemory) {
+  std::string nothings = "{}";
+  for (int i = 0; i < 60'000; ++i) nothings += ",{}";
+  const std::string events[] = {
+      TestModel::event(R"({"choices":[{"delta":{"reasoning_details":[)" + nothings + "]}}]}"),
+      TestModel::delta({{"content", std::string(60'000, 'x')}}),
+      "data: " + std::string(60'000, 'x')};
+  for (const std::string& event : events) {
+    TestModel model({[&](auto& connection) {
+      TestModel::begin_stream(connection, "");
+      for (;;) connection.send(event);
+    }});
+    EXPECT_STREQ(error_of(model.config()).what(), "the reply of the model is too large");
+    EXPECT_EQ(model.requests().size(), 1u);
+  }
+}
+
 TEST(ModelCall, SendsTheHeadersAndTheBodyThatItIsTold) {
   TestModel model({TestModel::says({"Hi"})});
   auto config = model.config();
@@ -280,6 +324,7 @@ TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
       {400, "This model's maximum context length is 8192 tokens", true},
       {400, R"({"error":{"code":"context_length_exceeded"}})", true},
       {413, "", true},
+      {400, "input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000", true},
       {429, "prompt is too long", false},
       {400, "Rate limit reached: too many tokens", false},
       {400, "No such model", false},

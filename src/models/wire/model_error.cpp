@@ -50,7 +50,8 @@ bool ModelError::is_context_overflow() const {
       "input token count.*exceeds|maximum prompt length|exceeded model token limit|"
       "token limit exceeded|prompt tokens exceed|tokens exceed the maximum|too many tokens|"
       "context window exceeds|reduce the length of the messages|"
-      "exceeds the available context size|request exceeds the maximum size");
+      "exceeds the available context size|request exceeds the maximum size|"
+      "exceed context limit");
   if (status == 429 || RE2::PartialMatch(message, kRateLimit)) return false;
   return status == 413 || code == "context_length_exceeded" ||
          RE2::PartialMatch(message, kOverflow);

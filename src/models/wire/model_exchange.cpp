@@ -4,7 +4,9 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/wire/endpoint.h"
 #include "models/wire/redact.h"
+#include "models/wire/reply_size.h"
 #include "models/wire/retry_after.h"
 
 namespace brask {
@@ -14,7 +16,6 @@ namespace {
 using Retry = AttemptError::Retry;
 
 constexpr std::size_t kLargestError = 64 * 1024;
-constexpr std::size_t kLargestReply = EventStreamParser::kLargestEvent;
 
 // What may follow the end of a reply, such as its usage, comes at once or never.
 constexpr auto kLastWords = std::chrono::milliseconds(200);
@@ -30,14 +31,11 @@ HttpSettings settings_of(const CorvaleConfig& config) {
   return settings;
 }
 
-// The user's own headers stand in the place of ours.
-void add_custom_headers(HttpHeaders& headers, const CorvaleConfig& config) {
-  for (const auto& [key, value] : config.custom_headers) {
-    const std::string name(trim(key));
-    if (name.empty()) continue;
-    std::erase_if(headers, [&](const auto& ours) { return equal_ignoring_case(ours.first, name); });
-    headers.emplace_back(name, value);
-  }
+// Takes the place of a header with the same name.
+void set_header(HttpHeaders& headers, const std::string& name, const std::string& value) {
+  if (name.empty()) return;
+  std::erase_if(headers, [&](const auto& other) { return equal_ignoring_case(other.first, name); });
+  headers.emplace_back(name, value);
 }
 
 AttemptError unreachable(const HttpError& error) {
@@ -81,25 +79,20 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, Seconds limit
           std::nullopt, retry_after(head, parse_if_possible(text))};
 }
 
-// Throws when a reply that began well says that something went wrong.
-void check_for_error(const Json& reply, const HttpHead& head) {
-  const Json& reported = reply["error"];
-  if (reported.is_null()) return;
-  const Json error = reported.object() ? reported : Json{{"message", write_json(reported)}};
-  const Json whole = {{"error", error}};
-  throw AttemptError(Retry::stream, 200, write_json(whole), error_code(error),
-                     retry_after(head, whole));
-}
-
 bool is_event_stream(const HttpHead& head, bool wanted) {
   const std::string type = to_lower(head.header("content-type").value_or(""));
   if (type.find("event-stream") != std::string::npos) return true;
   return wanted && type.find("json") == std::string::npos;
 }
 
-Json parse_event(std::string_view data) {
+Json parse_event(const ServerEvent& event) {
   try {
-    if (Json event = parse_json(data); event.object()) return event;
+    Json data = parse_json(trim(event.data));
+    // Some services say what an event is only beside it.
+    if (data.object() && event.name != "message" && !std::as_const(data)["type"].text()) {
+      data["type"] = event.name;
+    }
+    if (data.object()) return data;
   } catch (const JsonError& error) {
     throw AttemptError::broken("malformed SSE JSON at line " + std::to_string(error.line) +
                                ", column " + std::to_string(error.column) +
@@ -121,6 +114,7 @@ std::optional<ServerEvent> next_event(EventStream& events, StreamWatchdog& watch
     if (ended) return std::nullopt;
     throw AttemptError::broken(std::string("SSE read error: ") + error.what());
   } catch (const EventStreamError& error) {
+    if (error.too_large) throw ReplySize::too_large();
     throw AttemptError::broken(error.what());
   }
 }
@@ -128,7 +122,8 @@ std::optional<ServerEvent> next_event(EventStream& events, StreamWatchdog& watch
 }  // namespace
 
 ModelExchange::ModelExchange(const ModelRequest& request)
-    : config_(request.config),
+    : request_(request),
+      config_(request.config),
       service_(wire_service(config_.provider)),
       on_event_(request.on_event ? request.on_event : [](const StreamEvent&) {}),
       api_key_(config_.resolve_api_key()),
@@ -136,23 +131,54 @@ ModelExchange::ModelExchange(const ModelRequest& request)
       client_(settings_of(config_)),
       endpoint_(service_.endpoint(config_)),
       route_(route_of(config_, endpoint_, api_key_)),
-      rejected_(request.rejected ? &request.rejected->by_route[route_] : nullptr),
-      headers_({{"Content-Type", "application/json"},
-                {"Accept", "text/event-stream, application/json"}}),
-      body_(service_.body(request)) {
-  const HttpHeaders more = service_.headers(request, endpoint_, api_key_);
-  headers_.insert(headers_.end(), more.begin(), more.end());
-  add_custom_headers(headers_, config_);
-  if (config_.catalog_request_policy) {
+      rejected_(request.rejected ? request.rejected->by_route[route_] : own_memory_) {
+  const auto session_header = service_.session_header(config_, endpoint_);
+  continuation_ = Continuation::of(request, session_header);
+  if (continuation_ && continuation_->id == rejected_.continuation) {
+    leave_out_continuation();
+  } else {
+    prepare(request, session_header);
+  }
+}
+
+void ModelExchange::prepare(const ModelRequest& request,
+                            const std::optional<std::string>& session_header) {
+  const CorvaleConfig& config = request.config;
+  headers_ = {{"Content-Type", "application/json"},
+              {"Accept", "text/event-stream, application/json"}};
+  for (const auto& [name, value] : service_.headers(config, api_key_)) {
+    set_header(headers_, name, value);
+  }
+  if (session_header) {
+    set_header(headers_, *session_header, session_header_value(request.session_id));
+  }
+  // The user's own headers stand in the place of ours.
+  for (const auto& [name, value] : config.custom_headers) {
+    set_header(headers_, std::string(trim(name)), value);
+  }
+
+  body_ = service_.body(request);
+  if (config.catalog_request_policy) {
     try {
-      config_.catalog_request_policy(body_, config_.reasoning_effort);
+      config.catalog_request_policy(body_, config.reasoning_effort);
     } catch (const Failure& failure) {
       throw AttemptError(Retry::never, 0, without_secrets(failure.what(), secrets_));
     }
   }
-  if (JsonObject* members = body_.object(); members && rejected_) {
-    for (const std::string& name : *rejected_) members->erase(name);
+  if (JsonObject* members = body_.object()) {
+    for (const std::string& name : rejected_.members) members->erase(name);
   }
+}
+
+void ModelExchange::leave_out_continuation() {
+  continuation_.reset();
+  const CorvaleConfig config = without_continuation(config_, service_.conversation_member());
+  prepare({.config = config,
+           .instructions = request_.instructions,
+           .input = request_.input,
+           .tools = request_.tools,
+           .session_id = request_.session_id},
+          std::nullopt);
 }
 
 ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
@@ -207,20 +233,35 @@ HttpHead ModelExchange::wait_for_head(const HttpReply& reply) const {
 }
 
 bool ModelExchange::leave_out_rejected(const AttemptError& error) {
+  if (continuation_ && continuation_->is_forgotten(error)) {
+    rejected_.continuation = continuation_->id;
+    leave_out_continuation();
+    return true;
+  }
   if (error.status != 400 && error.status != 422) return false;
   const auto name = service_.rejected_member(error.message);
   JsonObject* const members = body_.object();
   if (!name || !members || !members->erase(*name)) return false;
-  if (rejected_) rejected_->insert(*name);
+  rejected_.members.insert(*name);
   return true;
+}
+
+// Throws when a reply that began well says that something went wrong.
+void ModelExchange::check_for_error(const Json& event, const HttpHead& head) const {
+  const auto error = service_.error_in(event);
+  if (!error) return;
+  throw AttemptError(Retry::stream, 200, error->message, error->code,
+                     retry_after(head, parse_if_possible(error->message)));
 }
 
 ModelReply ModelExchange::read_whole(const Answer& answer) const {
   std::optional<Json> whole;
   try {
     whole = within(idle_limit(config_),
-                   [&] { return parse_json(answer.reply.read_all(kLargestReply)); });
+                   [&] { return parse_json(answer.reply.read_all(ReplySize::kMost)); });
   } catch (const Failure& failure) {
+    const auto* error = dynamic_cast<const HttpError*>(&failure);
+    if (error && error->kind == HttpError::Kind::too_large) throw ReplySize::too_large();
     throw AttemptError::broken(std::string("could not read complete JSON reply: ") +
                                failure.what());
   }
@@ -243,18 +284,17 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
   const auto reply = service_.open_stream(watchdog, on_event_);
   EventStream events(answer.reply);
   Deadline last_words = kNever;
-  std::size_t received = 0;
   bool closed = false;
-  while (const auto event = next_event(events, watchdog, last_words)) {
-    const std::string_view data = trim(event->data);
-    if (data.empty()) continue;
-    if ((closed = data == "[DONE]")) break;
-    received += data.size();
-    if (received > kLargestReply) throw AttemptError::broken("the reply is too large");
-    const Json chunk = parse_event(data);
-    check_for_error(chunk, answer.head);
-    reply->take(chunk);
-    if (last_words == kNever && reply->ended()) last_words = after(kLastWords);
+  while (reply->state() != StreamedReply::State::complete) {
+    const auto event = next_event(events, watchdog, last_words);
+    if (!event || (closed = trim(event->data) == "[DONE]")) break;
+    if (is_blank(event->data)) continue;
+    const Json data = parse_event(*event);
+    check_for_error(data, answer.head);
+    reply->take(data);
+    if (last_words == kNever && reply->state() == StreamedReply::State::ended) {
+      last_words = after(kLastWords);
+    }
   }
   ModelReply whole = reply->finish(closed);
   answer.reply.finish();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "models/wire/attempt_error.h"
+#include "models/wire/continuation.h"
 #include "models/wire/rate_limit.h"
 #include "models/wire/wire_service.h"
 
@@ -9,7 +10,7 @@ namespace brask {
 
 class ModelExchange {
  public:
-  // Throws AttemptError when the request can't be made.
+  // The request has to outlive it. Throws AttemptError when it can't be made.
   explicit ModelExchange(const ModelRequest& request);
 
   // Sends the request and reads the reply, telling of it as it comes. Throws
@@ -22,13 +23,18 @@ class ModelExchange {
     HttpReply reply;
     HttpHead head;
   };
+  // Makes the headers and the body.
+  void prepare(const ModelRequest& request, const std::optional<std::string>& session_header);
+  void leave_out_continuation();
   Answer post(WaitBudget& budget);
   HttpHead wait_for_head(const HttpReply& reply) const;
-  // Whether the request can go again, without a member that the service refuses.
+  // Whether the request can go again, without what the service has refused.
   bool leave_out_rejected(const AttemptError& error);
+  void check_for_error(const Json& event, const HttpHead& head) const;
   ModelReply read_whole(const Answer& answer) const;
   ModelReply read_stream(Answer& answer) const;
 
+  const ModelRequest& request_;
   const CorvaleConfig& config_;
   const WireService& service_;
   const EventSink on_event_;
@@ -37,7 +43,9 @@ class ModelExchange {
   const HttpClient client_;
   const std::string endpoint_;
   const std::string route_;
-  std::set<std::string>* const rejected_;
+  RejectedMembers::ByRoute own_memory_;  // where the session has none
+  RejectedMembers::ByRoute& rejected_;
+  std::optional<Continuation> continuation_;  // while the request refers to one
   HttpHeaders headers_;
   Json body_;
 };

@@ -1,5 +1,3 @@
-#include "models/wire/openai_chat.h"
-
 #include <gtest/gtest.h>
 
 #include "base/failure_of.h"
@@ -8,7 +6,7 @@
 namespace brask {
 namespace {
 
-const OpenAiChat kChat;
+const WireService& kChat = wire_service(ProviderKind::openai_chat);
 
 WireItems items(std::string_view text) { return *parse_json(text).array(); }
 
@@ -85,11 +83,8 @@ TEST(OpenAiChat, KnowsWhereItsRequestsGo) {
   config.request_url = std::nullopt;
   EXPECT_EQ(failure_of([&] { kChat.endpoint(config); }).substr(0, 9), "HTTP 400:");
 
-  const ModelRequest request{
-      .config = config, .input = {}, .tools = {}, .session_id = "0A1B2C3D0A1B2C3D0A1B2C3D0A1B2C3D"};
-  const HttpHeaders session = {{"x-session-id", "0a1b2c3d-0a1b-2c3d-0a1b-2c3d0a1b2c3d"}};
-  EXPECT_EQ(kChat.headers(request, "https://eu.OpenRouter.ai/x", std::nullopt), session);
-  EXPECT_EQ(kChat.headers(request, "https://notopenrouter.ai/x", std::nullopt), HttpHeaders());
+  EXPECT_EQ(kChat.session_header(config, "https://eu.OpenRouter.ai/x"), "x-session-id");
+  EXPECT_EQ(kChat.session_header(config, "https://notopenrouter.ai/x"), std::nullopt);
 }
 
 TEST(OpenAiChat, SendsImagesInTheOneFormThatServicesTake) {

@@ -95,14 +95,6 @@ const Family* find_family(std::string_view name) {
   return family == std::end(kFamilies) ? nullptr : family;
 }
 
-std::optional<ModelPricing> known_pricing(std::string_view model) {
-  const Family* family = find_family(to_lower(base_model(model)));
-  if (!family) return std::nullopt;
-  ModelPricing pricing{family->rates.per_token(), {}, family->long_above};
-  if (family->long_rates.output > 0) pricing.long_rates = family->long_rates.per_token();
-  return pricing;
-}
-
 }  // namespace
 
 std::string base_model(std::string_view model) {
@@ -122,6 +114,14 @@ std::string base_model(std::string_view model) {
     }
   }
   return std::string(longest.empty() ? model : longest);
+}
+
+std::optional<ModelPricing> known_pricing(std::string_view model) {
+  const Family* family = find_family(to_lower(base_model(model)));
+  if (!family) return std::nullopt;
+  ModelPricing pricing{family->rates.per_token(), {}, family->long_above};
+  if (family->long_rates.output > 0) pricing.long_rates = family->long_rates.per_token();
+  return pricing;
 }
 
 std::optional<double> compute_cost_usd(std::string_view model,

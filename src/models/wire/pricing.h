@@ -13,6 +13,9 @@ namespace brask {
 // "claude-opus-4-5".
 std::string base_model(std::string_view model);
 
+// What a model of that family is known to cost; nothing when that isn't known.
+std::optional<ModelPricing> known_pricing(std::string_view model);
+
 // In US dollars: by the given prices, else by the known ones of the family, else what the
 // service itself says.
 std::optional<double> compute_cost_usd(std::string_view model,

@@ -64,7 +64,7 @@ class TestModel {
   static void begin_stream(TestServer::Connection& connection, std::string_view events) {
     connection.send(
         "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
-        "Content-Length: 1000000\r\n\r\n" +
+        "Content-Length: 1000000000\r\n\r\n" +
         std::string(events));
   }
   static Answer fails(int status, std::string body = "{}", std::string headers = "") {

@@ -1,16 +1,47 @@
 #include "models/wire/wire_service.h"
 
-#include "models/wire/openai_chat.h"
+#include <algorithm>
+#include <limits>
+
+#include "models/wire/attempt_error.h"
 
 namespace brask {
 
+// Each in its own file.
+const WireService& openai_responses_service();
+const WireService& anthropic_service();
+const WireService& openai_chat_service();
+const WireService& gemini_service();
+
+std::optional<ReportedError> ReportedError::in_member(const Json& event) {
+  const Json& reported = event["error"];
+  if (reported.is_null()) return std::nullopt;
+  const Json error = reported.object() ? reported : Json{{"message", write_json(reported)}};
+  return ReportedError{write_json({{"error", error}}), error_code(error)};
+}
+
 const WireService& wire_service(ProviderKind kind) {
-  static const OpenAiChat kChat;
-  if (kind == ProviderKind::openai_chat) return kChat;
-  throw Failure("Model services of the kind \"" + std::string(to_word(kind)) +
-                "\" can't be used yet");
+  switch (kind) {
+    case ProviderKind::openai_responses:
+      return openai_responses_service();
+    case ProviderKind::anthropic:
+      return anthropic_service();
+    case ProviderKind::gemini:
+      return gemini_service();
+    default:
+      return openai_chat_service();
+  }
 }
 
 const WireFormat& wire_format(ProviderKind kind) { return wire_service(kind); }
+
+HttpHeaders bearer(const std::optional<std::string>& api_key) {
+  if (!api_key) return {};
+  return {{"Authorization", "Bearer " + *api_key}};
+}
+
+std::uint64_t add_counts(std::uint64_t a, std::uint64_t b) {
+  return a + std::min(b, std::numeric_limits<std::uint64_t>::max() - a);
+}
 
 }  // namespace brask

@@ -87,11 +87,12 @@ std::string render_report(const BenchReport& report) {
     const std::string title =
         fill_in("{} (target: {}, pattern: {})", summary.benchmark, summary.target, summary.pattern);
     text += title + "\n" + std::string(title.size(), '-') + "\n";
-    for (const auto& [runner, samples, is_partial] : summary.runners) {
+    for (const auto& [runner, samples, is_partial, tells_candidates] : summary.runners) {
       const Statistics it(samples);
       text += fill_in("{}  mean={}s stddev={}s min={}s samples={} candidates={} matches={}\n",
                       names_of(runner).label, decimal(it.mean, 3), decimal(it.stddev, 3),
-                      decimal(it.min, 3), samples.size(), or_else(it.candidates, "-"), it.matches);
+                      decimal(it.min, 3), samples.size(),
+                      tells_candidates ? or_else(it.candidates, "-") : "-", it.matches);
     }
   }
   return text;
@@ -104,7 +105,7 @@ std::string find_faults(const BenchReport& report) {
     for (std::size_t i = 0; i < expected.size(); ++i) {
       bool is_fault = false;
       std::string counts;
-      for (const auto& [runner, samples, is_partial] : summary.runners) {
+      for (const auto& [runner, samples, is_partial, tells_candidates] : summary.runners) {
         const auto& [seconds, candidates, matches, used_index] = samples[i];
         const bool is_other = !is_partial && matches != expected[i].match_count;
         is_fault = is_fault || is_other || !used_index;

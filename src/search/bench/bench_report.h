@@ -32,6 +32,7 @@ struct RunnerSummary {
   Runner runner{};
   std::vector<Sample> samples;
   bool is_partial = false;  // had only some of the files, and may find less
+  bool tells_candidates = true;
 };
 
 struct BenchSummary {

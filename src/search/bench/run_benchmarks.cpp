@@ -133,6 +133,7 @@ BenchSummary run_benchmark(const BenchConfig& config, RawWriter* raw, const Prep
   BenchSummary summary{
       .benchmark = benchmark.name, .target = target.name, .pattern = benchmark.pattern_text()};
   summary.runners.push_back(run.with_server(Runner::quarrix, repo));
+  summary.runners.back().tells_candidates = config.repo.has_value();
   if (config.compare_rg == BenchSwitch::on) summary.runners.push_back(run.with_ripgrep(repo));
   if (worktree) {
     summary.runners.push_back(run.with_new_servers(Runner::worktree_build, *worktree));

@@ -5,6 +5,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "search/bench/bench_command.h"
 
 namespace brask::search {
 namespace {

@@ -34,11 +34,6 @@ using protocol::MessageReader;
 using protocol::RequestEnvelope;
 using protocol::ResponseEnvelope;
 
-template <class... Methods>
-bool asks_for(const RequestEnvelope& envelope) {
-  return (std::holds_alternative<Methods>(envelope.request) || ...);
-}
-
 // The one on the other side of the pipes.
 class Client {
  public:
@@ -74,10 +69,10 @@ class Client {
 
 void refuse_everything(Client& client, std::optional<RequestEnvelope> next,
                        const std::string& why) {
-  for (; next && !asks_for<request::Exit>(*next); next = client.next_request()) {
-    if (asks_for<request::Shutdown>(*next)) {
+  for (; next && !protocol::asks_for<request::Exit>(*next); next = client.next_request()) {
+    if (protocol::asks_for<request::Shutdown>(*next)) {
       client.answer(*next, response::ShutdownAck());
-    } else if (next->id && !asks_for<request::Initialized>(*next)) {
+    } else if (next->id && !protocol::asks_for<request::Initialized>(*next)) {
       client.refuse(*next->id, why);
     }
   }
@@ -104,15 +99,16 @@ class Relay {
         if (event.index() == 0) return refuse_unanswered(), false;
         next = Client::request_in(std::get<1>(event));
       }
-      if (!next || asks_for<request::Shutdown, request::Exit>(*next)) break;
-      if (asks_for<request::Initialized>(*next)) client_.greetings.push_back(*next);
+      if (!next || protocol::asks_for<request::Shutdown, request::Exit>(*next)) break;
+      if (protocol::asks_for<request::Initialized>(*next)) client_.greetings.push_back(*next);
       if (next->id) unanswered_.update([&](auto& ids) { ids.insert(*next->id); });
       send(*next);
     }
     // The server would do the same: first what was asked before.
     const auto all_answered = unanswered_.until([](const auto& ids) { return ids.empty(); });
     if (wait_any(all_answered, passing_.end()).index() == 1) refuse_unanswered();
-    if (next && asks_for<request::Shutdown>(*next)) client_.answer(*next, response::ShutdownAck());
+    if (next && protocol::asks_for<request::Shutdown>(*next))
+      client_.answer(*next, response::ShutdownAck());
     return true;
   }
 
@@ -165,11 +161,11 @@ class Relay {
 void serve_managed_stdio_bridge(const protocol::OpenRepoParams& params, int input, int output) {
   Client client(input, output);
   auto next = client.next_request();
-  for (; next && asks_for<request::Ping>(*next); next = client.next_request()) {
+  for (; next && protocol::asks_for<request::Ping>(*next); next = client.next_request()) {
     client.answer(*next, response::Pong{static_cast<std::uint64_t>(unix_seconds())});
   }
   if (!next) return;
-  if (asks_for<request::Initialize>(*next)) {
+  if (protocol::asks_for<request::Initialize>(*next)) {
     client.answer(*next, handshake());
     client.greetings.push_back(*std::exchange(next, std::nullopt));
   }

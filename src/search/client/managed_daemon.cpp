@@ -3,7 +3,9 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
@@ -31,6 +33,8 @@ namespace {
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
+constexpr auto kLongestPing = 2s;
+
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 Milliseconds longest_start() {
@@ -39,7 +43,7 @@ Milliseconds longest_start() {
   return number.value_or(0) > 0 ? Milliseconds(*number) : 120s;
 }
 
-std::string program() {
+std::string usual_program() {
   const char* const chosen = ::getenv("QUARRIX_DAEMON_BIN");
   if (chosen) return chosen;
   std::string own = fs::read_symlink("/proc/self/exe");
@@ -49,26 +53,55 @@ std::string program() {
   return own;
 }
 
-// The system gives the id of a dead server to other processes. This one has to be a server
-// that was started with that very file.
+fs::path directory_of(pid_t process) { return "/proc/" + std::to_string(process); }
+
+// The system gives the id of a dead server to other processes. One that was started with that
+// very file is the server, however busy it is.
 bool is_server_of(pid_t process, const fs::path& state_file) {
   if (!is_alive(process)) return false;
-  const auto arguments = read_file("/proc/" + std::to_string(process) + "/cmdline");
+  const auto arguments = read_file(directory_of(process) / "cmdline");
   return arguments && arguments->find(state_file.string() + '\0') != std::string::npos;
 }
 
-// The address of the server that is there, busy or not.
-std::optional<std::string> find_server(const fs::path& state_file) try {
-  DaemonStateFile state = read_state_file(state_file);
-  if (!is_server_of(static_cast<pid_t>(state.pid), state_file)) return std::nullopt;
-  return std::move(state.addr);
+// People may name the file in another way. Then the server has to answer.
+bool answers(const std::string& address) try {
+  const auto pong = within(kLongestPing, [&] {
+    return DaemonClient(address).send(protocol::request::Ping()).as<protocol::response::Pong>() !=
+           nullptr;
+  });
+  return pong.value_or(false);
+} catch (const std::exception&) {
+  return false;
+}
+
+std::optional<DaemonStateFile> read_state(const fs::path& state_file) try {
+  return read_state_file(state_file);
 } catch (const std::exception&) {
   // There is no file, or one that no server has written. A new server replaces it.
   return std::nullopt;
 }
 
+// The address of the server that is there, busy or not.
+std::optional<std::string> find_server(const fs::path& state_file) {
+  auto state = read_state(state_file);
+  if (!state) return std::nullopt;
+  const auto process = static_cast<pid_t>(state->pid);
+  if (!is_server_of(process, state_file)) {
+    if (!answers(state->addr)) return std::nullopt;
+    return std::move(state->addr);
+  }
+  struct stat owner {};
+  const bool is_others = ::stat(directory_of(process).c_str(), &owner) == 0 &&
+                         owner.st_uid != ::geteuid() && ::geteuid() != 0;
+  if (is_others) {
+    throw AppError(AppError::Kind::protocol,
+                   "the daemon of " + state_file.parent_path().string() + " is another user's");
+  }
+  return std::move(state->addr);
+}
+
 // Returns its address when it listens.
-std::string start_server(const fs::path& state_file) {
+std::string start_server(const fs::path& state_file, const fs::path& program) {
   // The new server may get the very process id that a dead one had.
   fs::remove(state_file);
   const fs::path log_path = fs::path(state_file).replace_extension("log");
@@ -76,7 +109,7 @@ std::string start_server(const fs::path& state_file) {
   const Descriptor log(::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!log) throw std::system_error(errno, std::generic_category(), log_path);
   const pid_t server =
-      start_program({.program = program(),
+      start_program({.program = program.empty() ? usual_program() : program.string(),
                      .arguments = {"serve", "--bind", "127.0.0.1:0", "--state-file", state_file}},
                     {-1, log.get(), log.get()});
 
@@ -98,16 +131,16 @@ struct Server {
   bool is_new;  // started just now, by us
 };
 
-Server find_or_start_server(const fs::path& state_file) {
+Server find_or_start_server(const fs::path& state_file, const fs::path& program) {
   if (auto address = find_server(state_file)) return {*std::move(address), false};
   const auto starting = FileLock::acquire(fs::path(state_file).replace_extension("lock"));
   // Somebody else may have started one while we waited.
   if (auto address = find_server(state_file)) return {*std::move(address), false};
-  return {start_server(state_file), true};
+  return {start_server(state_file, program), true};
 }
 
 template <class Request, class Expected>
-ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
+ManagedRepo ask_server(const protocol::OpenRepoParams& wanted, const fs::path& program) {
   const GitWorkspace workspace = GitWorkspace::discover(wanted.repo_path);
   const fs::path storage = workspace.storage_root(wanted.storage_root);
   Request request{{wanted}};
@@ -117,7 +150,7 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
   for (;; sleep_for(100ms)) {
     const Server server = with_io_errors([&] {
       fs::create_directories(storage);
-      return find_or_start_server(storage / "daemon-state.json");
+      return find_or_start_server(storage / "daemon-state.json", program);
     });
     try {
       const protocol::Response response = DaemonClient(server.address).send(request);
@@ -138,12 +171,13 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted) {
 
 }  // namespace
 
-ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params) {
-  return ask_server<protocol::request::OpenRepo, protocol::response::RepoOpened>(params);
+ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params, const fs::path& program) {
+  return ask_server<protocol::request::OpenRepo, protocol::response::RepoOpened>(params, program);
 }
 
-ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params) {
-  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params);
+ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params, const fs::path& program) {
+  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params,
+                                                                                    program);
 }
 
 }  // namespace brask::search

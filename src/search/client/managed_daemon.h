@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -20,9 +21,11 @@ struct ManagedRepo {
 
 // The server outlives us, and ends when nobody has needed it for long. One that is there but
 // busy is waited for, however long it takes; one that doesn't come up within
-// QUARRIX_DAEMON_START_TIMEOUT_MS is an error. QUARRIX_DAEMON_BIN names the program, if it
-// isn't our own. Both throw Failure, and Cancelled at once.
-ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params);
-ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params);
+// QUARRIX_DAEMON_START_TIMEOUT_MS is an error. `program` is what is started then; without it,
+// what QUARRIX_DAEMON_BIN names, or our own program. Both throw Failure, and Cancelled at once.
+ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params,
+                              const std::filesystem::path& program = {});
+ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params,
+                                const std::filesystem::path& program = {});
 
 }  // namespace brask::search

@@ -55,6 +55,19 @@ TEST(ManagedDaemon, IsWaitedForWhileItIsBusy) {
   EXPECT_EQ(repository.starts(), 1);
 }
 
+TEST(ManagedDaemon, MayHaveBeenStartedByHand) {
+  const ManagedRepository repository;
+  fs::create_directory(repository.state_file().parent_path());
+  const Child server(
+      {.program = fs::read_symlink("/proc/self/exe").replace_filename("quarrix"),
+       .arguments = {"serve", "--bind", "127.0.0.1:0", "--state-file",
+                     fs::path(repository.state_file()).lexically_relative(repository.path())},
+       .directory = repository.path()});
+  while (!fs::exists(repository.state_file())) sleep_for(5ms);
+  EXPECT_EQ(ensure_managed_repo(repository.params()).indexed_docs, 2);
+  EXPECT_EQ(repository.starts(), 0);
+}
+
 // The process of that id is somebody else by now, or the file was never a server's.
 TEST(ManagedDaemon, IsNotTakenForAnotherProcess) {
   const auto state_of = [](pid_t process) {

@@ -33,7 +33,7 @@ struct UpsertArgs : RepoArgs {
   void list(OptionList& options) {
     RepoArgs::list(options);
     options.required("path", path);
-    // The index tells the language from the name.
+    // For scripts that give it: texts are searched in the same way whatever their language.
     options.optional("language", language);
   }
 };
@@ -74,8 +74,7 @@ std::filesystem::path index_of(const RepoArgs& args) {
 }
 
 struct Engine : IndexEngine {
-  explicit Engine(const RepoArgs& args)
-      : IndexEngine({.index_dir = index_of(args)}, RestoreMode::documents) {}
+  explicit Engine(const RepoArgs& args) : IndexEngine({.index_dir = index_of(args)}) {}
 };
 
 // For commands that may change the index. Those of a server have a source; what we did there

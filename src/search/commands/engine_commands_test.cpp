@@ -23,7 +23,7 @@ class EngineCommands : public testing::Test {
 
   // As a program that keeps an index of its own would do it.
   void index(std::vector<std::string> files) {
-    IndexEngine engine({.index_dir = default_index(directory_.path())}, RestoreMode::documents);
+    IndexEngine engine({.index_dir = default_index(directory_.path())});
     for (const std::string& file : files) {
       engine.writer().add_document(read_document(directory_.path(), directory_ / file));
     }

@@ -90,16 +90,6 @@ std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& opt
 // The text sniffing looks at this much.
 constexpr std::size_t kBeginning = 8192;
 
-std::string beginning_of(const path& path) {
-  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!file) fail(path);
-  std::string bytes(kBeginning, '\0');
-  const ssize_t count = ::read(file.get(), bytes.data(), bytes.size());
-  if (count < 0) fail(path);
-  bytes.resize(static_cast<std::size_t>(count));
-  return bytes;
-}
-
 bool has_zero(std::string_view bytes) {
   return bytes.substr(0, kBeginning).find('\0') != std::string_view::npos;
 }
@@ -144,22 +134,14 @@ bool is_workspace_internal_path(std::string_view path) {
   return false;
 }
 
-bool is_text_file(const path& path) {
-  std::string text = beginning_of(path);
-  if (has_zero(text)) return false;
-  if (is_utf8(text)) return true;
-  // The last character may be cut: then some end makes it whole.
-  const std::size_t size = text.size();
-  for (const char rest : {'\x80', '\xBF'}) {
-    text.resize(size);
-    for (int missing = 1; missing < 4; ++missing) {
-      if (is_utf8(text += rest)) return true;
-    }
-  }
-  return false;
+bool is_corpus_text_file(const path& path) {
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!file) fail(path);
+  std::array<char, kBeginning> bytes;
+  const ssize_t count = ::read(file.get(), bytes.data(), bytes.size());
+  if (count < 0) fail(path);
+  return !has_zero({bytes.data(), static_cast<std::size_t>(count)});
 }
-
-bool is_corpus_text_file(const path& path) { return !has_zero(beginning_of(path)); }
 
 std::optional<std::string> read_text_file(const path& path) {
   auto text = read_file(path);

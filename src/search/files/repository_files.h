@@ -48,10 +48,8 @@ inline constexpr std::string_view kIndexDirectory = ".quarrix-index-engine";
 // Whether one of the names in a path is that of a directory of this program.
 bool is_workspace_internal_path(std::string_view path);
 
-// These look at no more than the beginning of a file: text has no zero byte there. The first
-// also asks for UTF-8; for the index other bytes will do. A file that can't be read is a
-// std::system_error.
-bool is_text_file(const std::filesystem::path& path);
+// Whether a file is text for a search: its beginning has no zero byte. The rest of it isn't
+// looked at, and need not be UTF-8. Throws std::system_error when it can't be read.
 bool is_corpus_text_file(const std::filesystem::path& path);
 
 // Nothing unless all of it is UTF-8, and its beginning has no zero byte.

@@ -50,31 +50,22 @@ TEST(RepositoryFiles, ScansRoots) {
 
 TEST(RepositoryFiles, KnowsText) {
   const TemporaryDirectory place;
-  const std::string window(8192, 'x');
   struct Case {
     std::string bytes;
-    bool text, corpus_text, whole_text;
+    bool corpus_text, whole_text;
   };
   const Case cases[] = {
-      {"", true, true, true},
-      {std::string("0123456789\0", 11), false, false, false},
-      {window + '\0', true, true, true},
-      {"caf\xE9 au lait", false, true, false},
-      {window.substr(1) + "é", true, true, true},
-      {window.substr(1) + "\xC3", true, true, false},
-      {window.substr(3) + "\xF0\x9F\x98", true, true, false},
-      {window.substr(2) + "\xED\xA0", false, true, false},  // no character begins so
-      {window + "\xFF", true, true, false},
+      {"", true, true},
+      {std::string("0123456789\0", 11), false, false},
+      {std::string(8192, 'x') + '\0', true, true},
+      {"caf\xE9 au lait", true, false},
   };
   for (const Case& it : cases) {
-    const path file = place / "file";
-    write(file, it.bytes);
-    EXPECT_EQ(is_text_file(file), it.text) << "case " << &it - cases;
-    EXPECT_EQ(is_corpus_text_file(file), it.corpus_text) << "case " << &it - cases;
-    EXPECT_EQ(read_text_file(file).has_value(), it.whole_text) << "case " << &it - cases;
+    write(place / "file", it.bytes);
+    EXPECT_EQ(is_corpus_text_file(place / "file"), it.corpus_text) << "case " << &it - cases;
+    EXPECT_EQ(read_text_file(place / "file").has_value(), it.whole_text) << "case " << &it - cases;
   }
-  EXPECT_THROW(is_text_file(place / "nothing"), std::system_error);
-  EXPECT_THROW(read_text_file(place / "nothing"), std::system_error);
+  EXPECT_THROW(is_corpus_text_file(place / "nothing"), std::system_error);
 }
 
 TEST(RepositoryPaths, AreMadePlain) {

@@ -9,7 +9,7 @@
 
 #include "base/failure.h"
 
-namespace brask {
+namespace brask::search {
 
 class AppError : public Failure {
  public:
@@ -69,4 +69,4 @@ auto with_io_errors(const auto& action) {
   }
 }
 
-}  // namespace brask
+}  // namespace brask::search

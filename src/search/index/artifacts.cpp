@@ -3,7 +3,7 @@
 #include "base/text/in_quotes.h"
 #include "search/index/app_error.h"
 
-namespace brask {
+namespace brask::search {
 
 std::string sixteen_digits(std::uint64_t number) {
   const std::string digits = std::to_string(number);
@@ -19,4 +19,4 @@ std::filesystem::path artifact_path(const std::filesystem::path& directory, cons
   return directory / (id + extension);
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <string>
 
-namespace brask {
+namespace brask::search {
 
 // At least that many; a larger number has more.
 std::string sixteen_digits(std::uint64_t number);
@@ -15,4 +15,4 @@ std::string sixteen_digits(std::uint64_t number);
 std::filesystem::path artifact_path(const std::filesystem::path& directory, const std::string& id,
                                     const char* extension = "");
 
-}  // namespace brask
+}  // namespace brask::search

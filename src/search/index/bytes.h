@@ -12,7 +12,7 @@
 
 #include "search/index/app_error.h"
 
-namespace brask {
+namespace brask::search {
 
 static_assert(std::endian::native == std::endian::little);
 
@@ -104,4 +104,4 @@ inline std::uint32_t take_header(ByteReader& in, const FileKind& kind) {
   return take_header(in, kind, kind.version).count;
 }
 
-}  // namespace brask
+}  // namespace brask::search

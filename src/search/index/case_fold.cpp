@@ -7,7 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -133,4 +133,4 @@ void fold_case(std::string_view text, std::string& folded) {
   }
 }
 
-}  // namespace brask
+}  // namespace brask::search

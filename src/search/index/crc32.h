@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-namespace brask {
+namespace brask::search {
 
 // kCrc32[n][b] is what byte b followed by n zero bytes does to the register.
 inline constexpr auto kCrc32 = [] {
@@ -42,4 +42,4 @@ constexpr std::uint32_t crc32(std::string_view bytes) {
 }
 static_assert(crc32("123456789") == 0xCBF43926);
 
-}  // namespace brask
+}  // namespace brask::search

@@ -10,9 +10,9 @@
 #include "search/index/bytes.h"
 #include "search/index/summed_file.h"
 
-template struct brask::RecordCode<brask::DeleteSegmentMeta>;
+template struct brask::RecordCode<brask::search::DeleteSegmentMeta>;
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -98,4 +98,4 @@ void DeleteStore::remove_delete_segment(const DeleteSegmentId& id) {
   with_io_errors([&] { std::filesystem::remove_all(artifact_path(deletes_, id)); });
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -10,7 +10,7 @@
 #include "search/index/index_document.h"
 #include "search/index/manifest.h"
 
-namespace brask {
+namespace brask::search {
 
 struct DeleteRecord {
   DocKey key;
@@ -50,4 +50,4 @@ class DeleteStore {
   const std::filesystem::path deletes_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -11,7 +11,7 @@
 
 #include "base/json/record.h"
 
-namespace brask {
+namespace brask::search {
 
 // Sorts by the repository, then by the path, byte by byte.
 struct DocKey {
@@ -52,11 +52,6 @@ struct IndexDocument {
 // Where the text of a document is.
 enum class DocSourceKind : std::uint8_t { inline_source, working_tree, git_blob };
 
-// "gz" for "a/b.tar.GZ"; nothing for "a/.gitignore" or "Makefile".
-std::optional<std::string> language_from_logical_path(std::string_view path);
-// The last part of the path, or the whole path when it has none.
-std::string_view file_name_from_logical_path(std::string_view path);
-
 // "SEGMENT_META.json"
 struct SegmentMeta {
   std::string segment_id;
@@ -78,4 +73,4 @@ struct SegmentMeta {
   }
 };
 
-}  // namespace brask
+}  // namespace brask::search

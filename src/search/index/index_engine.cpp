@@ -2,7 +2,7 @@
 
 #include "search/index/reclaimer.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -14,14 +14,13 @@ std::uint64_t last_generation(const ManifestStore& manifests) {
 
 }  // namespace
 
-IndexEngine::IndexEngine(const EngineConfig& config, RestoreMode mode)
+IndexEngine::IndexEngine(const EngineConfig& config)
     : config_(config),
       manifests_(config.index_dir),
       segments_(config.index_dir, config.tokenizer),
       deletes_(config.index_dir),
       writer_(manifests_, segments_, deletes_, snapshots_, manifests_.load_current(),
               last_generation(manifests_)) {
-  if (mode == RestoreMode::manifest_only) return;
   const Manifest manifest = snapshots_.committed()->manifest;
   for (const SegmentRef& segment : manifest.active_segments) segments_.open_segment(segment);
   for (const DeleteSegmentRef& segment : manifest.active_delete_segments) {
@@ -68,4 +67,4 @@ std::size_t IndexEngine::vacuum() {
   });
 }
 
-}  // namespace brask
+}  // namespace brask::search

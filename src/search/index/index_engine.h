@@ -12,7 +12,7 @@
 #include "search/index/segment_store.h"
 #include "search/index/snapshots.h"
 
-namespace brask {
+namespace brask::search {
 
 struct EngineConfig {
   std::filesystem::path index_dir;
@@ -20,18 +20,13 @@ struct EngineConfig {
   TieredMergePolicy merge;
 };
 
-// How much of the index is looked at when it is opened.
-enum class RestoreMode {
-  manifest_only,  // a missing or damaged segment is noticed when it is read
-  documents       // every segment and every deletion has to be there
-};
-
 // For any number of tasks of one process; others must not write to the index meanwhile.
 // Everything throws AppError.
 class IndexEngine {
  public:
-  // A directory that is missing or empty becomes an empty index.
-  IndexEngine(const EngineConfig& config, RestoreMode mode);
+  // A directory that is missing or empty becomes an empty index. Otherwise every segment and
+  // every deletion has to be there, and whole.
+  explicit IndexEngine(const EngineConfig& config);
 
   IndexWriter& writer() { return writer_; }
   SharedSnapshotState& snapshots() { return snapshots_; }
@@ -57,4 +52,4 @@ class IndexEngine {
   FairMutex maintenance_;  // a vacuum would remove what a merge is writing
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -5,12 +5,12 @@
 #include "base/files/temporary_directory.h"
 #include "search/index/index_engine.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 void commits_changed_documents(benchmark::State& state) {
   const TemporaryDirectory directory;
-  IndexEngine engine({.index_dir = directory.path()}, RestoreMode::manifest_only);
+  IndexEngine engine({.index_dir = directory.path()});
   const auto text = std::make_shared<const std::string>(16 << 10, 'x');
   for (auto _ : state) {
     for (int file = 0; file < state.range(0); ++file) {
@@ -25,4 +25,4 @@ void commits_changed_documents(benchmark::State& state) {
 BENCHMARK(commits_changed_documents)->Arg(1)->Arg(1000)->UseRealTime();
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

@@ -15,7 +15,7 @@
 #include "search/index/app_error.h"
 #include "search/index/live_documents.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 using std::filesystem::path;
@@ -61,7 +61,7 @@ TEST_P(AnyIndex, always_has_the_newest_documents) {
   std::optional<IndexEngine> engine;
   const auto open = [&] {
     engine.reset();
-    engine.emplace(small_merges(directory.path()), RestoreMode::documents);
+    engine.emplace(small_merges(directory.path()));
     if (GetParam()) engine->writer().set_manifest_source(WorkspaceOverlay());
   };
   open();
@@ -113,7 +113,7 @@ INSTANTIATE_TEST_SUITE_P(, AnyIndex, testing::Bool());
 
 TEST(IndexEngine, keeps_the_deletions_of_an_overlay) {
   const TemporaryDirectory directory;
-  IndexEngine engine(small_merges(directory.path()), RestoreMode::manifest_only);
+  IndexEngine engine(small_merges(directory.path()));
   engine.writer().set_manifest_source(WorkspaceOverlay());
   engine.writer().add_document(document("a", "text"));
   engine.writer().delete_document({"repository", "only in the base"});
@@ -129,7 +129,7 @@ TEST(IndexEngine, keeps_the_deletions_of_an_overlay) {
 
 TEST(IndexEngine, leaves_a_snapshot_as_long_as_it_is_held) {
   const TemporaryDirectory directory;
-  IndexEngine engine(small_merges(directory.path()), RestoreMode::manifest_only);
+  IndexEngine engine(small_merges(directory.path()));
   engine.writer().add_document(document("a", "the old text"));
   engine.writer().commit();
   auto old = engine.snapshots().committed();
@@ -152,7 +152,7 @@ TEST(IndexEngine, never_gives_wrong_answers_when_its_manifest_is_damaged) {
   const EngineConfig config = small_merges(directory.path());
   Texts texts;
   {
-    IndexEngine engine(config, RestoreMode::manifest_only);
+    IndexEngine engine(config);
     for (const std::string text : {"the old text", "the new text"}) {
       engine.writer().add_document(document("a", text));
       engine.writer().add_document(document(text, text));
@@ -170,7 +170,7 @@ TEST(IndexEngine, never_gives_wrong_answers_when_its_manifest_is_damaged) {
       damaged[at] ^= static_cast<char>(1 << at % 7);
       std::ofstream(directory / name) << damaged;
       try {
-        IndexEngine engine(config, RestoreMode::manifest_only);
+        IndexEngine engine(config);
         EXPECT_EQ(texts_of(engine, *engine.snapshots().committed()), texts) << damaged;
       } catch (const AppError&) {
         // That is what it should say.
@@ -182,8 +182,7 @@ TEST(IndexEngine, never_gives_wrong_answers_when_its_manifest_is_damaged) {
 
 TEST(IndexEngine, loses_nothing_when_everything_happens_at_once) {
   const TemporaryDirectory directory;
-  std::optional<IndexEngine> engine(std::in_place, small_merges(directory.path()),
-                                    RestoreMode::manifest_only);
+  std::optional<IndexEngine> engine(std::in_place, small_merges(directory.path()));
   constexpr int kFiles = 60;
   {
     std::atomic<bool> done = false;
@@ -210,7 +209,7 @@ TEST(IndexEngine, loses_nothing_when_everything_happens_at_once) {
     while (!maintenance.empty()) wait_for(maintenance.next()).join();
   }
   engine->writer().commit();
-  engine.emplace(small_merges(directory.path()), RestoreMode::documents);
+  engine.emplace(small_merges(directory.path()));
   Texts expected;
   for (const std::string name : {"a", "b"}) {
     for (int file = kFiles / 2; file < kFiles; ++file) {
@@ -227,7 +226,7 @@ constexpr int kTogether = 30;
 std::string numbered(std::uint64_t number) { return "number " + std::to_string(number); }
 
 TEST(IndexEngine, DISABLED_commits_until_it_is_killed) {
-  IndexEngine engine(small_merges(OtherProcess::argument()), RestoreMode::documents);
+  IndexEngine engine(small_merges(OtherProcess::argument()));
   std::uint64_t number = engine.writer().committed_seq_no();
   for (;;) {
     number += kTogether + 1;
@@ -256,7 +255,7 @@ TEST(IndexEngine, has_the_last_commit_after_any_crash) {
       }
       sleep_for(std::chrono::microseconds(random() % 8000));
     }
-    IndexEngine engine(small_merges(directory.path()), RestoreMode::documents);
+    IndexEngine engine(small_merges(directory.path()));
     const Texts texts = texts_of(engine, *engine.snapshots().committed());
     ASSERT_EQ(texts.size(), kTogether);
     const std::uint64_t number = engine.writer().committed_seq_no();
@@ -266,4 +265,4 @@ TEST(IndexEngine, has_the_last_commit_after_any_crash) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

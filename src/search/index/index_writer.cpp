@@ -6,7 +6,7 @@
 #include "base/time/wall_clock.h"
 #include "search/index/artifacts.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -225,4 +225,4 @@ bool IndexWriter::install_merge(const Manifest& base, const MergeTask& task,
   return true;
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -15,7 +15,7 @@
 #include "search/index/segment_store.h"
 #include "search/index/snapshots.h"
 
-namespace brask {
+namespace brask::search {
 
 struct FlushResult {
   std::vector<SegmentId> segment_ids;               // none or one
@@ -87,4 +87,4 @@ class IndexWriter {
   Guarded<State> state_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

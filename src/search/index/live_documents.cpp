@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <utility>
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -56,4 +56,4 @@ std::vector<LiveSegment> live_documents(const Manifest& manifest, SegmentStore& 
   return found;
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -9,7 +9,7 @@
 #include "search/index/manifest.h"
 #include "search/index/segment_store.h"
 
-namespace brask {
+namespace brask::search {
 
 struct LiveSegment {
   SegmentRef ref;
@@ -22,4 +22,4 @@ struct LiveSegment {
 std::vector<LiveSegment> live_documents(const Manifest& manifest, SegmentStore& segments,
                                         const DeleteStore& deletes);
 
-}  // namespace brask
+}  // namespace brask::search

@@ -3,12 +3,12 @@
 #include "base/json/record_code.h"
 #include "search/index/artifacts.h"
 
-template struct brask::RecordCode<brask::Manifest>;
+template struct brask::RecordCode<brask::search::Manifest>;
 
-namespace brask {
+namespace brask::search {
 
 ManifestId manifest_id_of(std::uint64_t generation) {
   return "manifest-" + sixteen_digits(generation);
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -9,7 +9,7 @@
 
 #include "base/json/record.h"
 
-namespace brask {
+namespace brask::search {
 
 // All three are names of files or directories, too.
 using ManifestId = std::string;
@@ -134,4 +134,4 @@ struct Manifest {
 // "manifest-" and the generation in 16 digits at least.
 ManifestId manifest_id_of(std::uint64_t generation);
 
-}  // namespace brask
+}  // namespace brask::search

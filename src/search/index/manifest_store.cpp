@@ -10,7 +10,7 @@
 #include "search/index/app_error.h"
 #include "search/index/artifacts.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -51,10 +51,7 @@ Manifest ManifestStore::load_current() const {
   const auto pointer = read(current_);
   if (!pointer) return {};
   const std::string_view name = trim(*pointer);
-  if (!name.empty()) return load(artifact_path(manifests_, std::string(name)));
-  // It is never written so. An index that has manifests must not look like an empty one.
-  if (!list_manifests().empty()) throw bad_index(current_.string() + " names no manifest");
-  return {};
+  return name.empty() ? Manifest() : load(artifact_path(manifests_, std::string(name)));
 }
 
 Manifest ManifestStore::load_manifest(const ManifestId& id) const { return load(path_of(id)); }
@@ -70,19 +67,6 @@ bool ManifestStore::publish_if_current(const ManifestId& expected, const Manifes
   write(manifest);
   if (load_current().manifest_id != expected) return false;
   activate(manifest.manifest_id);
-  return true;
-}
-
-void ManifestStore::write_candidate(const Manifest& manifest) {
-  const auto held = writing_.lock();
-  write(manifest);
-}
-
-bool ManifestStore::activate_candidate_if_current(const ManifestId& expected,
-                                                  const ManifestId& candidate) {
-  const auto held = writing_.lock();
-  if (load_current().manifest_id != expected) return false;
-  activate(candidate);
   return true;
 }
 
@@ -136,4 +120,4 @@ void ManifestStore::remove_manifest(const ManifestId& id) {
   with_io_errors([&] { std::filesystem::remove(path_of(id)); });
 }
 
-}  // namespace brask
+}  // namespace brask::search

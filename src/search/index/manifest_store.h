@@ -9,7 +9,7 @@
 #include "base/async/fair_mutex.h"
 #include "search/index/manifest.h"
 
-namespace brask {
+namespace brask::search {
 
 struct ManifestMeta {
   ManifestId manifest_id;
@@ -23,7 +23,7 @@ class ManifestStore {
   // Makes the directory when it is missing.
   explicit ManifestStore(const std::filesystem::path& index);
 
-  // An empty manifest when none was ever published.
+  // An empty manifest when none was ever published, and when the pointer to it is blank.
   Manifest load_current() const;
   Manifest load_manifest(const ManifestId& id) const;
 
@@ -31,10 +31,6 @@ class ManifestStore {
   void publish(const Manifest& manifest);
   // The same if `expected` is current; false, and nothing is published, if it isn't.
   bool publish_if_current(const ManifestId& expected, const Manifest& manifest);
-
-  // The two steps alone.
-  void write_candidate(const Manifest& manifest);
-  bool activate_candidate_if_current(const ManifestId& expected, const ManifestId& candidate);
 
   // By generation. One that can't be read has the name of its file and generation 0.
   std::vector<ManifestMeta> list_manifests() const;
@@ -52,4 +48,4 @@ class ManifestStore {
   FairMutex writing_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

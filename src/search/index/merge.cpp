@@ -8,7 +8,7 @@
 #include "search/index/artifacts.h"
 #include "search/index/live_documents.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -140,4 +140,4 @@ MergeResult execute_merge(const MergeTask& task, const Manifest& manifest, Segme
   return result;
 }
 
-}  // namespace brask
+}  // namespace brask::search

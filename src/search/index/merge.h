@@ -11,7 +11,7 @@
 #include "search/index/manifest.h"
 #include "search/index/segment_store.h"
 
-namespace brask {
+namespace brask::search {
 
 // What of a manifest is to be replaced.
 struct MergeTask {
@@ -50,4 +50,4 @@ struct BaseDeltaMergePolicy {
 MergeResult execute_merge(const MergeTask& task, const Manifest& manifest, SegmentStore& segments,
                           DeleteStore& deletes);
 
-}  // namespace brask
+}  // namespace brask::search

@@ -3,7 +3,7 @@
 
 #include "search/index/merge.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -88,4 +88,4 @@ std::optional<MergeTask> BaseDeltaMergePolicy::pick_merge(const Manifest& manife
   return std::nullopt;
 }
 
-}  // namespace brask
+}  // namespace brask::search

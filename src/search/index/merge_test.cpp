@@ -10,7 +10,7 @@
 #include "base/files/temporary_directory.h"
 #include "search/index/reclaimer.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 using testing::ElementsAre;
@@ -113,4 +113,4 @@ TEST(Reclaimer, keeps_what_somebody_may_still_need) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

@@ -8,7 +8,7 @@
 
 #include "search/index/bytes.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -157,4 +157,4 @@ void PostingBuckets::merge_runs(PostingWriter& writer) {
   }
 }
 
-}  // namespace brask
+}  // namespace brask::search

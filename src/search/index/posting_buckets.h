@@ -12,7 +12,7 @@
 #include "search/index/posting_writer.h"
 #include "search/index/summed_file.h"
 
-namespace brask {
+namespace brask::search {
 
 class PostingBuckets {
  public:
@@ -43,4 +43,4 @@ class PostingBuckets {
   std::vector<std::uint64_t> run_ends_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -6,7 +6,7 @@
 
 #include "search/index/bytes.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -196,4 +196,4 @@ std::vector<DocumentId> PostingLists::with_all(std::span<const Term> terms) cons
   return documents;
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -12,7 +12,7 @@
 #include "search/index/posting_writer.h"
 #include "search/index/summed_file.h"
 
-namespace brask {
+namespace brask::search {
 
 // The documents of one term, ascending, as they are stored. Valid as long as the
 // PostingLists. Everything throws AppError when the bytes make no sense.
@@ -54,4 +54,4 @@ class PostingLists {
   std::uint32_t postings_version_ = 0;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -5,7 +5,7 @@
 
 #include "search/index/bytes.h"
 
-namespace brask {
+namespace brask::search {
 
 static_assert(term_in_order(dictionary_order(0xDEADBEEF)) == 0xDEADBEEF);
 
@@ -58,4 +58,4 @@ PostingWriter::Sums PostingWriter::finish(FilesToSync& files) {
   return {terms_.finish(files), postings_.finish(files)};
 }
 
-}  // namespace brask
+}  // namespace brask::search

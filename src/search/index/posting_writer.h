@@ -11,7 +11,7 @@
 #include "search/index/summed_file.h"
 #include "search/index/terms.h"
 
-namespace brask {
+namespace brask::search {
 
 // The number of a document within its segment.
 using DocumentId = std::uint32_t;
@@ -57,4 +57,4 @@ class PostingWriter {
   std::string varints_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

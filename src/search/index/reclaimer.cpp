@@ -8,7 +8,7 @@
 #include "search/index/app_error.h"
 #include "search/index/artifacts.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -114,4 +114,4 @@ void execute(const std::vector<GcCandidate>& plan, ManifestStore& manifests, Seg
   }
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -11,7 +11,7 @@
 #include "search/index/segment_store.h"
 #include "search/index/snapshots.h"
 
-namespace brask {
+namespace brask::search {
 
 enum class GcCandidateKind { segment, delete_segment, manifest };
 
@@ -33,4 +33,4 @@ std::vector<GcCandidate> plan_with_pins(const std::filesystem::path& index,
 void execute(const std::vector<GcCandidate>& plan, ManifestStore& manifests, SegmentStore& segments,
              DeleteStore& deletes);
 
-}  // namespace brask
+}  // namespace brask::search

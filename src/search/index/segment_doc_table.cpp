@@ -10,7 +10,7 @@
 #include "search/index/bytes.h"
 #include "search/index/segment_files.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -148,4 +148,4 @@ std::string_view SegmentDocTable::source(DocumentId document, std::string& unpac
   return unpacked;
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -13,7 +13,7 @@
 #include "search/index/segment_files.h"
 #include "search/index/summed_file.h"
 
-namespace brask {
+namespace brask::search {
 
 struct DocRecord {
   std::uint32_t path_index = 0;
@@ -47,4 +47,4 @@ class SegmentDocTable {
   std::vector<std::uint64_t> path_offsets_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -15,7 +15,7 @@
 
 #include "search/index/summed_file.h"
 
-namespace brask {
+namespace brask::search {
 
 // In this order they stand in "checksums.bin".
 struct SegmentFile {
@@ -39,4 +39,4 @@ inline constexpr std::size_t kDocRecordSize = 72;
 // is stored.
 inline constexpr std::size_t kSourceHeaderSize = 9;
 
-}  // namespace brask
+}  // namespace brask::search

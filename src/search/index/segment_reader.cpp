@@ -13,7 +13,7 @@
 #include "search/index/app_error.h"
 #include "search/index/segment_files.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -70,4 +70,4 @@ SegmentReader open_segment(const std::filesystem::path& segment) {
   return reader;
 }
 
-}  // namespace brask
+}  // namespace brask::search

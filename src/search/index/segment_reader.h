@@ -7,7 +7,7 @@
 #include "search/index/posting_lists.h"
 #include "search/index/segment_doc_table.h"
 
-namespace brask {
+namespace brask::search {
 
 struct SegmentReader {
   SegmentMeta meta;
@@ -20,4 +20,4 @@ struct SegmentReader {
 // standard error how long each part took.
 SegmentReader open_segment(const std::filesystem::path& segment);
 
-}  // namespace brask
+}  // namespace brask::search

@@ -10,7 +10,7 @@
 #include "search/index/app_error.h"
 #include "search/index/artifacts.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -80,7 +80,7 @@ std::shared_ptr<const SegmentReader> SegmentStore::reader_of(const SegmentId& id
     if (const auto known = readers->find(id); known != readers->end()) return known->second;
   }
   auto reader =
-      std::make_shared<const SegmentReader>(brask::open_segment(artifact_path(segments_, id)));
+      std::make_shared<const SegmentReader>(search::open_segment(artifact_path(segments_, id)));
   return readers_.lock()->emplace(id, std::move(reader)).first->second;
 }
 
@@ -89,4 +89,4 @@ void SegmentStore::remove_segment(const SegmentId& id) {
   readers_.lock()->erase(id);
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -14,7 +14,7 @@
 #include "search/index/segment_writer.h"
 #include "search/index/terms.h"
 
-namespace brask {
+namespace brask::search {
 
 // For any number of tasks, as long as each writes other ids. Everything throws AppError.
 class SegmentStore {
@@ -44,4 +44,4 @@ class SegmentStore {
   Guarded<std::map<SegmentId, std::shared_ptr<const SegmentReader>>> readers_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -14,7 +14,7 @@
 #include "search/index/segment_reader.h"
 #include "search/index/segment_writer.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 using std::filesystem::path;
@@ -220,4 +220,4 @@ TEST(PostingLists, read_every_version) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

@@ -5,7 +5,7 @@
 
 #include "search/index/bytes.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -112,4 +112,4 @@ std::optional<SegmentMeta> SegmentWriter::finish(SegmentMeta meta) {
   return meta;
 }
 
-}  // namespace brask
+}  // namespace brask::search

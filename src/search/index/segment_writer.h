@@ -14,7 +14,7 @@
 #include "search/index/posting_writer.h"
 #include "search/index/segment_files.h"
 
-namespace brask {
+namespace brask::search {
 
 // How much memory the postings of a segment may take before they move to the disk.
 inline constexpr std::size_t kPostingMemory = 128 << 20;
@@ -50,4 +50,4 @@ class SegmentWriter {
   PostingWriter postings_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

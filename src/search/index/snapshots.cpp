@@ -2,7 +2,7 @@
 
 #include <utility>
 
-namespace brask {
+namespace brask::search {
 
 std::shared_ptr<const Snapshot> SharedSnapshotState::hold(Snapshot snapshot) {
   auto held = std::make_shared<const Snapshot>(std::move(snapshot));
@@ -40,4 +40,4 @@ Pins SharedSnapshotState::pins() const {
   return pins;
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -11,7 +11,7 @@
 #include "search/index/index_document.h"
 #include "search/index/manifest.h"
 
-namespace brask {
+namespace brask::search {
 
 // The segments of a manifest, and changes that are in no segment yet: these hide
 // whatever the segments say of the same documents.
@@ -52,4 +52,4 @@ class SharedSnapshotState {
   Guarded<State> state_;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -13,7 +13,7 @@
 #include "search/index/app_error.h"
 #include "search/index/bytes.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -210,4 +210,4 @@ void SummedFile::look_at(std::uint64_t block) const {
   checked_[block / 64].fetch_or(std::uint64_t(1) << block % 64, std::memory_order_relaxed);
 }
 
-}  // namespace brask
+}  // namespace brask::search

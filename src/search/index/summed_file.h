@@ -18,7 +18,7 @@
 
 #include "base/async/descriptor.h"
 
-namespace brask {
+namespace brask::search {
 
 struct BlockSums {
   std::uint64_t size = 0;  // of the file, in bytes
@@ -180,4 +180,4 @@ class SummedFile {
   std::unique_ptr<std::atomic<std::uint64_t>[]> checked_;  // a bit for every block
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -9,7 +9,7 @@
 #include "search/index/case_fold.h"
 #include "search/index/crc32.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -229,4 +229,4 @@ std::vector<Term> all_query_posting_terms(std::string_view literal, TokenizerOpt
   return query_terms(literal, options, true);
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-namespace brask {
+namespace brask::search {
 
 // Files give it 64 bits; no tokenizer makes one of more than 32.
 using Term = std::uint32_t;
@@ -61,4 +61,4 @@ std::vector<Term> collect_query_posting_terms(std::string_view literal, Tokenize
 // have them all, and a look into a list costs less than one into a document.
 std::vector<Term> all_query_posting_terms(std::string_view literal, TokenizerOptions options);
 
-}  // namespace brask
+}  // namespace brask::search

@@ -5,7 +5,7 @@
 
 #include "search/index/terms.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 // Something like source code: words of a vocabulary, some more often than others.
@@ -33,4 +33,4 @@ void takes_the_terms_of_documents(benchmark::State& state) {
 BENCHMARK(takes_the_terms_of_documents)->Arg(1 << 10)->Arg(1 << 14)->Arg(1 << 20);
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

@@ -10,7 +10,7 @@
 #include "search/index/case_fold.h"
 #include "search/index/crc32.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 std::set<Term> document_terms(std::string_view text, TokenizerOptions options = {}) {
@@ -124,4 +124,4 @@ TEST(FoldCase, makes_equal_what_a_search_without_case_takes_for_equal) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

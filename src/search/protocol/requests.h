@@ -262,6 +262,12 @@ struct RequestEnvelope {
   }
 };
 
+// Whether it calls one of these methods.
+template <class... Methods>
+bool asks_for(const RequestEnvelope& envelope) {
+  return (std::holds_alternative<Methods>(envelope.request) || ...);
+}
+
 // Both throw Failure: "protocol error: invalid daemon request: {}" and "protocol error:
 // failed to encode request: {}", which only a path that is no UTF-8 can cause.
 RequestEnvelope read_request(std::string_view text);

@@ -64,7 +64,11 @@ std::variant<ResponseEnvelope, AnyNotification> read_daemon_message(std::string_
 }
 
 Response result_of(ResponseEnvelope response, std::uint64_t request_id) {
-  const auto fail = [](const std::string& text) { throw Failure("protocol error: " + text); };
+  constexpr std::string_view kKind = "protocol error: ";
+  const auto fail = [&](const std::string& text) {
+    // The server may have said it already.
+    throw Failure(text.starts_with(kKind) ? text : std::string(kKind) + text);
+  };
   if (response.id != request_id) {
     fail("daemon response id mismatch: expected " + std::to_string(request_id) + ", got " +
          (response.id ? "Some(" + std::to_string(*response.id) + ")" : "None"));

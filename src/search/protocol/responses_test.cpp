@@ -193,6 +193,8 @@ TEST(Response, GivesItsResultToTheRequestOfItsId) {
        "protocol error: unsupported daemon jsonrpc version: 1.0"},
       {{.id = 7, .result = pong, .error = ErrorResponse{-32001, "no such thing"}},
        "protocol error: no such thing"},
+      {{.id = 7, .error = ErrorResponse{-32001, "protocol error: unknown repo_id: r"}},
+       "protocol error: unknown repo_id: r"},
       {{.id = 7}, "protocol error: daemon response missing result"},
   };
   for (const auto& [response, fault] : cases) {

@@ -18,25 +18,6 @@ enum class Order {
   documents,  // by key, from the start
 };
 
-bool lies_in(std::string_view path, std::string_view prefix) {
-  return path.starts_with(prefix) && (path.size() == prefix.size() || path[prefix.size()] == '/');
-}
-
-bool passes(const DocKeyView& key, const QueryFilters& filters, const PathSet& shadowed) {
-  const std::string_view path = key.logical_path;
-  if (filters.repo_id && key.repo_id != *filters.repo_id) return false;
-  if (!filters.path_prefixes.empty() &&
-      std::ranges::none_of(filters.path_prefixes,
-                           [&](const auto& prefix) { return lies_in(path, prefix); })) {
-    return false;
-  }
-  if (!filters.extensions.empty()) {
-    const auto extension = language_from_logical_path(path);
-    if (!extension || !std::ranges::count(filters.extensions, *extension)) return false;
-  }
-  return !shadowed.contains(path) && (!filters.path_filter || filters.path_filter(path));
-}
-
 struct SegmentCandidates {
   std::vector<DocumentId> all;
   std::vector<DocumentId> likely;  // those among them whose text has to be looked into
@@ -170,12 +151,14 @@ bool IndexSnapshotReader::is_pending(const DocKeyView& key) const {
 }
 
 IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& plan,
-                                                            const QueryFilters& filters,
+                                                            const QueryRequest& request,
                                                             const PathSet& shadowed,
                                                             SearchProfile& profile) const {
-  const bool all_pass = !filters.repo_id && filters.path_prefixes.empty() &&
-                        filters.extensions.empty() && !filters.path_filter && shadowed.empty() &&
+  const bool all_pass = !request.path_filter && shadowed.empty() &&
                         snapshot_->pending_documents.empty() && snapshot_->pending_deletes.empty();
+  const auto passes = [&](std::string_view path) {
+    return !shadowed.contains(path) && (!request.path_filter || request.path_filter(path));
+  };
   Collected collected;
   for (const auto& [ref, reader, live] : *segments_) {
     const SegmentReader& segment = *reader;
@@ -188,7 +171,7 @@ IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& pla
       if (!live[document]) continue;
       if (!all_pass) {
         const DocKeyView key = segment.documents.doc_key(document);
-        if (is_pending(key) || !passes(key, filters, shadowed)) continue;
+        if (is_pending(key) || !passes(key.logical_path)) continue;
       }
       const DocRecord record = segment.documents.record(document);
       profile.add_candidate(record.kind, record.metadata.size);
@@ -199,7 +182,7 @@ IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& pla
     profile.end_phase(SearchProfile::Phase::filter);
   }
   for (const auto& [key, document] : snapshot_->pending_documents) {
-    if (!passes(key, filters, shadowed) || !plan.may_match(*document.content)) continue;
+    if (!passes(key.logical_path) || !plan.may_match(*document.content)) continue;
     ++collected.count;
     collected.bytes += document.metadata.size;
     collected.candidates.push_back({nullptr, 0, &document});
@@ -213,10 +196,10 @@ SearchResults IndexSnapshotReader::search(const QueryRequest& request,
   const std::size_t segments = segments_->size();
   const bool unchanged = snapshot_->pending_documents.empty() && snapshot_->pending_deletes.empty();
   const bool one = segments == 1 && manifest().active_delete_segments.empty();
-  const Order order = !unchanged || !request.filters.extensions.empty() ? Order::documents
-                      : one                                             ? Order::found
-                      : segments >= 2                                   ? Order::by_path
-                                                                        : Order::documents;
+  const Order order = !unchanged      ? Order::documents
+                      : one           ? Order::found
+                      : segments >= 2 ? Order::by_path
+                                      : Order::documents;
   QueryPlan plan;
   try {
     plan = QueryPlan::build(tree_of(request), tokenizer_);
@@ -226,7 +209,7 @@ SearchResults IndexSnapshotReader::search(const QueryRequest& request,
         error.what());
   }
 
-  Collected collected = collect(plan, request.filters, shadowed, profile);
+  Collected collected = collect(plan, request, shadowed, profile);
   if (order == Order::documents) std::ranges::sort(collected.candidates, {}, &Candidate::key);
   const Candidates documents(*this, std::move(collected.candidates),
                              request.prefer_worktree_for_git_head_blob);

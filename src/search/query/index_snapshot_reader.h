@@ -62,7 +62,7 @@ class IndexSnapshotReader {
                       TokenizerOptions tokenizer, OutsideTexts texts);
 
   bool is_pending(const DocKeyView& key) const;
-  Collected collect(const QueryPlan& plan, const QueryFilters& filters, const PathSet& shadowed,
+  Collected collect(const QueryPlan& plan, const QueryRequest& request, const PathSet& shadowed,
                     SearchProfile& profile) const;
 
   std::shared_ptr<const Snapshot> snapshot_;

@@ -26,7 +26,7 @@ using Texts = std::map<std::string, std::string>;  // by path
 
 struct Index {
   TemporaryDirectory directory;
-  IndexEngine engine{{.index_dir = directory.path() / "index"}, RestoreMode::documents};
+  IndexEngine engine{{.index_dir = directory.path() / "index"}};
   IndexReaderFactory readers{engine.segments(), engine.deletes(), engine.snapshots(), {}};
 
   void add(const std::string& path, const std::string& text) {
@@ -110,17 +110,14 @@ TEST(IndexSnapshotReader, LooksOnlyWhereItIsAskedTo) {
   Index index;
   index.add_segment(
       {{"src/a.rs", "foo"}, {"src/b/c.RS", "foo"}, {"srcx/d.rs", "foo"}, {"e", "foo"}});
-  const auto paths = [&](const QueryFilters& filters, const PathSet& shadowed = {}) {
-    QueryRequest request = files_with("foo");
-    request.filters = filters;
+  QueryRequest request = files_with("foo");
+  const auto paths = [&](const PathSet& shadowed = {}) {
     return index.search(request, shadowed).matched_paths;
   };
-  EXPECT_THAT(paths({}), ElementsAre("e", "src/a.rs", "src/b/c.RS", "srcx/d.rs"));
-  EXPECT_THAT(paths({.path_prefixes = {"src", "e"}}), ElementsAre("e", "src/a.rs", "src/b/c.RS"));
-  EXPECT_THAT(paths({.extensions = {"rs"}}), ElementsAre("src/a.rs", "src/b/c.RS", "srcx/d.rs"));
-  EXPECT_THAT(paths({.repo_id = "other"}), IsEmpty());
-  EXPECT_THAT(paths({.path_filter = [](auto path) { return path.size() < 2; }}), ElementsAre("e"));
-  EXPECT_THAT(paths({}, {"e", "src/a.rs"}), ElementsAre("src/b/c.RS", "srcx/d.rs"));
+  EXPECT_THAT(paths(), ElementsAre("e", "src/a.rs", "src/b/c.RS", "srcx/d.rs"));
+  EXPECT_THAT(paths({"e", "src/a.rs"}), ElementsAre("src/b/c.RS", "srcx/d.rs"));
+  request.path_filter = [](std::string_view path) { return path.size() < 2; };
+  EXPECT_THAT(paths(), ElementsAre("e"));
 }
 
 TEST(IndexSnapshotReader, EndsAtTheLimitWithTheNewestSegmentsFirst) {

@@ -25,16 +25,9 @@ inline std::uint64_t limit_of(const QueryConfig& query) {
   return limit > 0 ? limit : UINT64_MAX;
 }
 
-// Only documents that pass all of these. Empty ones let everything pass.
-struct QueryFilters {
-  std::vector<std::string> path_prefixes;  // whole folders or files
-  std::vector<std::string> extensions;     // in lower case
-  std::optional<std::string> repo_id;
-  std::function<bool(std::string_view path)> path_filter;  // a path within the repository
-};
-
 struct QueryRequest : QueryConfig {
-  QueryFilters filters;
+  // Whether to look into a file, by its path within the repository. Without it, into all.
+  std::function<bool(std::string_view path)> path_filter;
   // Read files that haven't changed since the commit from the working tree, not from git.
   bool prefer_worktree_for_git_head_blob = false;
 };

@@ -27,7 +27,7 @@ class ScannedFiles : public DocumentList {
 
 bool is_text(const RepositoryFile& file) {
   try {
-    return is_text_file(file.path);
+    return is_corpus_text_file(file.path);
   } catch (const std::system_error&) {
     return false;
   }

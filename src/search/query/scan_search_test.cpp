@@ -20,18 +20,20 @@ TEST(ScanSearch, LooksIntoTextFilesOnly) {
   write("a.txt", "foo\nbar\nfoo");
   write("b.txt", "bar");
   write("binary", std::string_view("foo\0", 4));
+  write("latin", "foo caf\xE9\n");
   write("large", std::string(100, ' ') + "foo");
   std::filesystem::create_symlink("nowhere", directory.path() / "link");
 
   const ScanOptions options{.max_file_size = 100};
   const SearchResults lines = scan_search({.pattern = "foo"}, directory.path(), options);
-  EXPECT_EQ(lines.candidate_docs, 2);
+  EXPECT_EQ(lines.candidate_docs, 3);
   EXPECT_THAT(lines.line_match_files,
-              ElementsAre(Field(&LineMatchFile::line_numbers, ElementsAre(1, 3))));
+              ElementsAre(Field(&LineMatchFile::line_numbers, ElementsAre(1, 3)),
+                          Field(&LineMatchFile::line_numbers, ElementsAre(1))));
   const SearchResults counts = scan_search(
       {.pattern = "foo|bar", .search_mode = SearchMode::count_matches}, directory.path(), options);
-  EXPECT_EQ(counts.matched_occurrences, 4);
-  EXPECT_EQ(counts.bytes_searched, 14);
+  EXPECT_EQ(counts.matched_occurrences, 5);
+  EXPECT_EQ(counts.bytes_searched, 23);
 }
 
 TEST(ScanSearch, CountsInSeveralLargeFilesAtOnce) {

@@ -2,11 +2,16 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+#include <chrono>
 #include <cstdlib>
+#include <sstream>
 
 #include "base/async/channel.h"
 #include "base/async/task.h"
 #include "base/failure_of.h"
+#include "base/process/run.h"
+#include "base/text/numbers.h"
 #include "search/workspace/scanned_repository.h"
 
 namespace brask::search {
@@ -42,6 +47,28 @@ struct OpenRepository : ScannedRepository {
     return counts;
   }
 
+  LineCounts count_with_ripgrep(const std::string& word) const {
+    const Output output =
+        run({.program = "rg",
+             .arguments = {"--no-config", "--with-filename", "--count", word, "."},
+             .directory = path()});
+    LineCounts counts;
+    std::istringstream lines(output.text);
+    for (std::string line; std::getline(lines, line);) {
+      // "./path:12"
+      const std::size_t end = line.rfind(':');
+      counts[line.substr(2, end - 2)] = *parse_number<std::uint64_t>(line.substr(end + 1));
+    }
+    return counts;
+  }
+
+  // Logs are nothing for git, whether it's told to ignore them or not.
+  std::string commit_all_but_logs() const {
+    git({"add", "-A", "--", ".", ":!*.log"});
+    git({"commit", "-q", "--allow-empty", "-m", "More"});
+    return git({"rev-parse", "HEAD"});
+  }
+
   RepoManager manager;
   RepoSearchResult last;
 };
@@ -50,17 +77,17 @@ struct OpenRepository : ScannedRepository {
 TEST(RepoManager, NeverFindsWhatWasThereBefore) {
   OpenRepository repository;
   repository.change_files();
-  std::vector<std::string> commits = {repository.commit()};
+  std::vector<std::string> commits = {repository.commit_all_but_logs()};
   repository.manager.ensure_repo(repository.params());
   const auto any_commit = [&] {
     return commits[static_cast<std::size_t>(repository.pick(static_cast<int>(commits.size())))];
   };
   int indexed = 0;
   for (int round = 0; round < 150; ++round) {
-    switch (repository.pick(12)) {
+    switch (repository.pick(15)) {
       case 0:
       case 1:
-        commits.push_back(repository.commit());
+        commits.push_back(repository.commit_all_but_logs());
         break;
       case 2:
         repository.git({"checkout", "-q", "-f", "--detach", any_commit()});
@@ -79,17 +106,40 @@ TEST(RepoManager, NeverFindsWhatWasThereBefore) {
         repository.manager.close_repo(repository.id());
         repository.manager.open_repo(repository.params());
         break;
+      case 7:
+      case 8: {
+        constexpr std::array kRules = {"", "*.log\n", "/d*/*.log\n"};
+        repository.write(".gitignore", kRules[static_cast<std::size_t>(repository.pick(3))]);
+        break;
+      }
+      case 9:
+        repository.write(repository.pick(2) ? "a.log" : "d1/b.log", "alpha beta\ngamma\n");
+        break;
       default:
         repository.change_files();
     }
     for (int searches = repository.pick(3); searches >= 0; --searches) {
       const std::string word =
           ScannedRepository::kWords[static_cast<std::size_t>(repository.pick(5))];
-      ASSERT_EQ(repository.count(word), repository.scan(word)) << "in round " << round;
+      ASSERT_EQ(repository.count(word), repository.count_with_ripgrep(word))
+          << "in round " << round;
       indexed += repository.last.backend != SearchBackend::rg_fallback;
     }
   }
   EXPECT_GT(indexed, 150);
+}
+
+TEST(RepoManager, ForgetsAFileThatGitIsToForget) {
+  OpenRepository repository;
+  repository.write("a.log", "alpha");
+  repository.commit();
+  repository.manager.ensure_repo(repository.params());
+  EXPECT_EQ(repository.count("alpha"), (LineCounts{{"a.log", 1}}));
+  repository.write(".gitignore", "*.log");
+  repository.git({"rm", "-q", "--cached", "a.log"});
+  EXPECT_EQ(repository.count("alpha"), LineCounts());
+  repository.commit();
+  EXPECT_EQ(repository.count("alpha"), LineCounts());
 }
 
 // What a search finds doesn't depend on who answers it.
@@ -170,9 +220,31 @@ TEST(RepoManager, GetsOverTheLossOfItsStorageRoot) {
     repository.write(file, "beta");
     EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
   }
-  EXPECT_EQ(repository.last.backend, SearchBackend::indexed_workspace_view);
+  while (repository.last.backend != SearchBackend::indexed_workspace_view) {
+    sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
+  }
   repository.manager.build_base_snapshot(repository.id(), true);
   EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
+}
+
+// Else "git clone" and "git worktree add" find something in their way.
+TEST(RepoManager, LeavesNothingWhereARepositoryWas) {
+  OpenRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  auto params = repository.params();
+  params.storage_root = std::nullopt;
+  repository.manager.ensure_repo(params);
+  const auto look = [&] { repository.manager.refresh_repo({repository.id(), true}); };
+  // As it may happen to be when somebody has begun to delete it all.
+  fs::remove_all(repository / ".quarrix-index-engine");
+  EXPECT_THAT(failure_of(look), HasSubstr("the storage root is gone"));
+  EXPECT_FALSE(fs::exists(repository / ".quarrix-index-engine"));
+  fs::remove_all(repository.path());
+  EXPECT_THAT(failure_of(look), HasSubstr("the repository is gone"));
+  repository.manager.close_repo(repository.id());
+  EXPECT_FALSE(fs::exists(repository.path()));
 }
 
 TEST(RepoManager, TellsOfItsWork) {
@@ -201,6 +273,7 @@ TEST(RepoManager, TellsOfItsWork) {
   status = repository.manager.get_status(repository.id());
   EXPECT_EQ(status.phase, RepoPhase::ready_clean);
   EXPECT_EQ(status.active_task_id, std::nullopt);
+  EXPECT_EQ(status.cached_head_count, 1);  // the commit can be gone back to
   EXPECT_EQ(repository.manager.get_task_status("task-1").state, protocol::TaskState::completed);
   EXPECT_FALSE(repository.manager.has_active_tasks());
 

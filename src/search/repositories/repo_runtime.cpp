@@ -28,6 +28,7 @@ constexpr auto kPauseAfterChange = 50ms;
 // Whatever a watch may miss is found by then.
 constexpr Duration kWholeLookEvery = 60s;
 constexpr Duration kTryAgainAfter = 5s;
+constexpr Duration kPauseAfterLoss = 4s;
 // Beyond that it is quicker to look at everything.
 constexpr std::size_t kMostPaths = 2000;
 
@@ -38,26 +39,6 @@ void add(FileChanges& changes, FileChanges more) {
 }
 
 std::uint64_t seconds_now() { return static_cast<std::uint64_t>(unix_seconds()); }
-
-std::uint64_t foundation_bytes(const Manifest& manifest, const GitBase& source) {
-  std::uint64_t bytes = 0;
-  for (const SegmentRef& segment : manifest.active_segments) {
-    const auto& foundation = source.foundation_segment_ids;
-    if (std::ranges::count(foundation, segment.id) > 0) bytes += segment.size_bytes;
-  }
-  return bytes;
-}
-
-bool has_many_deltas(const Manifest& manifest, const protocol::RefreshPolicyConfig& policy) {
-  const GitBase& source = *git_base_of(manifest);
-  const std::uint64_t deletes = manifest.active_delete_segments.size();
-  if (source.delta_depth >= 2 && source.delta_depth > policy.base_delta_max_segments) return true;
-  if (deletes >= 2 && deletes > policy.base_delta_max_delete_segments) return true;
-  if (source.delta_depth < 2 && deletes < 2) return false;
-  const auto foundation = static_cast<double>(foundation_bytes(manifest, source));
-  return foundation > 0 &&
-         static_cast<double>(source.delta_bytes) > foundation * policy.base_delta_max_bytes_ratio;
-}
 
 }  // namespace
 
@@ -182,7 +163,24 @@ void RepoRuntime::keep_merging() {
   }
 }
 
+// Who deletes the whole repository may have got no further yet than our files, and must not find
+// new ones in his way. A server that clients have started is gone by the end of the pause.
+void RepoRuntime::check_place() {
+  namespace fs = std::filesystem;
+  std::error_code ignored;
+  if (!fs::exists(root_, ignored)) throw Failure("the repository is gone: " + root_);
+  if (fs::exists(settings_.build.storage_root, ignored)) {
+    storage_lost_until_ = kNever;
+    return;
+  }
+  if (storage_lost_until_ == kNever) storage_lost_until_ = after(kPauseAfterLoss);
+  if (Clock::now() < storage_lost_until_) {
+    throw Failure("the storage root is gone: " + settings_.build.storage_root.string());
+  }
+}
+
 RepoRuntime::Sight RepoRuntime::look() {
+  check_place();
   FileChanges changes = watch_.take();
   if (!changes.empty()) ++changes_;
   if (std::ranges::count(changes.paths, root_) > 0) changes.all = true;
@@ -204,7 +202,7 @@ RepoRuntime::Sight RepoRuntime::look() {
   if (!view || view->base != base_ || !unseen_.empty()) {
     std::optional<std::vector<std::string>> scope;
     if (!unseen_.all && view && view->base == base_) scope = unseen_.paths;
-    overlay_.refresh(base_->manifest(), std::move(scope));
+    overlay_.refresh(*base_, std::move(scope));
     unseen_ = {};
     show(head);
     if (!view || view->base != base_ || view->overlay != overlay_.snapshot()) tell_status();
@@ -250,6 +248,7 @@ void RepoRuntime::take_up_base() {
     // What is damaged can be built anew; what can't be read won't be any better then.
     if (failure.kind == AppError::Kind::io && failure.error != ENOENT) phase = RepoPhase::degraded;
   }
+  if (base_) base_index_.remember_active_head(settings_.refresh.base_head_cache_entries);
   const std::size_t heads = read_head_cache(base_index_.index_root()).size();
   const View before = base_ ? nullptr : std::exchange(*view_.lock(), nullptr);
 
@@ -275,7 +274,7 @@ void RepoRuntime::take_up_base() {
   status->base_manifest_id = manifest.manifest_id;
   status->base_delta_depth = source.delta_depth;
   status->base_delta_bytes = source.delta_bytes;
-  status->base_compaction_recommended = has_many_deltas(manifest, settings_.refresh);
+  status->base_compaction_recommended = settings_.delta_limits().pick_merge(manifest).has_value();
   status->cached_head_count = heads;
 }
 

@@ -30,6 +30,12 @@ struct RepoSettings {
   BuildConfig build;
   protocol::RefreshPolicyConfig refresh;
 
+  // How much may lie over the segments that a build has made.
+  BaseDeltaMergePolicy delta_limits() const {
+    return {refresh.base_delta_max_segments, refresh.base_delta_max_delete_segments,
+            refresh.base_delta_max_bytes_ratio};
+  }
+
   bool operator==(const RepoSettings&) const = default;
 };
 
@@ -86,6 +92,7 @@ class RepoRuntime {
   void keep_looking();
   void keep_watching();
   void keep_merging();
+  void check_place();
   Sight look();
   void show(const std::optional<std::string>& head);
   void take_up_base();
@@ -116,6 +123,7 @@ class RepoRuntime {
   FileChanges unseen_;  // since the last clear sight
   std::uint64_t changes_ = 0;
   std::string folded_manifest_;  // that has nothing more to fold
+  Deadline storage_lost_until_ = kNever;
 
   // A commit that the base snapshot couldn't be moved to.
   struct OutOfReach {

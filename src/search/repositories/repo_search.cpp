@@ -64,7 +64,7 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
   if (view) {
     QueryRequest request{params.query};
     if (filter) {
-      request.filters.path_filter = [&](std::string_view path) {
+      request.path_filter = [&](std::string_view path) {
         return filter->matches_file((root_ + "/").append(path));
       };
     }

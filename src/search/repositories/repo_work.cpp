@@ -68,8 +68,8 @@ void RepoRuntime::fold_deltas() {
   const bool has_many = status_.lock()->base_compaction_recommended;
   if (!has_many || folded_manifest_ == manifest || tasks_.active()) return;
   const auto fold = [this](const ProgressCallback& report) {
-    const auto& [segments, deletes, ratio, heads, operations, delay, retry] = settings_.refresh;
-    const std::uint64_t merges = base_index_.compact_base_deltas({segments, deletes, ratio}, heads);
+    const std::uint64_t merges = base_index_.compact_base_deltas(
+        settings_.delta_limits(), settings_.refresh.base_head_cache_entries);
     take_up_changed_base(report);
     vacuum();
     return fill_in("compacted base deltas with {} merge tasks", merges);

@@ -21,11 +21,6 @@ using protocol::RequestEnvelope;
 
 constexpr std::size_t kMostSearches = 32;
 
-template <class... Methods>
-bool asks_for(const RequestEnvelope& envelope) {
-  return (std::holds_alternative<Methods>(envelope.request) || ...);
-}
-
 class Connection {
  public:
   Connection(DaemonService& service, int input, int output, Framing framing)
@@ -62,15 +57,16 @@ class Connection {
   }
 
   void handle(RequestEnvelope envelope) {
-    if (asks_for<request::Search, request::SearchGroupedLineMatches,
-                 request::SearchLineMatchesCompact, request::Glob>(envelope)) {
+    if (protocol::asks_for<request::Search, request::SearchGroupedLineMatches,
+                           request::SearchLineMatchesCompact, request::Glob>(envelope)) {
       return searches_.spawn(
           [this, envelope = std::move(envelope)] { service_.handle(envelope, *outbox_); });
     }
     finish_searches();
     service_.handle(envelope, *outbox_);
     // Through pipes there is no other client.
-    if (asks_for<request::Exit>(envelope) && framing_ != Framing::lines) service_.ending.set(true);
+    if (protocol::asks_for<request::Exit>(envelope) && framing_ != Framing::lines)
+      service_.ending.set(true);
   }
 
   void finish_search() {

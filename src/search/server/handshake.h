@@ -5,10 +5,12 @@
 
 namespace brask::search {
 
+inline constexpr const char* kVersion = "0.2.16";
+
 inline protocol::response::InitializeResult handshake() {
   using enum protocol::SearchModeConfig;
   return {.protocol_version = 1,
-          .server_info = {"quarrix", "0.2.16"},
+          .server_info = {"quarrix", kVersion},
           .capabilities = {.workspace_open = true,
                            .workspace_ensure = true,
                            .workspace_refresh = true,

@@ -14,6 +14,7 @@
 #include "search/index/app_error.h"
 #include "search/server/connection.h"
 #include "search/server/listener.h"
+#include "search/server/peer_user.h"
 #include "search/server/state_file.h"
 
 namespace brask::search {
@@ -34,7 +35,13 @@ void tell_error(const std::exception& error) {
 }
 
 void serve_socket(DaemonService& service, const Descriptor& socket) try {
-  with_io_errors([&] { serve_connection(service, socket.get(), socket.get(), Framing::lines); });
+  with_io_errors([&] {
+    // Whoever may ask can read every file that we can.
+    if (!is_from_own_user(socket)) {
+      throw AppError(AppError::Kind::protocol, "refused a client of another user");
+    }
+    serve_connection(service, socket.get(), socket.get(), Framing::lines);
+  });
 } catch (const std::exception& error) {
   tell_error(error);
 }

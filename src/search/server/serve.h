@@ -13,6 +13,8 @@ struct ServerOptions {
   bool stdio = false;  // one client on the standard streams, and neither of the above
 };
 
+// Over TCP only clients of our own user, and root's, are answered; others are hung up on.
+//
 // Returns when all is closed. Throws Failure when it can't serve, or for what isn't the protocol on
 // the standard streams.
 void serve(const ServerOptions& options);

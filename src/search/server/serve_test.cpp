@@ -4,8 +4,10 @@
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -229,6 +231,29 @@ TEST(Serve, AnswersThroughPipes) {
   PipeServer other;
   EXPECT_THAT(other.client.ask(request(1, "exit")), HasSubstr("exit_ack"));
   other.wait_for_end();
+}
+
+// The port is open to everybody on the machine, and what we can read isn't.
+TEST(Serve, HangsUpOnOtherUsers) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+  TcpServer server;
+  ::setfsuid(65534);  // for this thread alone; new sockets belong to that user
+  Descriptor socket = TcpServer::new_socket();
+  ::setfsuid(0);
+  Client other = server.connect(std::move(socket));
+  try {
+    other.send(request(1, "ping"));
+  } catch (const std::system_error&) {
+    // It was quicker.
+  }
+  std::string answer;
+  try {
+    answer = other.next();
+  } catch (const std::system_error&) {
+    // What we had sent was thrown away.
+  }
+  EXPECT_EQ(answer, "");
+  EXPECT_THAT(server.connect().ask(request(1, "ping")), HasSubstr("pong"));
 }
 
 // Searches and globs overtake each other, and nothing else does.

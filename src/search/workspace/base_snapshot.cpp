@@ -43,7 +43,7 @@ WorkspaceBaseSnapshotIndex::WorkspaceBaseSnapshotIndex(const BuildConfig& config
 FileLock WorkspaceBaseSnapshotIndex::lock() const {
   return with_io_errors([&] {
     std::filesystem::create_directories(config_.storage_root);
-    return FileLock::acquire(config_.storage_root / "base-snapshot.build.lock");
+    return FileLock::acquire(lock_path());
   });
 }
 

@@ -14,6 +14,7 @@
 
 #include "base/files/file_lock.h"
 #include "search/index/manifest.h"
+#include "search/index/merge.h"
 #include "search/query/index_snapshot_reader.h"
 #include "search/workspace/base_metadata.h"
 #include "search/workspace/base_shards.h"
@@ -52,13 +53,6 @@ struct BaseAdvanceResult {
   bool cache_hit = false;  // the commit was at HEAD before, and nothing had to be read
 };
 
-// How much may lie over the segments that a build has made; see RefreshPolicyConfig.
-struct BaseDeltaLimits {
-  std::uint64_t max_segments = 8;
-  std::uint64_t max_delete_segments = 8;
-  double max_bytes_ratio = 0.1;
-};
-
 // The commit that a manifest stands for; nothing when it stands for none.
 inline const GitBase* git_base_of(const Manifest& manifest) {
   return manifest.source ? manifest.source->as<GitBase>() : nullptr;
@@ -81,7 +75,12 @@ class WorkspaceBaseSnapshotIndex {
   BaseAdvanceResult advance_to_head(const std::string& commit, std::size_t cached_heads) const;
 
   // Folds differences together where they have become too many. Gives how many times.
-  std::uint64_t compact_base_deltas(const BaseDeltaLimits& limits, std::size_t cached_heads) const;
+  std::uint64_t compact_base_deltas(const BaseDeltaMergePolicy& limits,
+                                    std::size_t cached_heads) const;
+
+  // Sees to it that the commit of the snapshot is among those that can be gone back to. Does
+  // nothing while somebody else is writing.
+  void remember_active_head(std::size_t cached_heads) const;
 
   // Removes what neither the snapshot nor the remembered heads need. Gives how much.
   std::size_t vacuum_base_artifacts() const;
@@ -96,6 +95,9 @@ class WorkspaceBaseSnapshotIndex {
   std::shared_ptr<const IndexSnapshotReader> open_committed() const;
 
  private:
+  std::filesystem::path lock_path() const {
+    return config_.storage_root / "base-snapshot.build.lock";
+  }
   FileLock lock() const;
   std::string snapshot_key(const std::string& commit) const;
   std::shared_ptr<const IndexSnapshotReader> open(const Manifest& manifest) const;

@@ -6,6 +6,7 @@
 
 #include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
+#include "search/index/app_error.h"
 #include "search/index/manifest_store.h"
 #include "search/index/merge.h"
 #include "search/index/reclaimer.h"
@@ -52,18 +53,16 @@ void count_deltas(const Manifest& manifest, GitBase& source) {
 
 }  // namespace
 
-std::uint64_t WorkspaceBaseSnapshotIndex::compact_base_deltas(const BaseDeltaLimits& limits,
+std::uint64_t WorkspaceBaseSnapshotIndex::compact_base_deltas(const BaseDeltaMergePolicy& limits,
                                                               std::size_t cached_heads) const {
   const FileLock lock = this->lock();
   ManifestStore manifests(root_);
   SegmentStore segments(root_, config_.tokenizer_options());
   DeleteStore deletes(root_);
-  const BaseDeltaMergePolicy policy{limits.max_segments, limits.max_delete_segments,
-                                    limits.max_bytes_ratio};
   Stopwatch whole;
   std::uint64_t merges = 0, live_count = 0, delete_count = 0, input = 0, output = 0;
   Manifest manifest = manifests.load_current();
-  while (const auto task = policy.pick_merge(manifest)) {
+  while (const auto task = limits.pick_merge(manifest)) {
     throw_if_cancelled();
     Stopwatch watch;
     const MergeResult merged = execute_merge(*task, manifest, segments, deletes);
@@ -99,6 +98,17 @@ std::uint64_t WorkspaceBaseSnapshotIndex::compact_base_deltas(const BaseDeltaLim
       "live_segments={} delete_segments={} input_bytes={} output_bytes={}\n",
       milliseconds(whole.lap()), merges, live_count, delete_count, input, output);
   return merges;
+}
+
+void WorkspaceBaseSnapshotIndex::remember_active_head(std::size_t cached_heads) const {
+  if (cached_heads == 0) return;
+  const auto lock = with_io_errors([&] { return FileLock::try_acquire(lock_path()); });
+  if (!lock) return;
+  const Manifest manifest = ManifestStore(root_).load_current();
+  const auto is_current = [&](const HeadManifestCacheEntry& entry) {
+    return entry.manifest_id == manifest.manifest_id;
+  };
+  if (std::ranges::none_of(read_head_cache(root_), is_current)) remember(manifest, cached_heads);
 }
 
 std::size_t WorkspaceBaseSnapshotIndex::vacuum_base_artifacts() const {

@@ -10,7 +10,7 @@
 #include "base/text/numbers.h"
 #include "search/workspace/git_look.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -143,4 +143,4 @@ GitBlobReaderPool::GitBlobReaderPool(const std::filesystem::path& root) {
   }
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -11,7 +11,7 @@
 
 #include "base/async/fair_mutex.h"
 
-namespace brask {
+namespace brask::search {
 
 // For any number of tasks, who get their turns in the order they come. Git is started for the
 // first request, and anew for the one after a failure or a cancelled wait.
@@ -57,4 +57,4 @@ class GitBlobReaderPool {
   std::atomic<std::uint64_t> next_ = 0;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -4,7 +4,7 @@
 #include "base/git/test_repository.h"
 #include "search/workspace/git_blob_reader.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 // 10,000 files of 4 KB through one pool, by so many tasks.
@@ -34,4 +34,4 @@ void read_blobs(benchmark::State& state) {
 BENCHMARK(read_blobs)->Arg(1)->Arg(4)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

@@ -10,7 +10,7 @@
 #include "base/failure_of.h"
 #include "base/git/test_repository.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 using testing::HasSubstr;
@@ -88,4 +88,4 @@ TEST(GitBlobReaderPool, HasTheSizeOfTheEnvironment) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

@@ -10,7 +10,7 @@
 #include "base/text/utf8.h"
 #include "search/workspace/git_look.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -84,4 +84,4 @@ std::string canonical_repo_root(const fs::path& root) {
   return to_utf8((error ? root : canonical).string());
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-namespace brask {
+namespace brask::search {
 
 // The id of the commit at HEAD, or nothing: on a branch without a commit, and where there is
 // no repository. Reads git's files, and starts git only when they don't settle it; throws
@@ -16,4 +16,4 @@ std::optional<std::string> resolve_git_head(const std::filesystem::path& root);
 // keeps its path.
 std::string canonical_repo_root(const std::filesystem::path& root);
 
-}  // namespace brask
+}  // namespace brask::search

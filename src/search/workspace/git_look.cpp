@@ -4,7 +4,7 @@
 
 #include "base/git/run_git.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -29,4 +29,4 @@ Failure git_fault(const std::string& message) {
   return Failure("unsupported index format: " + message);
 }
 
-}  // namespace brask
+}  // namespace brask::search

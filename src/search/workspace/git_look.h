@@ -8,7 +8,7 @@
 #include "base/failure.h"
 #include "base/process/run.h"
 
-namespace brask {
+namespace brask::search {
 
 // Well or not, git's answer about the working tree whose top folder is `root`. A folder that
 // is gone or no repository is git's to complain about. Throws as run_git() does.
@@ -21,4 +21,4 @@ Command git_look_command(const std::filesystem::path& root, std::vector<std::str
 // For answers that the index can't be built on.
 Failure git_fault(const std::string& message);
 
-}  // namespace brask
+}  // namespace brask::search

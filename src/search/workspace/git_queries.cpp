@@ -11,7 +11,7 @@
 #include "base/text/utf8.h"
 #include "search/workspace/git_look.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -207,4 +207,4 @@ WorktreeProbe probe_worktree(const fs::path& root, const std::string& commit, bo
   return result;
 }
 
-}  // namespace brask
+}  // namespace brask::search

@@ -13,7 +13,7 @@
 #include <unordered_set>
 #include <vector>
 
-namespace brask {
+namespace brask::search {
 
 struct GitHeadPathEntry {
   std::string mode;  // "100644", "100755", or "120000" for a symbolic link
@@ -53,4 +53,4 @@ WorktreeProbe probe_worktree(const std::filesystem::path& root, const std::strin
                              bool with_ignored = false,
                              const std::optional<std::vector<std::string>>& scope = std::nullopt);
 
-}  // namespace brask
+}  // namespace brask::search

@@ -6,7 +6,7 @@
 #include "base/failure_of.h"
 #include "base/git/test_repository.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 namespace fs = std::filesystem;
@@ -164,4 +164,4 @@ TEST(ProbeWorktree, SeesFilesInConflict) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

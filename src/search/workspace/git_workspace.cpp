@@ -9,7 +9,7 @@
 #include "search/files/repository_paths.h"
 #include "search/workspace/git_look.h"
 
-namespace brask {
+namespace brask::search {
 
 namespace {
 
@@ -52,4 +52,4 @@ fs::path GitWorkspace::storage_root(const std::optional<fs::path>& given) const 
 
 std::string GitWorkspace::repo_id() const { return to_utf8(repo_root.string()); }
 
-}  // namespace brask
+}  // namespace brask::search

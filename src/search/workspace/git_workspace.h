@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-namespace brask {
+namespace brask::search {
 
 struct GitWorkspace {
   std::filesystem::path repo_root;  // its top folder, without symbolic links
@@ -24,4 +24,4 @@ struct GitWorkspace {
   std::filesystem::path storage_root(const std::optional<std::filesystem::path>& given) const;
 };
 
-}  // namespace brask
+}  // namespace brask::search

@@ -8,7 +8,7 @@
 #include "base/git/test_repository.h"
 #include "search/workspace/git_head.h"
 
-namespace brask {
+namespace brask::search {
 namespace {
 
 namespace fs = std::filesystem;
@@ -74,4 +74,4 @@ TEST(GitHead, IsWhatGitSays) {
 }
 
 }  // namespace
-}  // namespace brask
+}  // namespace brask::search

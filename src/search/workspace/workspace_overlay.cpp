@@ -65,7 +65,7 @@ bool is_in(const std::vector<std::string>& scope, std::string_view path) {
 // The stores of one life of the overlay. Readers keep them.
 struct WorkspaceOverlayIndex::Engine {
   Engine(const fs::path& directory, TokenizerOptions tokenizer)
-      : index({.index_dir = directory, .tokenizer = tokenizer}, RestoreMode::documents),
+      : index({.index_dir = directory, .tokenizer = tokenizer}),
         readers(index.segments(), index.deletes(), index.snapshots(), tokenizer) {
     // From the start: this is what makes merges keep the deletions.
     if (!index.snapshots().committed()->manifest.source) {
@@ -118,17 +118,22 @@ std::shared_ptr<const OverlaySnapshot> WorkspaceOverlayIndex::open_snapshot() co
   return std::make_shared<const OverlaySnapshot>(engine->readers.open_snapshot(), engine);
 }
 
-void WorkspaceOverlayIndex::refresh(const Manifest& base,
+void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
                                     std::optional<std::vector<std::string>> scope) {
+  const Manifest& base = base_reader.manifest();
   const GitBase* const commit = base.source ? base.source->as<GitBase>() : nullptr;
   if (!commit) throw bad_index("active manifest is not a Git base manifest");
   const auto turn = refreshing_.lock();
+  if (with_io_errors([&] { return !fs::exists(config_.repo_path); })) {
+    throw io_error(config_.repo_path, ENOENT);
+  }
   // Somebody may have deleted the storage root.
   if (with_io_errors([&] { return !fs::exists(lock_path()) || !fs::exists(directory_); })) {
     start_anew();
   }
   auto known = snapshot();
   if (source_.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
+  if (source_.base_manifest_id != base.manifest_id) base_paths_.clear();
   if (!known || has_more_than(*known)) {
     // The last refresh was cut short.
     engine()->index.writer().refresh();
@@ -149,16 +154,34 @@ void WorkspaceOverlayIndex::refresh(const Manifest& base,
     start_anew();
     known = open_snapshot();
   }
-  // What differed before may have changed too, if only back to what the commit has.
+  // What differed before may have changed too, if only back to what the commit has. Where that has
+  // nothing, git would have told of a file, unless it ignores it by now.
+  std::vector<std::string_view> others;
   for (const std::string_view path : known->paths()) {
-    if (!scope || is_in(*scope, (config_.repo_path / path).native())) paths.emplace(path, true);
+    if (scope && !is_in(*scope, (config_.repo_path / path).native())) continue;
+    if (!paths.contains(std::string(path))) others.push_back(path);
   }
+  look_up_in_base(base_reader, others);
+  for (const std::string_view path : others) paths.emplace(path, base_paths_.find(path)->second);
   source_ = {base.manifest_id, commit->head_commit, source_.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(source_);
   take_up(paths, *known);
   // Searches may not have seen what was known from the start here.
   if (known != snapshot() || has_more_than(*known)) publish();
   note_differing(differing, scope);
+}
+
+void WorkspaceOverlayIndex::look_up_in_base(const IndexSnapshotReader& base,
+                                            const std::vector<std::string_view>& paths) {
+  PathSet unknown;
+  for (const std::string_view path : paths) {
+    if (!base_paths_.contains(path)) unknown.insert(path);
+  }
+  if (unknown.empty()) return;
+  for (const std::string_view path : unknown) base_paths_.emplace(path, false);
+  base.each_document([&](DocKeyView key, const DocMetadata&) {
+    if (unknown.contains(key.logical_path)) base_paths_.find(key.logical_path)->second = true;
+  });
 }
 
 void WorkspaceOverlayIndex::note_differing(const GitCommitDiff& differing,

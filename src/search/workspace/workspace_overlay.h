@@ -64,9 +64,10 @@ class WorkspaceOverlayIndex {
                         OverlayOptions options = {});
 
   // Looks at everything that differs from the commit of `base`, and takes up what has changed.
+  // Fails, and creates nothing, when the repository itself is gone.
   // What was found before and is still the same isn't read again. With a scope, absolute paths
   // of files and folders, only what is there is looked at, if `base` is the same as last time.
-  void refresh(const Manifest& base, std::optional<std::vector<std::string>> scope = {});
+  void refresh(const IndexSnapshotReader& base, std::optional<std::vector<std::string>> scope = {});
 
   // The state after the last refresh, and nothing before the first. It goes together with the
   // snapshot of the same base only.
@@ -105,6 +106,7 @@ class WorkspaceOverlayIndex {
   void start_anew();
   void note_differing(const GitCommitDiff& differing,
                       const std::optional<std::vector<std::string>>& scope);
+  void look_up_in_base(const IndexSnapshotReader& base, const std::vector<std::string_view>& paths);
   // Looks at files, each with whether it may be there at all.
   void take_up(const std::map<std::string, bool>& paths, const OverlaySnapshot& known);
   void publish();
@@ -117,7 +119,8 @@ class WorkspaceOverlayIndex {
   std::optional<FileLock> lock_;
   FairMutex refreshing_;
   FairMutex merge_turn_;
-  WorkspaceOverlay source_;  // of the last refresh
+  WorkspaceOverlay source_;                              // of the last refresh
+  std::map<std::string, bool, std::less<>> base_paths_;  // whether that base has them
   enum class Difference { added, modified, deleted };
   Guarded<std::map<std::string, Difference>> differing_;  // by path
   Guarded<std::shared_ptr<Engine>> engine_;

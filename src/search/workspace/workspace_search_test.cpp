@@ -28,7 +28,7 @@ struct SearchedRepository : ScannedRepository {
 
   void refresh(std::optional<std::vector<std::string>> scope = {}) {
     const auto reader = base.open_committed();
-    overlay->refresh(reader->manifest(), std::move(scope));
+    overlay->refresh(*reader, std::move(scope));
     view = {path(), reader, overlay->snapshot()};
   }
 
@@ -305,12 +305,12 @@ TEST(WorkspaceOverlay, DISABLED_IsWrittenWithoutEnd) {
   const std::filesystem::path path = OtherProcess::argument();
   const BuildConfig config{.repo_path = path, .storage_root = path / ".git/index of words"};
   WorkspaceOverlayIndex overlay(config, "repo", {.max_uncommitted_ops = 1});
-  const Manifest base = WorkspaceBaseSnapshotIndex(config, "repo").open_committed()->manifest();
+  const auto base = WorkspaceBaseSnapshotIndex(config, "repo").open_committed();
   for (int round = 0;; ++round) {
     for (int file = 0; file < 20; ++file) {
       std::ofstream(path / std::to_string(file)) << (round % 2 ? "alpha" : "beta");
     }
-    overlay.refresh(base);
+    overlay.refresh(*base);
     overlay.run_requested_merge();
     OtherProcess::report("refreshed");
   }

@@ -56,7 +56,8 @@ bool latest_first(const SessionMetadata& a, const SessionMetadata& b) {
 }
 
 MetadataFiles::Lock MetadataFiles::lock(const fs::path& directory) const {
-  return {writing_.lock(directory), lock_json_file(directory / "index.json")};
+  // Other programs know the lock as ".index.lock".
+  return {writing_.lock(directory), lock_json_file(directory / ".index")};
 }
 
 std::optional<SessionMetadata> MetadataFiles::read(const fs::path& directory,

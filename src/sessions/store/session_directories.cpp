@@ -6,6 +6,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -76,10 +77,39 @@ void add_missing(ScopeRegistry& to, ScopeRegistry& from) {
   to.others = std::move(from.others);
 }
 
+void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
+  if (!scope.workspace_id && !scope.workspace_path) return;
+  const auto record = scope.workspace_id ? workspaces.find_workspace_any(*scope.workspace_id)
+                                         : workspaces.find_workspace_by_path(*scope.workspace_path);
+  if (!record) return;
+  if (!scope.workspace_id) scope.workspace_id = record->id;
+  if (!scope.workspace_path) scope.workspace_path = record->root_path;
+  if (!equal_ignoring_case(record->workspace_kind, "remote")) {
+    if (const auto project = workspaces.resolve_project_storage_info(record->id)) {
+      scope.project_workspace_id = project->id;
+      scope.project_workspace_path = project->root_path;
+    }
+    return;
+  }
+  const auto text_of = [](const Json& place, MemberNames names) {
+    return trimmed_text(Json(deciding_text(place, names)));
+  };
+  for (const auto& place : {record->metadata, record->identity}) {
+    const Json known = place.value_or(Json());
+    const auto host =
+        text_of(known, {"sshHost", "ssh_host", "remoteSshHost", "remote_ssh_host", "host"});
+    if (!scope.remote_ssh_host && is_remote_host(host)) scope.remote_ssh_host = host;
+    if (!scope.remote_connection_id) {
+      scope.remote_connection_id = text_of(
+          known, {"connectionId", "connection_id", "remoteConnectionId", "remote_connection_id"});
+    }
+  }
+}
+
 }  // namespace
 
 SessionDirectories::SessionDirectories(const StorageRoots& roots)
-    : roots_(roots), root_(roots.user_root / "sessions") {
+    : roots_(roots), root_(roots.user_root / "sessions"), workspaces_(roots) {
   try {
     if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
       known_.lock()->registry = *std::move(stored);
@@ -90,6 +120,7 @@ SessionDirectories::SessionDirectories(const StorageRoots& roots)
 }
 
 SessionScope SessionDirectories::complete(SessionScope scope) const {
+  complete_from(workspaces_, scope);
   if (!scope.workspace_id || scope.workspace_path) return scope;
   const auto known = known_.lock();
   const ScopeRegistry& registry = known->registry;

@@ -11,6 +11,7 @@
 #include "sessions/records/session_files.h"
 #include "sessions/store/session_scope.h"
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -20,9 +21,12 @@ class SessionDirectories {
  public:
   explicit SessionDirectories(const StorageRoots& roots);
 
-  // With the path and host of the workspace, if only its id is given and an earlier
-  // scope had them.
+  // With what the catalogue knows of the workspace. If it doesn't know the id, an earlier scope
+  // may have had the path and the host.
   SessionScope complete(SessionScope scope) const;
+
+  // The catalogue that scopes are completed from.
+  const WorkspaceStore& workspaces() const { return workspaces_; }
 
   // The directory for the sessions of that workspace.
   std::filesystem::path of(const SessionScope& scope);
@@ -55,6 +59,7 @@ class SessionDirectories {
 
   const StorageRoots roots_;
   const std::filesystem::path root_;
+  const WorkspaceStore workspaces_;
   Guarded<Known> known_;
 };
 

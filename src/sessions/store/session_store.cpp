@@ -100,6 +100,18 @@ std::string SessionStore::rename_session(const std::string& session_id, std::str
   return session->session_name;
 }
 
+void SessionStore::set_agent_type(const std::string& session_id, const SessionScope& scope,
+                                  const std::string& agent_type) {
+  const auto directory = find_directory(session_id, scope);
+  if (!directory) throw not_found(session_id);
+  const auto lock = metadata_.lock(*directory);
+  auto session = metadata_.read(*directory, session_id);
+  if (!session) throw not_found(session_id);
+  if (trim(session->agent_type).starts_with("acp:") || session->agent_type == agent_type) return;
+  session->agent_type = agent_type;
+  metadata_.write(*directory, *session);
+}
+
 void SessionStore::save_metadata(SessionMetadata session,
                                  const std::optional<UiSessionMetadataFields>& fields,
                                  SessionScope scope, const EventBus& events) {

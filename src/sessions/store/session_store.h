@@ -26,6 +26,9 @@ class SessionStore {
   explicit SessionStore(const StorageRoots& roots)
       : directories_(roots), engine_sessions_(roots.user_root / "kernel_sessions") {}
 
+  // The workspaces that sessions may belong to.
+  const WorkspaceStore& workspaces() const { return directories_.workspaces(); }
+
   // Makes the session that `wanted` describes; its id, its name, its agent and its
   // workspace may be left open. One that has the id already is given back as it is.
   SessionMetadata create_session(SessionScope scope, SessionMetadata wanted,
@@ -41,6 +44,11 @@ class SessionStore {
   // Gives the title as it is stored.
   std::string rename_session(const std::string& session_id, std::string_view title,
                              const SessionScope& scope);
+
+  // The mode in which the session's agent works. Throws Failure when there is no such session, and
+  // leaves those of external agents as they are.
+  void set_agent_type(const std::string& session_id, const SessionScope& scope,
+                      const std::string& agent_type);
 
   // Replaces the metadata, or only `fields` of them. Makes the session if there is none.
   void save_metadata(SessionMetadata session, const std::optional<UiSessionMetadataFields>& fields,
@@ -83,6 +91,14 @@ class SessionStore {
                                              const SessionScope& scope);
   void save_permission_mode(const std::string& session_id, const SessionScope& scope,
                             std::optional<std::string_view> mode);
+
+  // The session, if it is one of our own engine's in the workspace of the scope, or in any when
+  // that names none. Nothing when there is no such session; Failure when it is another's.
+  std::optional<SessionMetadata> find_native(const std::string& session_id,
+                                             const SessionScope& scope);
+  // Lets `change` work on what the user has chosen for such a session, which has to exist.
+  void change_native(const std::string& session_id, const SessionScope& scope,
+                     const std::function<void(SessionMetadata&)>& change);
 
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }

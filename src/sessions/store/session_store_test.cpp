@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "settings/workspace_directories.h"
+#include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
 namespace {
@@ -81,6 +82,22 @@ TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
   EXPECT_EQ(index_of(directory)["metadata_file_count"], Json(1));
   EXPECT_EQ(failure_of([&] { store.rename_session(plan.session_id, "x", scope); }),
             "Session not found: '" + plan.session_id + "'");
+}
+
+TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
+  WorkspaceStore workspaces(roots);
+  const std::string project = open_workspace_path(workspaces, files / "project").id;
+  fs::create_directory(files / "tree");
+  const std::string tree = open_workspace_path(workspaces, files / "tree").id;
+  CatalogUpdate update = workspaces.begin_catalog_update();
+  update.catalog.find(tree)->worktree = {{"isMain", false}, {"mainWorkspaceId", project}};
+  update.commit();
+
+  const auto session = create(store, "Plan", {.workspace_id = tree});
+  EXPECT_EQ(session.workspace_path, files / "tree");
+  EXPECT_EQ(session.project_workspace_id, project);
+  EXPECT_EQ(index_of(directory)["sessions"].array()->size(), 1u);
+  EXPECT_THAT(names(store.list_sessions({.workspace_path = files / "tree"})), ElementsAre("Plan"));
 }
 
 TEST_F(SessionStoreTest, LosesNoSessionWhenSeveralProcessesWriteAtOnce) {

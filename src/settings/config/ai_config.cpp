@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "settings/config/compaction_config.h"
 #include "settings/config/config_code.h"
 
 namespace brask {
 
 template struct RecordCode<AIConfig>;
 template struct RecordCode<AIModelConfig>;
+template struct RecordCode<CompactionConfig>;
 template struct RecordCode<ContextCompactionSettings>;
 
 const AIModelConfig* AIConfig::find_model(std::string_view id) const {

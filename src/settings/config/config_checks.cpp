@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "settings/config/config_repair.h"
@@ -72,7 +73,7 @@ void check_app(const AppConfig& app, Findings& findings) {
   section.warn(outside(app.zoom_level, 0.5, 3.0), "Zoom level should be between 0.5 and 3.0");
   section.warn(outside(app.sidebar.width, 200u, 800u),
                "Sidebar width should be between 200 and 800 pixels");
-  section.error(!is_log_level(app.logging.level),
+  section.error(!log_level_named(app.logging.level),
                 "Invalid app.logging.level " + quoted(app.logging.level) +
                     ": expected one of trace/debug/info/warn/error/off");
 }

@@ -7,9 +7,8 @@ namespace brask {
 
 namespace {
 
-// The value at a path that isn't empty.
 const Json& value_at(const Json& document, std::string_view path) {
-  const Json* value = path.empty() ? nullptr : find_at_path(document, path);
+  const Json* value = find_at_path(document, path);
   if (!value) throw Failure("Config path not found: '" + std::string(path) + "'");
   return *value;
 }

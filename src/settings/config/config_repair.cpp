@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "settings/config/config_checks.h"
@@ -104,12 +105,6 @@ void repair_agent_defaults(AIConfig& ai, Repair& repair) {
 
 }  // namespace
 
-bool is_log_level(std::string_view word) {
-  constexpr std::array<std::string_view, 6> kLevels = {"trace", "debug", "info",
-                                                       "warn",  "error", "off"};
-  return std::ranges::any_of(kLevels, [&](auto level) { return equal_ignoring_case(level, word); });
-}
-
 bool is_usable_model(const AIConfig& ai, std::string_view id, ModelCapability capability) {
   return std::ranges::any_of(ai.models, [&](const auto& model) {
     return model.enabled && model.id == id && model.supports(capability);
@@ -170,7 +165,7 @@ std::vector<ConfigDiagnostic> recover_config(GlobalConfig& config) {
           ai.stream_ttft_timeout_secs, usual.ai.stream_ttft_timeout_secs);
   recover("appearance.selection", is_blank(config.appearance.selection),
           config.appearance.selection, usual.appearance.selection);
-  recover("app.logging.level", !is_log_level(config.app.logging.level), config.app.logging.level,
+  recover("app.logging.level", !log_level_named(config.app.logging.level), config.app.logging.level,
           usual.app.logging.level);
   for (std::size_t at = 0; at < ai.models.size(); ++at) {
     auto fault = check_model(ai.models[at], at);

@@ -10,9 +10,6 @@
 
 namespace brask {
 
-// "trace", "debug", "info", "warn", "error" or "off", in any case.
-bool is_log_level(std::string_view word);
-
 // Whether `id` is that of an enabled model that can do it.
 bool is_usable_model(const AIConfig& ai, std::string_view id, ModelCapability capability);
 // The same for chat, where "primary" and "fast" will do as well.

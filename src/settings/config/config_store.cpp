@@ -9,6 +9,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "settings/config/compaction_config.h"
 #include "settings/config/config_backup.h"
 #include "settings/config/key_path.h"
 #include "settings/config/load_config.h"
@@ -29,10 +30,25 @@ void check_compaction(const Json& document, std::string_view path) {
       path == "ai" || path == "ai.compaction" || path.starts_with("ai.compaction.");
   if (!touched || compaction.is_null()) return;
   try {
-    from_json<ContextCompactionSettings>(compaction);
+    from_json<CompactionConfig>(compaction);
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid ai.compaction configuration: ") + error.what());
   }
+}
+
+// The application may set anything, but not by accident make all other settings unreadable. Some
+// that are can be mended step by step.
+void check_readable(const Json& before, const Json& after) {
+  const auto fault = [](const Json& document) -> std::string {
+    try {
+      load_config(document);
+      return "";
+    } catch (const Failure& failure) {
+      return failure.what();
+    }
+  };
+  const std::string why = fault(after);
+  if (!why.empty() && fault(before).empty()) throw Failure(why);
 }
 
 // Rules that can't be read can't be obeyed.
@@ -93,10 +109,26 @@ struct ConfigStore::Turn {
 
 ConfigStore::ConfigStore(std::filesystem::path path) : path_(std::move(path)) { take(read()); }
 
-std::shared_ptr<const Json> ConfigStore::document() const { return current_.lock()->document; }
+std::shared_ptr<const Json> ConfigStore::document() const { return current().document; }
+
+ConfigStore::Current ConfigStore::current() const {
+  std::optional<JsonFileStamp> stamp;
+  try {
+    stamp = json_file_stamp(path_);
+  } catch (const Failure&) {
+    // As if it weren't there: what we have will do.
+  }
+  {
+    const auto current = current_.lock();
+    if (!stamp || stamp == current->stamp || stamp == current->broken_stamp) return *current;
+  }
+  // Another process has written it, or we did just now: then the next look finds the newer one.
+  take(read());
+  return *current_.lock();
+}
 
 std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
-  const Current current = *current_.lock();
+  const Current current = this->current();
   Typed typed = *typed_.lock();
   if (typed.document != current.document) {
     typed.document = current.document;
@@ -116,12 +148,21 @@ std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
 }
 
 void ConfigStore::set(std::string_view path, Json value, const EventBus& events) {
+  update(
+      path, [&](const Json*) { return std::move(value); }, events);
+}
+
+void ConfigStore::update(std::string_view path, const std::function<Json(const Json* now)>& change,
+                         const EventBus& events) {
   path = trim(path);
   const Turn turn = take_turn();
   Json document = writable_document();
+  const Json value = change(find_at_path(document, path));
+  const Json before = document;
   set_at_path(document, path, value);
   check_compaction(document, path);
   if (path.starts_with("tool_permissions")) check_permission_rules(document);
+  check_readable(before, document);
   save(std::move(document));
   events.emit(kChanged, {{"path", path}, {"value", redact_config_value(path, value)}});
 }
@@ -145,12 +186,9 @@ std::filesystem::path ConfigStore::reset(const EventBus& events) {
 std::shared_ptr<const Json> ConfigStore::reload() {
   const Turn turn = take_turn();
   File file = read();
-  if (!file.fault.empty()) {
-    stamp_.reset();
-    throw Failure(file.fault);
-  }
+  if (!file.fault.empty()) throw Failure(file.fault);
   take(std::move(file));
-  return document();
+  return current_.lock()->document;
 }
 
 void ConfigStore::edit(const std::function<void(Json& document)>& change) {
@@ -172,7 +210,6 @@ ConfigStore::File ConfigStore::read() const {
   File file;
   const auto refuse = [&](const std::string& fault, const std::string& until) {
     file.fault = fault;
-    file.stamp.reset();
     log_line(fault + "; refusing blind overwrites until " + until);
   };
   const std::string name = "'" + path_.string() + "'";
@@ -199,10 +236,26 @@ ConfigStore::File ConfigStore::read() const {
   return file;
 }
 
-void ConfigStore::take(File file) {
-  stamp_ = file.stamp;
-  guard_sources_ = std::move(file.guard_sources);
-  *current_.lock() = {std::make_shared<const Json>(std::move(file.document)), file.fault};
+void ConfigStore::take(File file) const {
+  Current taken{.document = std::make_shared<const Json>(std::move(file.document)),
+                .fault = file.fault,
+                .stamp = file.stamp,
+                .guard_sources = std::make_shared<const GuardSources>(file.guard_sources)};
+  if (!file.fault.empty()) taken.broken_stamp = std::exchange(taken.stamp, std::nullopt);
+  const auto document = taken.document;
+  {
+    const auto current = current_.lock();
+    if (!file.fault.empty() && current->document) {
+      current->broken_stamp = taken.broken_stamp;
+      return;
+    }
+    std::swap(*current, taken);
+  }
+  const AppLoggingConfig usual;
+  const Json& level = (*document)["app"]["logging"]["level"];
+  if (const auto named = log_level_named(trim(level.text().value_or(usual.level)))) {
+    set_log_level(*named);
+  }
 }
 
 ConfigStore::Turn ConfigStore::take_turn() { return {writers_.lock(), lock_json_file(path_)}; }
@@ -212,12 +265,12 @@ Json ConfigStore::writable_document() {
   const auto refuse = [&](const std::string& why) {
     return Failure("Refusing to overwrite unreadable config file '" + path_.string() + "': " + why);
   };
-  if (const auto stamp = json_file_stamp(path_); stamp && stamp != stamp_) {
+  if (const auto stamp = json_file_stamp(path_); stamp && stamp != current_.lock()->stamp) {
     File file = read();
     if (!file.fault.empty()) throw refuse(file.fault);
     take(std::move(file));
   }
-  Json document = *this->document();
+  Json document = *current_.lock()->document;
   if (const auto why = why_foreign(document)) throw refuse(*why);
   return document;
 }
@@ -225,7 +278,7 @@ Json ConfigStore::writable_document() {
 void ConfigStore::save(Json document) {
   if (const auto why = why_foreign(document)) throw Failure(*why);
   Json stored = document;
-  protect_account_models(stored, guard_sources_);
+  protect_account_models(stored, *std::shared_ptr(current_.lock()->guard_sources));
   atomic_write_json(path_, stored, {.mode = kOwnerOnly});
   take({std::move(document), json_file_stamp(path_), account_guard_sources(stored), {}});
 }

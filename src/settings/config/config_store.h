@@ -22,22 +22,30 @@
 
 namespace brask {
 
-// Reading never waits for a write. A write is on the disk when it returns, or has
-// thrown a Failure and changed nothing.
+// Reading never waits for a write, and notices what other processes have written. A write is on
+// the disk when it returns, or has thrown a Failure and changed nothing.
+//
+// The log of the process speaks as "app.logging.level" says.
 class ConfigStore {
  public:
   // Reads the file. One that is missing or broken makes an empty document.
   explicit ConfigStore(std::filesystem::path path);
 
-  // The document as it is: always an object, empty on a fresh machine.
+  // The document as it is: always an object, empty on a fresh machine. When somebody has broken
+  // the file since, the last one that could be read.
   std::shared_ptr<const Json> document() const;
 
   // The same with every default, mended where it had to be. When the document is
   // beyond that, the last good settings; a Failure when there never were any.
   std::shared_ptr<const GlobalConfig> config() const;
 
-  // Sets what stands at "app.language", and makes the objects that lead there.
+  // Sets what stands at "app.language", and makes the objects that lead there. Throws Failure for
+  // what would make the settings unreadable, and so useless to all services.
   void set(std::string_view path, Json value, const EventBus& events);
+  // The same with what `change` makes of the present value, null when there is none. Nobody
+  // else changes the document meanwhile, in whatever process.
+  void update(std::string_view path, const std::function<Json(const Json* now)>& change,
+              const EventBus& events);
   // Does nothing when the path leads nowhere.
   void remove(std::string_view path, const EventBus& events);
   // Empties the document. Gives the path of the backup that was made first.
@@ -55,7 +63,10 @@ class ConfigStore {
   struct Turn;
   struct Current {
     std::shared_ptr<const Json> document;
-    std::string fault;  // why the file could not be read when we started
+    std::string fault;                          // why the file could not be read when we started
+    std::optional<JsonFileStamp> stamp;         // of the file that the document is from
+    std::optional<JsonFileStamp> broken_stamp;  // of one that came later and can't be read
+    std::shared_ptr<const GuardSources> guard_sources;
   };
   struct Typed {
     std::shared_ptr<const Json> document;  // what the rest was made from
@@ -64,19 +75,15 @@ class ConfigStore {
   };
 
   File read() const;
-  void take(File file);
+  void take(File file) const;
+  Current current() const;
   Turn take_turn();
   Json writable_document();
   void save(Json document);
 
   const std::filesystem::path path_;
   FairMutex writers_;
-
-  // For the writer whose turn it is.
-  std::optional<JsonFileStamp> stamp_;  // of the file as we know it
-  GuardSources guard_sources_;
-
-  Guarded<Current> current_;
+  mutable Guarded<Current> current_;
   mutable Guarded<Typed> typed_;
 };
 

@@ -9,6 +9,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/log/log.h"
 
 namespace brask {
 namespace {
@@ -56,6 +57,8 @@ TEST_F(ConfigStoreTest, PathsLeadThroughObjectsOnly) {
       {"ai.compaction.enabled",
        "Invalid ai.compaction configuration: invalid type: integer `7`, expected a boolean"},
       {"schema_version", "Configuration file schema_version must be 1, found 7"},
+      {"app.language",
+       "Failed to deserialize config file: invalid type: integer `7`, expected a string"},
   };
   for (const auto& [at, why] : cases) {
     EXPECT_EQ(failure_of([&] { store.set(at, 7, events); }), why) << at;
@@ -98,6 +101,40 @@ TEST_F(ConfigStoreTest, AFileThatBreaksLaterLeavesTheSettingsAlone) {
   store.set("a", 1, events);
   EXPECT_EQ(*store.document(), parse_json(R"({"a": 1, "app": {"language": "fr"}, "by": "hand"})"));
   EXPECT_EQ(store.config()->app.language, "fr");
+}
+
+// What the engine couldn't read would silently switch compaction off.
+TEST_F(ConfigStoreTest, TakesCompactionSettingsAsTheEngineReadsThem) {
+  ConfigStore store(path);
+  EXPECT_EQ(failure_of([&] {
+              store.set("ai.compaction", {{"enabled", true}, {"reserve_tokens", nullptr}}, events);
+            }),
+            "Invalid ai.compaction configuration: invalid type: null, expected u64");
+  store.set("ai.compaction", {{"enabled", true}, {"threshold_tokens", nullptr}}, events);
+}
+
+TEST_F(ConfigStoreTest, ReadsWhatOtherProcessesHaveWritten) {
+  ConfigStore store(path);
+  ConfigStore of_other_process(path);
+  of_other_process.set("app.language", "de", events);
+  EXPECT_EQ((*store.document())["app"]["language"], Json("de"));
+  of_other_process.set("app.language", "fr", events);
+  EXPECT_EQ(store.config()->app.language, "fr");
+  write("{");
+  EXPECT_EQ(store.config()->app.language, "fr");
+  write(R"({"app": {"language": "es"}})");
+  EXPECT_EQ(store.config()->app.language, "es");
+}
+
+TEST_F(ConfigStoreTest, TellsTheLogHowMuchToSay) {
+  ConfigStore store(path);
+  store.set("app.logging.level", "Warn", events);
+  EXPECT_TRUE(logs(LogLevel::warning));
+  EXPECT_FALSE(logs(LogLevel::info));
+  store.set("app.logging.level", "off", events);
+  EXPECT_FALSE(logs(LogLevel::error));
+  store.remove("app.logging", events);
+  EXPECT_TRUE(logs(LogLevel::debug));
 }
 
 TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {

@@ -50,6 +50,7 @@ void install_model(AIModelConfig model, Json& document) {
   model.id = kInstalledModel;
   model.context_window = 300'000;
   model.enabled = true;
+  model.inline_think_in_text = false;
   model.category = ModelCategory::general_chat;
   model.capabilities = {ModelCapability::text_chat, ModelCapability::function_calling};
 

@@ -34,6 +34,7 @@ TEST(InstallerHandoff, IsTakenOnceOrLeftForTheNextStart) {
   EXPECT_EQ(config->appearance.selection, "dark");
   ASSERT_EQ(config->ai.models.size(), 1u);
   EXPECT_EQ(config->ai.resolve_model("fast")->name, "Second");
+  EXPECT_FALSE(config->ai.models[0].inline_think_in_text);
 }
 
 }  // namespace

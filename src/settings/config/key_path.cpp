@@ -18,12 +18,16 @@ std::vector<std::string> parse_key_path(std::string_view path) {
 }
 
 const Json* find_at_path(const Json& document, std::string_view path) {
+  std::string_view rest = trim(path);
+  if (rest.empty()) return nullptr;
   const Json* at = &document;
-  for (const auto& name : parse_key_path(path)) {
-    at = at->find(name);
-    if (!at) return nullptr;
+  for (;;) {
+    const std::size_t end = rest.find('.');
+    const std::string_view name = rest.substr(0, end);
+    at = name.empty() ? nullptr : at->find(name);
+    if (!at || end == std::string_view::npos) return at;
+    rest.remove_prefix(end + 1);
   }
-  return at;
 }
 
 void set_at_path(Json& document, std::string_view path, Json value) {

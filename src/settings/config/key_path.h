@@ -13,7 +13,8 @@ namespace brask {
 // Throws Failure when it is empty or a name is missing.
 std::vector<std::string> parse_key_path(std::string_view path);
 
-// The value at the path, through objects only; null when there is none.
+// The value at the path, through objects only; null when there is none, also for a path that
+// makes no sense.
 const Json* find_at_path(const Json& document, std::string_view path);
 
 // Sets the value, and makes the objects on the way. Throws Failure when the way

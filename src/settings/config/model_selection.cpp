@@ -14,6 +14,8 @@ template struct RecordCode<AgentModelDefaultsConfig>;
 template struct RecordCode<SubagentModelDefaultsConfig>;
 template struct RecordCode<SubagentModelSelection>;
 template struct RecordCode<ModelPoolDefinition>;
+template struct RecordCode<ModelPoolDocument>;
+template struct RecordCode<ModelSelection>;
 
 namespace {
 
@@ -76,6 +78,12 @@ ModelPoolDefinition ModelPoolDocument::get(std::string_view id) const {
   if (version != 1) {
     throw Failure("Unsupported model pool schema version: " + std::to_string(version));
   }
+  auto pool = read(id);
+  if (const auto fault = pool.fault()) throw Failure(*fault);
+  return pool;
+}
+
+ModelPoolDefinition ModelPoolDocument::read(std::string_view id) const {
   const auto matches = [&](const Json& pool) { return pool["id"].text() == id; };
   const auto found = std::ranges::find_if(pools, matches);
   if (found == pools.end()) throw Failure("Model pool not found: " + std::string(id));
@@ -83,9 +91,7 @@ ModelPoolDefinition ModelPoolDocument::get(std::string_view id) const {
     throw Failure("Duplicate model pool ID: " + std::string(id));
   }
   try {
-    auto pool = from_json<ModelPoolDefinition>(*found);
-    if (const auto fault = pool.fault()) throw Failure(*fault);
-    return pool;
+    return from_json<ModelPoolDefinition>(*found);
   } catch (const JsonError& error) {
     throw Failure("Model pool needs repair: " + std::string(id) + ": " + error.what());
   }

@@ -172,6 +172,8 @@ struct ModelPoolDocument {
 
   // Throws Failure when there is no such pool, or it can't be used.
   ModelPoolDefinition get(std::string_view id) const;
+  // The same without looking for faults in it.
+  ModelPoolDefinition read(std::string_view id) const;
 };
 
 }  // namespace brask

@@ -63,13 +63,10 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
     if (trimmed_text(before[name]) != trimmed_text(after[name])) changed.push_back(name);
   }
   const auto name = trimmed_text(after["name"]);
-  Json metadata = record.metadata.value_or(Json());
+  const Json metadata = record.metadata.value_or(Json());
   if (name && metadata["assistantNameSource"].text() != "custom" && trim(record.name) != *name) {
     record.name = *name;
-    if (metadata.object()) {
-      metadata["assistantNameSource"] = "identity";
-      record.metadata = std::move(metadata);
-    }
+    if (metadata.object()) (*record.metadata)["assistantNameSource"] = "identity";
     if (std::ranges::find(changed, "name") == changed.end()) changed.push_back("name");
   }
   if (!changed.empty()) record.identity = file.identity;

@@ -3,6 +3,8 @@
 
     model_server.py CERTIFICATE [USER:PASSWORD]
 
+Requests that a real service would refuse get a 400 that says why, whatever the test has told.
+
 It listens on two ports of this machine, the second with TLS, and writes both to standard
 output: {"port": 1, "tls_port": 2}. CERTIFICATE is a PEM file with its key. A client may also
 use it as a proxy, with the password if there is one; whatever the host, it answers by itself.
@@ -36,6 +38,8 @@ import ssl
 import struct
 import sys
 import time
+
+import refusals
 
 
 class Incoming(asyncio.StreamReader):
@@ -135,6 +139,9 @@ class ModelServer:
                                          "Proxy-Authenticate: Basic realm=\"test\"\r\n")}
         if request.startswith(b"CONNECT "):
             return TUNNEL
+        head, _, body = request.partition(b"\r\n\r\n")
+        if complaint := refusals.refusal(head.split()[1].decode(), body):
+            return {"reply": whole_reply("400 Bad Request", complaint)}
         for reply in self.replies:
             if reply["to"].encode() in request:
                 self.replies.remove(reply)

@@ -1,4 +1,5 @@
-// What a request to a chat completions service says.
+#include "models/wire/chat_request.h"
+
 #include <algorithm>
 #include <array>
 
@@ -6,7 +7,6 @@
 #include "base/crypto/hash.h"
 #include "models/wire/chat_dialect.h"
 #include "models/wire/chat_images.h"
-#include "models/wire/openai_chat.h"
 
 namespace brask {
 
@@ -134,7 +134,7 @@ const char* output_limit_name(const std::string& model) {
 
 }  // namespace
 
-Json OpenAiChat::body(const ModelRequest& request) const {
+Json chat_request(const ModelRequest& request) {
   const CorvaleConfig& config = request.config;
   const ChatDialect dialect(config, request.input);
 

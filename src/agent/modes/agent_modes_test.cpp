@@ -1,0 +1,318 @@
+#include "agent/modes/agent_modes.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "agent/modes/review_tools.h"
+#include "agent/tools/test_workspace.h"
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A mode as a session has it.
+struct Mounted {
+  AgentMode mode;
+  ToolSet tools;
+  ExtensionRuntime extensions;
+
+  Mounted(std::string_view id, TestWorkspace& workspace,
+          const std::filesystem::path& session = "/nowhere") {
+    CorvaleConfig config;
+    config.workdir = workspace.root_path();
+    mode = agent_mode(id, config);
+    static const std::string kSession = "s";
+    tools.offer(1, mode.tools);
+    extensions.mount(2, mode.extensions, {kSession, session, config, workspace, {}, {}}, tools);
+  }
+
+  std::string blocked(std::string_view tool) {
+    return extensions.before_tool_call(tool, "c", {}).blocked.value_or("");
+  }
+  bool has(std::string_view tool) { return tools.catalog().find(tool) != nullptr; }
+};
+
+struct AgentModesTest : testing::Test {
+  TestWorkspace workspace;
+
+  void write(const std::string& name, const std::string& text) {
+    workspace.write_file(".brask/presets/" + name, text);
+  }
+};
+
+TEST(AgentModes, GoByManyWords) {
+  const std::pair<const char*, const char*> kWords[] = {
+      {"", "standard"},       {"Agentic", "standard"},      {" KERNEL: Plan ", "plan"},
+      {"brask:", "standard"}, {"Architect", "plan"},        {"Verify", "autopilot"},
+      {"My-Mode", "my-mode"}, {"kernel:brask:x", "brask:x"}};
+  for (const auto& [word, id] : kWords) EXPECT_EQ(mode_id(word), id) << word;
+}
+
+TEST_F(AgentModesTest, CanBeWrittenByUsers) {
+  write("b.json", R"({"id":" Careful ","name":"Careful","readonly":true,"systemPrompt":" ",
+                      "appendSystemPrompt":" Take care. ","allowedTools":["read","execcommand"],
+                      "blockedTools":["READ"]})");
+  write("c.json", R"({"id":"careful","name":"Another"})");
+  write("d.json", R"({"id":"Review","name":"Reserved"})");
+  write("e.json", R"({"id":"broken")");
+  write("f.JSON", R"({"id":"unseen","name":"x"})");
+  std::vector<std::string> ids;
+  for (const auto& info : agent_mode_infos(workspace.root_path())) ids.push_back(info.id);
+  EXPECT_THAT(ids, ElementsAre("standard", "plan", "review", "autopilot", "careful"));
+  EXPECT_EQ(agent_mode_infos(workspace.root_path()).back().description,
+            "Custom preset based on `standard`.");
+
+  Mounted careful("CAREFUL", workspace);
+  EXPECT_TRUE(careful.mode.system_prompt.ends_with("factual.\n\nTake care."));
+  EXPECT_FALSE(careful.has("Read"));
+  EXPECT_FALSE(careful.has("Write"));
+  EXPECT_EQ(careful.blocked("Read"), "tool `Read` is blocked by custom preset `careful`");
+  EXPECT_EQ(careful.blocked("box_get"),
+            "tool `box_get` is not in allowedTools for custom preset `careful`");
+  EXPECT_EQ(careful.blocked("ExecCommand"),
+            "tool `ExecCommand` is disabled in read-only preset `careful`");
+  EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+}
+
+TEST_F(AgentModesTest, CheckWhatWasMade) {
+  write("checked.json", R"({"id":"checked","name":"x","verifyCommands":["make"," ","make test"]})");
+  Mounted mode("checked", workspace);
+  std::map<std::string, int> exits;
+  std::vector<std::string> ran;
+  std::vector<Json> kept;
+  const std::string turn = "t";
+  const std::string reply = "done";
+  const AfterTurnContext end{
+      .turn_id = turn,
+      .reply = reply,
+      .tools = mode.tools.catalog(),
+      .run_tool =
+          [&](const ExtractedToolCall& call) {
+            const Json arguments = parse_json(call.arguments);
+            const std::string command(*arguments["command"].text());
+            ran.push_back(command);
+            ToolOutput output{.text = command + " says no",
+                              .structured = Json{{"exit_code", exits[command]}}};
+            mode.extensions.after_tool_execution(call.name, call.id, arguments, true, output);
+            return output;
+          },
+      .keep = [&](std::string_view, Json state) { kept.push_back(std::move(state)); }};
+  const auto finish = [&] { return mode.extensions.after_turn(end); };
+  using enum SettlementDecision::Kind;
+
+  exits["make test"] = 2;
+  for (int round = 1; round <= 3; ++round) {
+    mode.extensions.after_tool_execution("Edit", "c", {}, true, {});
+    const auto decision = finish();
+    EXPECT_EQ(decision.kind, go_on);
+    EXPECT_THAT(decision.text,
+                HasSubstr("[VerifyLoop check " + std::to_string(round) + "/3 FAILED, generation " +
+                          std::to_string(round) + "]\nCheck `make test` failed (exit=Some(2), "));
+  }
+  EXPECT_THAT(finish().text, HasSubstr("unverified after 3 repair rounds. Check `make test`"));
+  BranchFacts facts;
+  facts.add_check("e", kept[kept.size() - 2], kept.back());
+  EXPECT_TRUE(facts.failed_checks.contains("make test"));
+
+  exits.clear();
+  ran.clear();
+  EXPECT_EQ(finish().kind, accept);
+  EXPECT_THAT(ran, ElementsAre("make", "make test"));
+
+  // Without commands the model has to find some, once it has changed anything.
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = turn,
+                        .session_directory = "/s",
+                        .turn_id = turn,
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = {}};
+  const KernelTool* configure = mode.tools.catalog().find("ConfigureVerifyChecks");
+  configure->execute({{"commands", JsonArray()}}, context);
+  EXPECT_EQ(finish().kind, accept);
+  mode.extensions.after_tool_execution("Edit", "c", {}, true, {});
+  EXPECT_THAT(finish().text, HasSubstr("No check is registered"));
+}
+
+TEST_F(AgentModesTest, WorkOnUntilTheGoalIsReached) {
+  const TemporaryDirectory session;
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = session.path(),
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  std::optional<Mounted> run;
+  const auto call = [&](const char* tool, const Json& arguments) {
+    return run->tools.catalog().find(tool)->execute(arguments, context);
+  };
+  const auto finish = [&] {
+    const std::string text = "x";
+    return run->extensions.after_turn({text, text, 1, run->tools.catalog(), {}, {}});
+  };
+  using enum SettlementDecision::Kind;
+
+  run.emplace("goal", workspace, session.path());
+  EXPECT_EQ(finish().kind, accept);  // there is no goal yet
+  workspace.write_file(".brask/plans/tea.md",
+                       "# Tea\n\n## 目标与范围 (Goal & Scope)\n\nBrew tea\n\n"
+                       "## 已确认决策 (Locked User Decisions)\n\n- **Milk?** → **No**\n\n"
+                       "## 实施步骤 (Implementation Steps)\n\n1. Boil\n3. Pour\n\n"
+                       "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
+  call("ConfigureAutopilotGoal", {{"planPath", ".brask/plans/tea.md"}});
+  EXPECT_EQ(read_file(session / ".state" / "autopilot.json"),
+            R"({"goal":"Brew tea","doneMeans":"Cup is full","planPath":".brask/plans/tea.md",)"
+            R"("lockedDecisions":["**Milk?** → **No**"],"verificationMode":"auto","milestones":)"
+            R"([{"id":"m1","title":"Boil","status":"pending"},)"
+            R"({"id":"m2","title":"Pour","status":"pending"}],"continuesUsed":0,)"
+            R"("maxContinueRounds":24,"stagnationRounds":0,"maxStagnationRounds":3})");
+
+  // It goes on after a restart, and stops when it gets nowhere.
+  run.emplace("autopilot", workspace, session.path());
+  EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 1/24] Goal not yet complete (doneMeans: "
+                                       "Cup is full)"));
+  EXPECT_THAT(finish().text, HasSubstr("\n- [m1] Boil\n- [m2] Pour\nStagnation warning 1/3"));
+  EXPECT_EQ(finish().kind, go_on);
+  EXPECT_THAT(finish().text, HasSubstr("Autopilot stagnation breaker reached: 3 consecutive"));
+
+  call("UpdateAutopilotMilestone", {{"id", "M1"}, {"status", "done"}, {"evidence", "hot"}});
+  EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 4/24]"));
+  call("UpdateAutopilotMilestone", {{"id", "m2"}, {"status", "blocked"}});
+  EXPECT_EQ(finish().text, "Autopilot paused on blocked milestone(s): Pour (needs user input)");
+  call("UpdateAutopilotMilestone", {{"id", "m2"}, {"status", "done"}});
+  for (int later = 0; later < 5; ++later) EXPECT_EQ(finish().kind, accept);
+  EXPECT_THAT(run->extensions.before_compaction(1, "manual").instructions.value(),
+              HasSubstr("(pin verbatim):\n- [m1] Boil -> done — evidence: hot\n"));
+
+  // Files count only when they are there, and as large as they should be.
+  call("ConfigureAutopilotGoal",
+       {{"goal", "Report"},
+        {"milestones", JsonArray{{{"id", "a"}, {"title", "Write"}, {"status", "done"}}}},
+        {"requiredArtifacts", JsonArray{"r.txt", {{"path", "l.txt"}, {"minLines", 3}}}}});
+  workspace.write_file("l.txt", "one\ntwo");
+  EXPECT_THAT(finish().text, HasSubstr("r.txt — missing or unreadable: No such file or directory\n"
+                                       "l.txt — only 2 lines, needs >= 3\n"));
+  workspace.write_file("l.txt", "one\ntwo\nthree");
+  workspace.write_file("r.txt", "x");
+  EXPECT_EQ(finish().kind, accept);
+}
+
+TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
+  Mounted plan("plan", workspace);
+  EXPECT_TRUE(plan.has("SavePlan"));
+  EXPECT_FALSE(plan.has("Write"));
+  for (const char* tool : {"write", "mcp_x_memory_remember", "bash"}) {
+    EXPECT_THAT(plan.blocked(tool), HasSubstr("is disabled in read-only preset `plan`")) << tool;
+  }
+  EXPECT_EQ(plan.blocked("memory_search"), "");
+
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = "/s",
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  const auto call = [&](const char* tool, const Json& arguments) {
+    return plan.tools.catalog().find(tool)->execute(arguments, context);
+  };
+  EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("No plans saved yet"));
+  Json tea = {{"slug", "Tea"},
+              {"title", " Tea "},
+              {"goal", "Brew tea"},
+              {"decisions", JsonArray{{{"question", "Milk?"}, {"choice", "No"}}}},
+              {"steps", JsonArray{"Boil", "", "Pour"}},
+              {"verification", JsonArray{"Cup is full"}}};
+  EXPECT_EQ((*call("SavePlan", tea).structured)["stepCount"], 2);
+  EXPECT_EQ(workspace.read_file(".brask/plans/tea.md"),
+            "# Tea\n\n- **Plan ID**: `tea`\n- **Status**: Ready for Review / Execution\n\n"
+            "## 目标与范围 (Goal & Scope)\n\nBrew tea\n\n"
+            "## 已确认决策 (Locked User Decisions)\n\n- **Milk?** → **No**\n\n"
+            "## 实施步骤 (Implementation Steps)\n\n1. Boil\n3. Pour\n\n"
+            "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
+  EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("\n- `tea` -> `.brask/plans/tea.md` ("));
+  for (const char* slug : {"", "../x", "a.b", "ü"}) {
+    tea["slug"] = slug;
+    EXPECT_THROW(call("SavePlan", tea), ToolError) << slug;
+  }
+
+  // What was decided has to outlive a compaction.
+  const Json asked = {{"questions", JsonArray{{{"question", "Cup?"}}, {{"question", "Sugar?"}}}}};
+  const ToolOutput answered{
+      .structured = Json{{"answers", {{"0", "Big"}, {"1", JsonArray{"One", " two "}}}}}};
+  plan.extensions.after_tool_execution("AskUserQuestion", "c", asked, false, answered);
+  const auto told = plan.extensions.before_compaction(1, "manual").instructions.value();
+  EXPECT_THAT(told, HasSubstr("- Latest saved plan: `.brask/plans/tea.md` (Tea)\n"));
+  EXPECT_THAT(told, HasSubstr("  - Q: Milk? -> Decision: No\n"));
+  EXPECT_THAT(told, HasSubstr("  - Cup? => Big\n  - Sugar? => One, two"));
+}
+
+TEST(GitInspect, OnlyLooks) {
+  const struct {
+    const char* subcommand;
+    std::vector<std::string> arguments;
+    const char* command;  // or why not
+  } kCases[] = {
+      {" Log ", {"-n", " 10 ", ""}, "git --no-pager log -n 10"},
+      {"log", {"--format=\"%h %s\""}, "git --no-pager log '--format=%h %s'"},
+      {"diff", {"HEAD~1..HEAD", "src/*.c"}, "git --no-pager diff 'HEAD~1..HEAD' 'src/*.c'"},
+      {"branch", {"-a"}, "git --no-pager branch -a"},
+      {"commit", {}, "unsupported GitInspect subcommand `commit`"},
+      {"status", {"--stat"}, "use `subcommand: \"diff\"`"},
+      {"show", {"HEAD;rm"}, "disallowed shell metacharacter"},
+      {"show", {"it's"}, "quotes are not allowed"},
+      {"log", {"--pretty='a\"b'"}, "nested quotes are not allowed"},
+      {"diff", {"--OUTPUT=x"}, "mutating or unsafe flag `--OUTPUT=x`"},
+      {"branch", {"-C"}, "mutating or unsafe flag"},
+      {"branch", {"new"}, "only permits read-only listing flags"},
+      {"branch", {"--unset-upstream"}, "mutating or unsafe flag"},
+      {"branch", {"-uorigin/x"}, "mutating or unsafe flag"},
+  };
+  for (const auto& it : kCases) {
+    std::string result;
+    const std::string fault =
+        failure_of([&] { result = build_readonly_git_command(it.subcommand, it.arguments); });
+    EXPECT_THAT(result + fault, HasSubstr(it.command));
+  }
+}
+
+TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = "/s",
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  const Json review = {{"slug", "Login"},
+                       {"title", "Login"},
+                       {"verdict", "pass"},
+                       {"summary", "Bad."},
+                       {"findings", JsonArray{{{"severity", " Critical"},
+                                               {"title", "Leaks"},
+                                               {"file", "a.c"},
+                                               {"line", 12},
+                                               {"fix", "Free it."}},
+                                              {{"severity", "trivial"}, {"title", "Typo"}}}}};
+  const ToolOutput output = save_review_verdict_tool()->execute(review, context);
+  EXPECT_EQ((*output.structured)["verdict"], "blocked");
+  EXPECT_EQ(workspace.read_file(".brask/reviews/login.md"),
+            "# Login\n\n- **Review ID**: `login`\n- **Verdict**: `BLOCKED` (P0: 1, P1: 0, P2: 0, "
+            "Nit: 1)\n- **Verification Scope**: `static_only`\n\n## Summary\n\nBad.\n\n"
+            "## Findings\n\n1. **[P0]** Leaks (`a.c:12`)\n   - **Recommended Fix**: Free it.\n"
+            "2. **[NIT]** Typo\n");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,84 @@
+#include "agent/modes/custom_modes.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "base/files/json_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+template struct RecordCode<CustomPresetSpec>;
+
+namespace {
+
+std::vector<fs::path> preset_roots(const fs::path& workspace) {
+  std::vector<fs::path> roots = {workspace / ".brask" / "presets"};
+  if (const char* home = std::getenv("HOME"); home && *home) {
+    const fs::path other = fs::path(home) / ".brask" / "presets";
+    if (other != roots.front()) roots.push_back(other);
+  }
+  return roots;
+}
+
+std::vector<fs::path> files_in(const fs::path& directory) {
+  std::vector<fs::path> files;
+  std::error_code none;
+  for (const auto& file : fs::directory_iterator(directory, none)) {
+    if (file.path().extension() == ".json" && file.is_regular_file(none)) {
+      files.push_back(file.path());
+    }
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+}  // namespace
+
+std::string validate_preset_id(std::string_view text) {
+  constexpr std::array kReserved = {"standard", "plan",      "verify", "debug",
+                                    "swarm",    "autopilot", "code",   "corvale",
+                                    "research", "review",    "creator"};
+  const std::string_view id = trim(text);
+  if (id.empty() || id.size() > 48) throw Failure("preset id must be 1..=48 characters");
+  const auto fits = [](char c) {
+    c = to_lower(c);
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
+  };
+  if (!std::ranges::all_of(id, fits)) {
+    throw Failure("preset id may only contain ASCII letters, digits, `-`, and `_`");
+  }
+  std::string lower = to_lower(id);
+  if (std::ranges::find(kReserved, lower) != kReserved.end()) {
+    throw Failure(fill_in("preset id `{}` is reserved for a built-in preset", id));
+  }
+  return lower;
+}
+
+std::vector<CustomPresetSpec> discover_custom_presets(const fs::path& workspace) {
+  std::vector<CustomPresetSpec> found;
+  for (const fs::path& root : preset_roots(workspace)) {
+    for (const fs::path& path : files_in(root)) {
+      try {
+        auto spec = read_json_file<CustomPresetSpec>(path);
+        if (!spec) continue;
+        spec->id = validate_preset_id(spec->id);
+        if (std::ranges::find(found, spec->id, &CustomPresetSpec::id) == found.end()) {
+          found.push_back(*std::move(spec));
+        }
+      } catch (const Failure& failure) {
+        log_warning("agent", path.string() + " is no mode: " + failure.what());
+      }
+    }
+  }
+  return found;
+}
+
+}  // namespace brask

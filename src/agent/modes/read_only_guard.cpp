@@ -1,0 +1,78 @@
+#include "agent/modes/read_only_guard.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+
+namespace brask {
+
+namespace {
+
+bool contains(const auto& names, std::string_view name) {
+  return std::ranges::any_of(names, [&](const auto& it) { return equal_ignoring_case(it, name); });
+}
+
+class ReadOnlyGuard final : public KernelExtension {
+ public:
+  explicit ReadOnlyGuard(std::string mode) : mode_(std::move(mode)) {}
+
+  std::string_view id() const override { return "brask.readonly_guard"; }
+
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
+    constexpr std::array kBlocked = {
+        "Write",           "Edit",         "Delete",        "ExecCommand",     "bash",
+        "RunCode",         "InitSpark",    "FinalizeSpark", "InvokeSparkTool", "SaveCustomPreset",
+        "memory_remember", "memory_forget"};
+    if (!contains(kBlocked, canonical_tool(tool))) return {};
+    return {.blocked = fill_in("tool `{}` is disabled in read-only preset `{}`", tool, mode_)};
+  }
+
+ private:
+  const std::string mode_;
+};
+
+class ToolFilter final : public KernelExtension {
+ public:
+  ToolFilter(std::string mode, std::vector<std::string> allowed, std::vector<std::string> blocked)
+      : mode_(std::move(mode)), allowed_(std::move(allowed)), blocked_(std::move(blocked)) {}
+
+  std::string_view id() const override { return "brask.custom_tool_filter"; }
+
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
+    if (contains(blocked_, tool)) {
+      return {.blocked = fill_in("tool `{}` is blocked by custom preset `{}`", tool, mode_)};
+    }
+    if (allowed_.empty() || contains(allowed_, tool)) return {};
+    return {.blocked =
+                fill_in("tool `{}` is not in allowedTools for custom preset `{}`", tool, mode_)};
+  }
+
+ private:
+  const std::string mode_;
+  const std::vector<std::string> allowed_;
+  const std::vector<std::string> blocked_;
+};
+
+}  // namespace
+
+std::string_view canonical_tool(std::string_view name) {
+  const std::string lower = to_lower(name);
+  for (const std::string_view known : {"memory_search", "memory_remember", "memory_forget"}) {
+    if (lower == known) return known;
+    if (lower.starts_with("mcp_") && lower.ends_with("_" + std::string(known))) return known;
+  }
+  return name;
+}
+
+std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id) {
+  return std::make_shared<ReadOnlyGuard>(std::move(mode_id));
+}
+
+std::shared_ptr<KernelExtension> tool_filter(std::string mode_id, std::vector<std::string> allowed,
+                                             std::vector<std::string> blocked) {
+  return std::make_shared<ToolFilter>(std::move(mode_id), std::move(allowed), std::move(blocked));
+}
+
+}  // namespace brask

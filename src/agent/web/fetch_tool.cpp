@@ -1,0 +1,192 @@
+#include <algorithm>
+
+#include "agent/tools/tool_arguments.h"
+#include "agent/truncate_middle.h"
+#include "agent/web/download.h"
+#include "agent/web/pdf_text.h"
+#include "agent/web/readable_html.h"
+#include "agent/web/web_tools.h"
+#include "base/text/ascii.h"
+#include "base/text/contains_any.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr std::size_t kLargestPage = 20 << 20;
+constexpr int kMostRetries = 2;
+constexpr milliseconds kLongestPause{2500};
+
+struct Page {
+  HttpHead head;
+  std::string content_type;
+  std::string body;
+  int retries = 0;
+};
+
+bool is_transient(const HttpError& error) {
+  using enum HttpError::Kind;
+  return error.kind != invalid_request && error.kind != certificate && error.kind != too_large;
+}
+
+// How long the server wants us to wait, in whole seconds.
+milliseconds asked_pause(const HttpHead& head) {
+  const auto seconds =
+      parse_number<std::uint64_t>(trim(head.header("Retry-After").value_or(""))).value_or(0);
+  return milliseconds(std::min<std::uint64_t>(seconds, 10) * 1000);
+}
+
+Page get(const std::string& url, const CorvaleConfig& config) {
+  constexpr std::string_view kAccept =
+      "text/html,application/xhtml+xml,application/pdf,application/json,text/plain;q=0.9,*/*;q=0.8";
+  constexpr int kPassing[] = {408, 429, 500, 502, 503, 504};
+  const HttpClient client = research_client(config, std::chrono::seconds(30));
+  for (Page page;; ++page.retries) {
+    milliseconds pause = milliseconds(350) * (1 << page.retries);
+    try {
+      HttpReply reply = client.send({.url = url,
+                                     .headers = {{"User-Agent", std::string(kResearchUserAgent)},
+                                                 {"Accept", std::string(kAccept)}},
+                                     .follow_redirects = true,
+                                     .accept_compressed = true});
+      page.head = wait_for(reply.head());
+      const bool passes = std::ranges::find(kPassing, page.head.status) != std::end(kPassing);
+      if (!passes || page.retries == kMostRetries) {
+        page.content_type = to_lower(page.head.header("Content-Type").value_or(""));
+        page.body = reply.read_all(kLargestPage);
+        return page;
+      }
+      pause = std::max(pause, asked_pause(page.head));
+    } catch (const HttpError& error) {
+      if (page.retries == kMostRetries || !is_transient(error)) throw;
+    }
+    sleep_for(std::min(pause, kLongestPause));
+  }
+}
+
+bool looks_like_bot_wall(int status, std::string_view text) {
+  constexpr int kWalls[] = {401, 403, 429, 451};
+  return std::ranges::find(kWalls, status) != std::end(kWalls) ||
+         contains_any(to_lower(text), {"cf-browser-verification", "just a moment...",
+                                       "enable javascript and cookies to continue",
+                                       "attention required! | cloudflare", "verify you are human",
+                                       "access denied"});
+}
+
+ToolOutput pdf_output(const std::string& url, const Page& page, std::size_t budget, Json details) {
+  try {
+    PdfReport report = extract_pdf(page.body, {.most_characters = budget});
+    details["content_type"] = "application/pdf";
+    details["pageCount"] = report.page_count;
+    details["pagesExtracted"] = JsonArray(report.extracted.begin(), report.extracted.end());
+    details["pagesNeedingOcr"] = JsonArray(report.needs_ocr.begin(), report.needs_ocr.end());
+    return {.text = std::move(report.text), .structured = std::move(details)};
+  } catch (const Failure& failure) {
+    return ToolOutput::error("WebFetch " + url +
+                             " returned PDF but extraction failed: " + failure.what());
+  }
+}
+
+ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
+  const int status = page.head.status;
+  Json details{{"url", url},
+               {"status", status},
+               {"content_type", page.content_type},
+               {"retries", page.retries}};
+  const bool is_pdf = page.content_type.find("application/pdf") != std::string::npos ||
+                      page.body.starts_with("%PDF");
+  if (status / 100 == 2 && is_pdf) return pdf_output(url, page, budget, std::move(details));
+
+  const std::string text = decode_page(page.body, page.content_type);
+  if (status / 100 != 2) {
+    const bool needs_browser = looks_like_bot_wall(status, text);
+    details["needs_browser"] = needs_browser;
+    constexpr std::string_view kHint =
+        "\n[Gleed Fallback Hint] Target blocked plain HTTP or requires login/anti-bot clearance. "
+        "Use Brask's built-in Gleed/Pellwick browser read-only tool (`workflow_read_url` if "
+        "mounted) to inspect this URL.";
+    return {.text = "WebFetch " + url + ": HTTP " + status_text(status) +
+                    std::string(needs_browser ? kHint : "") + "\n" + truncate_middle(text, 2000),
+            .structured = std::move(details),
+            .is_error = true};
+  }
+  const bool is_html =
+      page.content_type.find("html") != std::string::npos || trim_start(text).starts_with('<');
+  if (!is_html) {
+    details["needs_browser"] = false;
+    return {.text = truncate_middle(text, budget), .structured = std::move(details)};
+  }
+  const ReadableHtml readable = extract_readable_html(text, url);
+  const bool needs_browser = readable.js_only || looks_like_bot_wall(status, text);
+  details["title"] = readable.title;
+  details["description"] = readable.description;
+  details["figures"] = to_json(readable.figures);
+  details["needs_browser"] = needs_browser;
+  constexpr std::string_view kHint =
+      "\n\n[Gleed Fallback Hint] Page appears JS-rendered or anti-bot protected. Use Brask's "
+      "built-in Gleed/Pellwick read-only browser tool (`workflow_read_url` if mounted) to fetch "
+      "the rendered DOM.";
+  return {
+      .text = truncate_middle(readable.markdown, budget) + std::string(needs_browser ? kHint : ""),
+      .structured = std::move(details)};
+}
+
+class WebFetchTool final : public ResearchTool {
+ public:
+  using ResearchTool::ResearchTool;
+
+  std::string name() const override { return "WebFetch"; }
+  std::string description() const override {
+    return "Fetch a public HTTP/HTTPS URL and extract clean Readability-style Markdown (headings, "
+           "resolved links, filtered figures), auto-extracting PDFs with page numbers and flagging "
+           "anti-bot/JS-only pages for Brask's Gleed browser fallback.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "url": {"type": "string", "description": "HTTP or HTTPS URL to fetch."},
+        "max_chars": {"type": "integer", "minimum": 500, "maximum": 100000}
+      },
+      "required": ["url"],
+      "additionalProperties": false
+    })");
+  }
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    return {NetworkIntent{std::string(arguments["url"].text().value_or(""))}};
+  }
+  std::string display_description(const Json& arguments) const override {
+    return "Fetch " + std::string(arguments["url"].text().value_or("URL"));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string url(trim(arguments["url"].text().value_or("")));
+    if (!is_web_url(url) || url.ends_with("://")) {
+      refuse("WebFetch requires an http:// or https:// `url`");
+    }
+    const std::size_t budget =
+        std::clamp<std::uint64_t>(arguments["max_chars"].natural().value_or(32'000), 500, 100'000);
+    try {
+      return show(url, get(url, context.config), budget);
+    } catch (const HttpError& error) {
+      if (error.kind == HttpError::Kind::too_large) {
+        return ToolOutput::error("WebFetch " + url + ": response exceeded 20 MiB safety limit");
+      }
+      throw ToolError(ToolError::Kind::failed, error.what());
+    }
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> web_fetch_tool(bool deferred) {
+  return std::make_shared<WebFetchTool>(deferred);
+}
+
+}  // namespace brask

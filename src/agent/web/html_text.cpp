@@ -1,0 +1,133 @@
+#include "agent/web/html_text.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdint>
+#include <utility>
+
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kSpaces = " \t\n\r\f\v";
+
+std::optional<char32_t> numbered_character(std::string_view body) {
+  int base = 10;
+  body.remove_prefix(1);
+  if (body.starts_with('x') || body.starts_with('X')) {
+    body.remove_prefix(1);
+    base = 16;
+  }
+  std::uint32_t code = 0;
+  const auto [end, error] = std::from_chars(body.data(), body.data() + body.size(), code, base);
+  if (error != std::errc() || end != body.data() + body.size() || code > 0x10FFFF ||
+      (code >= 0xD800 && code < 0xE000)) {
+    return std::nullopt;
+  }
+  return code;
+}
+
+std::optional<char32_t> character_of(std::string_view body) {
+  constexpr std::pair<std::string_view, char32_t> kNames[] = {
+      {"lt", '<'},   {"gt", '>'},       {"amp", '&'},      {"quot", '"'},     {"apos", '\''},
+      {"nbsp", ' '}, {"mdash", 0x2014}, {"ndash", 0x2013}, {"hellip", 0x2026}};
+  if (body.starts_with('#')) return numbered_character(body);
+  const auto* found =
+      std::ranges::find(kNames, body, &std::pair<std::string_view, char32_t>::first);
+  return found == std::end(kNames) ? std::nullopt : std::optional(found->second);
+}
+
+bool is_word(char c) {
+  c = to_lower(c);
+  return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
+}
+
+}  // namespace
+
+std::string decode_html_entities(std::string_view text) {
+  constexpr std::size_t kLongestBody = 12;
+  std::string decoded;
+  decoded.reserve(text.size());
+  while (!text.empty()) {
+    const std::size_t at = std::min(text.find('&'), text.size());
+    decoded += text.substr(0, at);
+    text.remove_prefix(at);
+    if (text.empty()) break;
+    const std::size_t end = text.substr(0, kLongestBody + 2).find(';');
+    const auto character = end == text.npos ? std::nullopt : character_of(text.substr(1, end - 1));
+    if (character) {
+      append_utf8(decoded, *character);
+      text.remove_prefix(end + 1);
+    } else {
+      decoded += '&';
+      text.remove_prefix(1);
+    }
+  }
+  return decoded;
+}
+
+std::string encode_html_entities(std::string_view text) {
+  std::string encoded;
+  for (const char c : text) {
+    if (c == '&') {
+      encoded += "&amp;";
+    } else if (c == '<') {
+      encoded += "&lt;";
+    } else if (c == '>') {
+      encoded += "&gt;";
+    } else {
+      encoded += c;
+    }
+  }
+  return encoded;
+}
+
+std::string strip_tags_inline(std::string_view fragment) {
+  static const RE2 tag("<[^>]+>");
+  static const RE2 spaces("\\s+");
+  std::string text(fragment);
+  RE2::GlobalReplace(&text, tag, " ");
+  text = decode_html_entities(text);
+  text = trim(text);
+  RE2::GlobalReplace(&text, spaces, " ");
+  return text;
+}
+
+std::optional<std::string> html_attr_value(std::string_view tag, std::string_view name) {
+  const auto found = [&](std::string_view value) -> std::optional<std::string> {
+    const std::string decoded = decode_html_entities(value);
+    const std::string_view text = trim(decoded);
+    return text.empty() ? std::nullopt : std::optional<std::string>(text);
+  };
+  for (std::size_t at = 0; at + name.size() < tag.size(); ++at) {
+    if ((at > 0 && is_word(tag[at - 1])) ||
+        !equal_ignoring_case(tag.substr(at, name.size()), name)) {
+      continue;
+    }
+    std::string_view rest = tag.substr(at + name.size());
+    const auto skip_spaces = [&] {
+      rest.remove_prefix(std::min(rest.find_first_not_of(kSpaces), rest.size()));
+    };
+    skip_spaces();
+    if (!rest.starts_with('=')) continue;
+    rest.remove_prefix(1);
+    skip_spaces();
+    if (rest.starts_with('"') || rest.starts_with('\'')) {
+      const std::size_t end = rest.find(rest[0], 1);
+      if (end != rest.npos) return found(rest.substr(1, end - 1));
+    } else if (const std::size_t end =
+                   std::min(rest.find_first_of(" \t\n\r\f\v\"'=<>`"), rest.size());
+               end > 0) {
+      return found(rest.substr(0, end));
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask

@@ -1,0 +1,215 @@
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <set>
+
+#include "agent/tools/tool_arguments.h"
+#include "agent/web/download.h"
+#include "agent/web/search_sources.h"
+#include "agent/web/web_tools.h"
+#include "base/async/task.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// The first of the names that the session's settings or the environment know.
+std::optional<std::string> search_setting(const CorvaleConfig& config,
+                                          std::initializer_list<const char*> names) {
+  for (const char* name : names) {
+    if (const std::string text(trim(config.metadata_value(name))); !text.empty()) return text;
+    const char* value = std::getenv(name);
+    if (value && !is_blank(value)) return std::string(trim(value));
+  }
+  return std::nullopt;
+}
+
+std::optional<SearchProvider> external_provider(const CorvaleConfig& config) {
+  using enum SearchProvider::Kind;
+  const std::string kTavily = "https://api.tavily.com/search", kExa = "https://api.exa.ai/search";
+  const auto setting = [&](std::initializer_list<const char*> names) {
+    return search_setting(config, names);
+  };
+  const std::string name =
+      to_lower(setting({"BRASK_SEARCH_PROVIDER", "research_search_provider"}).value_or(""));
+  const auto endpoint = setting({"BRASK_SEARCH_ENDPOINT", "research_search_endpoint"});
+  const auto with_key = [&](SearchProvider::Kind kind, const std::string& usual,
+                            const char* own) -> std::optional<SearchProvider> {
+    const auto key = setting({"BRASK_SEARCH_API_KEY", "research_search_api_key", own});
+    if (!key) return std::nullopt;
+    return SearchProvider{kind, endpoint.value_or(usual), *key};
+  };
+  if (name == "tavily") return with_key(tavily, kTavily, "TAVILY_API_KEY");
+  if (name == "exa") return with_key(exa, kExa, "EXA_API_KEY");
+  if (name == "searxng") {
+    const auto url = endpoint ? endpoint : setting({"SEARXNG_URL"});
+    return url ? std::optional(SearchProvider{searxng, *url, ""}) : std::nullopt;
+  }
+  if (const auto url = setting({"SEARXNG_URL"})) return SearchProvider{searxng, *url, ""};
+  if (const auto key = setting({"TAVILY_API_KEY"})) return SearchProvider{tavily, kTavily, *key};
+  if (const auto key = setting({"EXA_API_KEY"})) return SearchProvider{exa, kExa, *key};
+  return std::nullopt;
+}
+
+struct Source {
+  std::string_view name;
+  std::vector<std::string_view> also;
+  SearchAnswer (*search)(const HttpClient&, const SearchEndpoints&, const std::string&,
+                         std::size_t);
+};
+const std::vector<Source> kSources = {{"web", {"ddg", "general"}, search_web},
+                                      {"github", {"gh", "code"}, search_github},
+                                      {"arxiv", {"paper", "papers", "scholar"}, search_arxiv}};
+
+// Each once, in the order in which they were asked for.
+std::vector<const Source*> sources_of(const Json& arguments) {
+  std::vector<const Source*> sources;
+  const auto add = [&](std::string_view text) {
+    const std::string name = to_lower(trim(text));
+    for (const Source& source : kSources) {
+      const bool is_meant = name == "all" || name == source.name ||
+                            std::ranges::find(source.also, name) != source.also.end();
+      if (is_meant && std::ranges::find(sources, &source) == sources.end()) {
+        sources.push_back(&source);
+      }
+    }
+  };
+  if (const JsonArray* list = arguments["sources"].array()) {
+    for (const Json& name : *list) add(name.text().value_or(""));
+  } else {
+    std::string_view names = first_member(arguments, {"sources", "source"}).text().value_or("");
+    while (!names.empty()) {
+      const std::size_t end = std::min(names.find(','), names.size());
+      add(names.substr(0, end));
+      names.remove_prefix(std::min(end + 1, names.size()));
+    }
+  }
+  if (sources.empty()) add("web");
+  return sources;
+}
+
+// What is the same for two links to one page.
+std::string page_of(const std::string& url) {
+  std::string page = encode_url(trim(url)).value_or("");
+  if (page.empty()) {
+    page = trim(url);
+    while (page.ends_with('/')) page.pop_back();
+    return to_lower(page);
+  }
+  page.resize(std::min(page.find('#'), page.size()));
+  if (page.ends_with('/')) page.pop_back();
+  return to_lower(page);
+}
+
+std::string describe(std::size_t number, const SearchHit& hit) {
+  std::string labels = hit.source;
+  if (hit.published) labels += " | " + *hit.published;
+  if (hit.meta) labels += " | " + *hit.meta;
+  std::string text = "\n[" + std::to_string(number) + "] " + hit.title + " (" + labels +
+                     ")\n    URL: " + hit.url + "\n";
+  if (hit.pdf_url) text += "    PDF: " + *hit.pdf_url + "\n";
+  if (!hit.snippet.empty()) text += "    " + hit.snippet + "\n";
+  return text;
+}
+
+class WebSearchTool final : public ResearchTool {
+ public:
+  using ResearchTool::ResearchTool;
+
+  std::string name() const override { return "WebSearch"; }
+  std::string description() const override {
+    return "Search public web pages, GitHub repositories, and arXiv papers with zero API keys "
+           "required (and automatically merges an optional configured Tavily/Exa/SearXNG backend "
+           "if present). Returns deduplicated titles, URLs, snippets, and arXiv PDF links.";
+  }
+  Json input_schema() const override {
+    return parse_json(R"({
+      "type": "object",
+      "properties": {
+        "query": {"type": "string",
+                  "description": "Search query keywords or paper/repo name."},
+        "sources": {
+          "type": "array",
+          "items": {"type": "string", "enum": ["web", "github", "arxiv", "all"]},
+          "description": "Free built-in sources to query (default: [\"web\"]). Use [\"all\"] or include \"github\" / \"arxiv\" for repositories and papers."
+        },
+        "limit": {"type": "integer", "minimum": 1, "maximum": 20,
+                  "description": "Maximum total deduplicated results to return (default 8)."}
+      },
+      "required": ["query"],
+      "additionalProperties": false
+    })");
+  }
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    return {NetworkIntent{"search:" + std::string(trim(arguments["query"].text().value_or("")))}};
+  }
+  std::string display_description(const Json& arguments) const override {
+    return "Search web: " + std::string(trim(arguments["query"].text().value_or("query")));
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const std::string query(trim(first_member(arguments, {"query", "q"}).text().value_or("")));
+    if (query.empty()) refuse("WebSearch requires a non-empty `query`");
+    const std::size_t limit = count_argument(arguments, "limit", 8, 20);
+    const auto sources = sources_of(arguments);
+    const SearchEndpoints endpoints{.external = external_provider(context.config)};
+    const HttpClient client = research_client(context.config, std::chrono::seconds(18));
+
+    std::vector<Task<SearchAnswer>> searches;
+    if (endpoints.external) {
+      searches.push_back(
+          spawn([&] { return search_external(client, *endpoints.external, query, limit); }));
+    }
+    for (const Source* source : sources) {
+      searches.push_back(spawn([&, source] {
+        return source->search(client, endpoints, query, std::max<std::size_t>(limit, 5));
+      }));
+    }
+
+    SearchHits hits;
+    std::set<std::string> pages;
+    JsonObject counts;
+    JsonArray warnings;
+    for (auto& search : searches) {
+      SearchAnswer answer = search.join();
+      if (!answer.warning.empty()) warnings.push_back(answer.warning);
+      for (SearchHit& hit : answer.hits) {
+        Json& count = counts[hit.source];
+        count = count.natural().value_or(0) + 1;
+        if (hits.size() < limit && pages.insert(page_of(hit.url)).second) {
+          hits.push_back(std::move(hit));
+        }
+      }
+    }
+    std::string notes;
+    for (const Json& warning : warnings) notes.append("\n- ").append(*warning.text());
+    if (hits.empty() && !warnings.empty()) {
+      return ToolOutput::error("WebSearch `" + query + "` returned 0 results.\nWarnings:" + notes);
+    }
+    std::string text =
+        "WebSearch `" + query + "` — " + std::to_string(hits.size()) + " result(s):\n";
+    for (std::size_t i = 0; i < hits.size(); ++i) text += describe(i + 1, hits[i]);
+    if (!notes.empty()) text += "\nNotes:" + notes + "\n";
+    JsonArray names;
+    for (const Source* source : sources) names.push_back(source->name);
+    return {.text = std::move(text),
+            .structured = Json{{"query", query},
+                               {"sources", std::move(names)},
+                               {"count", hits.size()},
+                               {"sourceCounts", std::move(counts)},
+                               {"warnings", std::move(warnings)},
+                               {"results", to_json(hits)}}};
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const KernelTool> web_search_tool(bool deferred) {
+  return std::make_shared<WebSearchTool>(deferred);
+}
+
+}  // namespace brask

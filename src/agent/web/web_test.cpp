@@ -1,0 +1,186 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agent/tools/test_workspace.h"
+#include "agent/web/html_text.h"
+#include "agent/web/pdf_text.h"
+#include "agent/web/readable_html.h"
+#include "agent/web/search_answers.h"
+#include "agent/web/web_tools.h"
+#include "base/failure_of.h"
+#include "base/net/test_server.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(HtmlText, DecodesEachEntityOnce) {
+  for (const auto& [text, decoded] : std::vector<std::pair<std::string, std::string>>{
+           {"&amp;lt;&#169;&#x263A; &", "&lt;©☺ &"},
+           {"&AMP;&#xD800;&unknown;&;", "&AMP;&#xD800;&unknown;&;"},
+           {"a&nbsp;&b;&apos;", "a &b;'"}}) {
+    EXPECT_EQ(decode_html_entities(text), decoded);
+  }
+  EXPECT_EQ(html_attr_value("<img data-src = 'a&amp;b' src=c>", "src"), "a&b");
+  EXPECT_EQ(html_attr_value("<a hrefs=x href=\"\">", "href"), std::nullopt);
+}
+
+constexpr std::string_view kPage = R"(<!DOCTYPE html><html><head><title>Tea &amp; more</title>
+<meta name="description" content="All about tea"><script>var x = "<p>no</p>";</script></head>
+<body><nav><a href="/">Home</a></nav><article>
+<h1>Tea</h1><p>Read <a href="../leaf?a=1&amp;lt=2">about <b>leaves</b></a>,
+or <a href="#top">go up</a>.</p><!-- <p>hidden</p> -->
+<ul><li>Green</li><li> </li><li>Black &lt;strong&gt;</li></ul>
+<pre><code>#include &lt;stdio.h&gt;
+  &lt;li&gt;kept&lt;/li&gt;</code></pre>
+<figure><img src="/cup.jpg" width="640"><figcaption>A cup</figcaption></figure>
+<img src="/cup.jpg"><img src="/logo.png" alt="The company"><img src="/x.png" width=80 alt="Too small">
+</article><footer>Imprint</footer></body></html>)";
+
+TEST(ReadableHtml, KeepsTheContentOfAPage) {
+  const ReadableHtml page = extract_readable_html(kPage, "https://tea.example/a/b/");
+  EXPECT_EQ(page.markdown,
+            "# Tea & more\n> All about tea\n\n# Tea\n\nRead [about leaves]"
+            "(https://tea.example/a/leaf?a=1&lt=2),\nor go up.\n\n- Green\n- Black <strong>\n\n"
+            "```\n#include <stdio.h>\n  <li>kept</li>\n```\n\nA cup\n\n---\n"
+            "Filtered Content Figures (use `InspectImage` on demand to view):\n"
+            "- [Figure 1] A cup — https://tea.example/cup.jpg");
+  EXPECT_FALSE(page.js_only);
+  const std::string shell = "<body><script>" + std::string(1200, 'x') + "</script></body>";
+  EXPECT_TRUE(extract_readable_html(shell, "https://a").js_only);
+  EXPECT_EQ(decode_page("caf\xE9", "text/html; charset=ISO-8859-1"), "café");
+  EXPECT_EQ(decode_page("<meta charset=\"gbk\">\xB2\xE8", ""), "<meta charset=\"gbk\">茶");
+}
+
+TEST(SearchAnswers, BecomeHits) {
+  const SearchHits web = parse_duckduckgo_html(
+      R"(<a rel="nofollow" class="result__a" href="//duckduckgo.com/l/?uddg=https%3A%2F%2Fa.example%2Fx%3Fy&amp;rut=1">A <b>b</b></a>
+         <a class="result__a" href="ftp://b.example">no</a>
+         <a href="https://c.example" class="result__a">C</a><div class="result__snippet">About &amp; C</div>)",
+      5);
+  ASSERT_EQ(web.size(), 2u);
+  EXPECT_EQ(web[0].url + web[0].title + web[0].snippet, "https://a.example/x?yA b");
+  EXPECT_EQ(web[1].url + web[1].snippet, "https://c.exampleAbout & C");
+
+  const SearchHits papers = parse_arxiv_atom_xml(
+      R"(<feed xmlns="http://www.w3.org/2005/Atom"><entry><id>http://arxiv.org/abs/1</id>
+         <title>On
+          tea</title><summary>)" +
+          std::string(400, 'x') + R"(</summary><published>2024-05-06T01:02:03Z</published>
+         <author><name>Ada</name></author><author><name>Bob</name></author></entry></feed>)",
+      5);
+  ASSERT_EQ(papers.size(), 1u);
+  EXPECT_EQ(papers[0].title + " " + *papers[0].published + " " + *papers[0].meta,
+            "On tea 2024-05-06 Ada, Bob");
+  EXPECT_EQ(papers[0].pdf_url, "http://arxiv.org/pdf/1");
+  EXPECT_EQ(papers[0].snippet, std::string(360, 'x') + "…");
+  EXPECT_TRUE(parse_arxiv_atom_xml("no feed", 5).empty());
+
+  const SearchHits found = parse_external_json(
+      parse_json(R"({"results":[{"title":"no url"},{"url":"u","highlights":[1],"text":" t "}]})"),
+      "external:exa", 5);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].title + found[0].snippet, "ut");
+}
+
+// A document without a table of its objects, which readers make up for.
+std::string pdf(const std::vector<std::string>& pages) {
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "",
+                                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
+  std::string kids;
+  for (const std::string& content : pages) {
+    objects.push_back("<</Length " + std::to_string(content.size()) + ">>\nstream\n" + content +
+                      "\nendstream");
+    const std::string stream = std::to_string(objects.size()) + " 0 R";
+    objects.push_back(
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F 3 0 "
+        "R>>>>/Contents " +
+        stream + ">>");
+    kids += std::to_string(objects.size()) + " 0 R ";
+  }
+  objects[1] = "<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>";
+  objects.push_back("<</Title(Tea)>>");
+  std::string document = "%PDF-1.4\n";
+  for (std::size_t i = 0; i < objects.size(); ++i) {
+    document += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+  }
+  return document + "trailer<</Root 1 0 R/Info " + std::to_string(objects.size()) + " 0 R>>\n";
+}
+
+TEST(PdfText, HasPagesHeadingsAndTables) {
+  const std::string text =
+      "BT /F 24 Tf 50 700 Td (Brewing) Tj ET BT /F 12 Tf 50 660 Td (Boil the water.) Tj "
+      "0 -14 Td (Then pour it.) Tj 0 -60 Td (Green) Tj 200 0 Td (80 C) Tj ET";
+  const std::string document = pdf({text, "0 0 100 100 re f"});
+  const PdfReport report = extract_pdf(document);
+  EXPECT_EQ(report.text,
+            "# PDF: Tea\nPages: 2 | Type: Mixed | Extracted pages: [1, 2]\n"
+            "Pages needing visual inspection (scanned/vector/garbled): [2]\n"
+            "\nDetected Headings:\n- [p.1] Brewing\n\n--- [Page 1/2] ---\n"
+            "# Brewing\n\nBoil the water.\nThen pour it.\n\nGreen | 80 C\n\n"
+            "--- [Page 2/2 | VISUAL/OCR RECOMMENDED] ---\n"
+            "[No extractable text layer on this page; likely scanned image or vector diagram. Call "
+            "`ReadPdf` with `pages: \"2\"` and `render_pages: true` to inspect visually.]");
+  EXPECT_THAT(extract_pdf(document, {.pages = " 9; 2-7,"}).extracted, ElementsAre(2));
+  for (const auto& [pages, fault] : std::vector<std::pair<std::string, std::string>>{
+           {"0", "PDF pages are 1-indexed (page 0 is invalid)"},
+           {"1, 3-1", "invalid 1-indexed page range `3-1` (must satisfy 1 <= start <= end)"},
+           {"-3", "invalid page range start in `-3`"},
+           {"2-x", "invalid page range end in `2-x`"},
+           {"abc", "invalid page number `abc`"}}) {
+    EXPECT_EQ(failure_of([&] { extract_pdf(document, {.pages = pages}); }), fault);
+  }
+  EXPECT_THAT(failure_of([] { extract_pdf("%PDF-1.4 and nothing"); }),
+              HasSubstr("PDF inspection failed: "));
+}
+
+TEST(WebTools, ReadDocumentsAndImagesOfTheWorkspace) {
+  ToolBench bench;
+  bench.workspace.add({{"a.pdf", pdf({"BT /F 12 Tf 50 700 Td (Words to read) Tj ET"})},
+                       {"b.txt", "text"},
+                       {"tiny.gif", std::string("GIF89a\x10\0\x40\0", 10)}});
+  const ToolOutput output =
+      bench.run(*read_pdf_tool(), R"({"source":" a.pdf ","render_pages":true})");
+  EXPECT_THAT(output.text, HasSubstr("[Visual Render] Rendered 1 page(s) via pdftoppm"));
+  ASSERT_EQ(output.images.size(), 1u);
+  EXPECT_THAT(*std::as_const(output.images[0])["image_url"].text(),
+              HasSubstr("data:image/png;base64,iVBOR"));
+
+  EXPECT_THAT(bench.run(*read_pdf_tool(), R"({"path":"b.txt"})").text,
+              HasSubstr("does not begin with %PDF header (4 bytes)"));
+  EXPECT_THAT(bench.run(*inspect_image_tool(), R"({"source":"tiny.gif"})").text,
+              HasSubstr("skipped tiny image (16x64 px"));
+  EXPECT_EQ(
+      bench
+          .run(*inspect_image_tool(), R"({"source":"tiny.gif","allow_small":true,"caption":" c "})")
+          .text,
+      "Attached image `tiny.gif` (gif, 16x64 px, 10 bytes) for direct visual inspection."
+      "\nCaption: c");
+}
+
+TEST(WebTools, FetchPagesAndTryAgain) {
+  std::atomic<int> requests = 0;
+  TestServer server([&](TestServer::Connection& connection) {
+    for (std::string request; !(request = connection.request()).empty();) {
+      const bool first = requests++ == 0;
+      const std::string body = first ? "busy" : std::string(kPage);
+      connection.send((first ? "HTTP/1.1 503 Busy\r\n" : "HTTP/1.1 200 OK\r\n") +
+                      ("Content-Type: text/html\r\nContent-Length: " + std::to_string(body.size()) +
+                       "\r\n\r\n" + body));
+    }
+  });
+  ToolBench bench;
+  const ToolOutput output =
+      bench.run(*web_fetch_tool(), write_json({{"url", server.url() + "/a/"}}));
+  EXPECT_THAT(output.text, HasSubstr("#include <stdio.h>"));
+  EXPECT_THAT(output.text, Not(HasSubstr("Imprint")));
+  EXPECT_EQ(std::as_const(*output.structured)["retries"], 1);
+  EXPECT_EQ(failure_of([&] { bench.run(*web_fetch_tool(), R"({"url":"file:///etc/passwd"})"); }),
+            "invalid tool arguments: WebFetch requires an http:// or https:// `url`");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,20 @@
+// The tools for what lies on the web, and for documents and images. A model finds them in the
+// catalogue, as it seldom needs them.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "agent/tool.h"
+
+namespace brask {
+
+// Modes that live by these two tell the model of them at once.
+std::shared_ptr<const KernelTool> web_search_tool(bool deferred = true);
+std::shared_ptr<const KernelTool> web_fetch_tool(bool deferred = true);
+std::shared_ptr<const KernelTool> read_pdf_tool();
+std::shared_ptr<const KernelTool> inspect_image_tool();
+
+std::vector<std::shared_ptr<const KernelTool>> web_tools();
+
+}  // namespace brask

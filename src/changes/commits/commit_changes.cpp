@@ -1,0 +1,123 @@
+#include "changes/commits/commit_changes.h"
+
+#include <filesystem>
+#include <map>
+#include <system_error>
+
+#include "base/git/run_git.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+template struct RecordCode<FileChange>;
+
+namespace {
+
+struct LineCounts {
+  std::uint64_t additions = 0;
+  std::uint64_t deletions = 0;
+};
+
+// Takes the text up to the next zero byte.
+std::string_view next_text(std::string_view& output) {
+  const std::string_view text = output.substr(0, output.find('\0'));
+  output.remove_prefix(std::min(text.size() + 1, output.size()));
+  return text;
+}
+
+// Of what is staged, or of all the rest. The repository's own programs for differences don't
+// run. Nothing when git fails.
+std::string diff(const std::string& repository, bool staged, const char* form) {
+  std::vector<std::string> arguments = {"diff", "--no-ext-diff", "--no-textconv", form};
+  if (staged) arguments.emplace_back("--cached");
+  if (arguments[3] == "--numstat") arguments.emplace_back("-z");
+  try {
+    const Output output = run_git(repository, std::move(arguments));
+    return output.status.success() ? output.text : "";
+  } catch (const std::exception&) {
+    return "";
+  }
+}
+
+// "3\t1\tpath\0", or "3\t1\t\0old\0new\0" for a rename. Files without lines have "-".
+void count_lines(std::string_view output, std::map<std::string, LineCounts, std::less<>>& counts) {
+  while (!output.empty()) {
+    std::string_view entry = next_text(output);
+    const std::size_t first = entry.find('\t');
+    const std::size_t second = entry.find('\t', first + 1);
+    if (first == entry.npos || second == entry.npos) continue;
+    std::string_view path = entry.substr(second + 1);
+    if (path.empty()) {
+      next_text(output);
+      path = next_text(output);
+    }
+    LineCounts& lines = counts[std::string(path)];
+    lines.additions += parse_number<std::uint64_t>(entry.substr(0, first)).value_or(0);
+    lines.deletions +=
+        parse_number<std::uint64_t>(entry.substr(first + 1, second - first - 1)).value_or(0);
+  }
+}
+
+FileChangeType change_type(std::string_view columns) {
+  const auto has = [&](char letter) { return columns.find(letter) != columns.npos; };
+  if (has('R')) return FileChangeType::renamed;
+  if (has('D')) return FileChangeType::deleted;
+  return has('A') || columns == "??" ? FileChangeType::added : FileChangeType::modified;
+}
+
+std::string status_of(const std::string& repository) {
+  Output output;
+  try {
+    output = run_git(repository, {"status", "--porcelain", "-z"});
+  } catch (const std::system_error& error) {
+    throw Failure(std::string("Failed to invoke git status: ") + error.what());
+  }
+  if (!output.status.success()) throw Failure("git status failed: " + git_complaint(output));
+  return output.text;
+}
+
+}  // namespace
+
+std::vector<FileChange> commit_changes(const std::string& repository) {
+  const std::string status = status_of(repository);
+  std::map<std::string, LineCounts, std::less<>> counts;
+  for (const bool staged : {false, true}) {
+    count_lines(diff(repository, staged, "--numstat"), counts);
+  }
+  std::vector<FileChange> changes;
+  for (std::string_view rest = status; !rest.empty();) {
+    const std::string_view entry = next_text(rest);
+    constexpr std::size_t kPath = 3;
+    if (entry.size() <= kPath) continue;
+    const std::string_view columns = entry.substr(0, 2);
+    const std::string_view path = entry.substr(kPath);
+    if (columns.find_first_of("RC") != columns.npos) next_text(rest);  // its former path
+    const auto lines = counts.find(path);
+    const LineCounts none;
+    const LineCounts& found = lines == counts.end() ? none : lines->second;
+    std::string extension = to_lower(std::filesystem::path(path).extension().string());
+    changes.push_back({.path = to_utf8(path),
+                       .change_type = change_type(columns),
+                       .additions = found.additions,
+                       .deletions = found.deletions,
+                       .file_type = extension.size() > 1 ? to_utf8(extension.substr(1)) : "file"});
+  }
+  return changes;
+}
+
+std::string diff_for_commit(const std::string& repository) {
+  constexpr std::size_t kMostBytes = 20'000;
+  std::string text = to_utf8(diff(repository, true, "--unified=2"));
+  if (is_blank(text)) text = to_utf8(diff(repository, false, "--unified=2"));
+  if (text.size() <= kMostBytes) return text;
+  std::size_t end = kMostBytes;
+  while ((text[end] & 0xC0) == 0x80) --end;
+  return text.substr(0, end) + "\n... [diff truncated, " + std::to_string(text.size()) +
+         " total bytes]";
+}
+
+}  // namespace brask

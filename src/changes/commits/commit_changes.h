@@ -1,0 +1,41 @@
+// What has changed in a git working tree since the last commit, as a commit message sees it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+enum class FileChangeType { modified, added, deleted, renamed };
+constexpr auto words(FileChangeType) {
+  return std::array{"Modified", "Added", "Deleted", "Renamed"};
+}
+
+struct FileChange {
+  std::string path;
+  FileChangeType change_type{};
+  std::uint64_t additions = 0;  // lines
+  std::uint64_t deletions = 0;
+  std::string file_type;  // the extension, or "file"
+
+  static void fields(auto& f, auto& it) {
+    f("path", it.path);
+    f("changeType", it.change_type);
+    f("additions", it.additions);
+    f("deletions", it.deletions);
+    f("fileType", it.file_type);
+  }
+};
+
+// In the order of git. Throws Failure.
+std::vector<FileChange> commit_changes(const std::string& repository);
+
+// The staged changes themselves, or all when nothing is staged; cut when they are long. Empty
+// when git can't show them.
+std::string diff_for_commit(const std::string& repository);
+
+}  // namespace brask

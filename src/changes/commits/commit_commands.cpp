@@ -1,0 +1,76 @@
+#include "changes/commits/commit_commands.h"
+
+#include "base/text/ascii.h"
+#include "changes/commits/commit_message.h"
+
+namespace brask {
+
+namespace {
+
+// "Feat", but "CI".
+std::string type_name(CommitType type) {
+  if (type == CommitType::ci) return "CI";
+  std::string name(to_word(type));
+  name[0] = to_upper(name[0]);
+  return name;
+}
+
+CommitMessage propose(const Call& call, const Json& options, const DaemonModelCatalog& models) {
+  const std::string repository = call.deciding_text("repoPath", "repo_path");
+  return propose_commit_message(repository, options.object() ? options : Json(), models);
+}
+
+struct Totals {
+  explicit Totals(const CommitMessage& message) {
+    for (const FileChange& change : message.changes) {
+      additions += change.additions;
+      deletions += change.deletions;
+    }
+  }
+  std::uint64_t additions = 0;
+  std::uint64_t deletions = 0;
+};
+
+JsonArray texts(const std::vector<std::string>& all) { return {all.begin(), all.end()}; }
+
+Json whole(const CommitMessage& message) {
+  const CommitText& text = message.text;
+  const Totals totals(message);
+  JsonObject answer = {{"title", text.title},
+                       {"fullMessage", text.full()},
+                       {"commitType", type_name(text.type)},
+                       {"confidence", text.confidence},
+                       {"changesSummary",
+                        {{"totalAdditions", totals.additions},
+                         {"totalDeletions", totals.deletions},
+                         {"filesChanged", message.changes.size()},
+                         {"fileChanges", to_json(message.changes)},
+                         {"affectedModules", texts(message.modules)},
+                         {"changePatterns", texts(message.patterns)}}}};
+  if (text.body) answer.set("body", *text.body);
+  if (text.footer) answer.set("footer", *text.footer);
+  if (text.scope) answer.set("scope", *text.scope);
+  return answer;
+}
+
+Json preview(const CommitMessage& message) {
+  const Totals totals(message);
+  JsonObject answer = {
+      {"title", message.text.title},           {"commitType", type_name(message.text.type)},
+      {"confidence", message.text.confidence}, {"filesChanged", message.changes.size()},
+      {"additions", totals.additions},         {"deletions", totals.deletions}};
+  if (message.text.scope) answer.set("scope", *message.text.scope);
+  return answer;
+}
+
+}  // namespace
+
+void add_commit_commands(Router& router, const DaemonModelCatalog& models) {
+  router.add("generate_commit_message",
+             [&](Call& call) { return whole(propose(call, call.params()["options"], models)); });
+  router.add("quick_commit_message", [&](Call& call) { return whole(propose(call, {}, models)); });
+  router.add("preview_commit_message",
+             [&](Call& call) { return preview(propose(call, {}, models)); });
+}
+
+}  // namespace brask

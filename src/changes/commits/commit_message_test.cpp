@@ -1,0 +1,95 @@
+#include "changes/commits/commit_message.h"
+
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+struct CommitMessageTest : testing::Test {
+  const TemporaryDirectory files;
+  const ConfigStore settings{files / "app.json"};  // without any model
+  const PublicCatalogService known{files / "catalog.json"};
+  const DaemonModelCatalog models{settings, known};
+  const TestRepository repository;
+
+  CommitMessage propose(const Json& options = {}) {
+    return propose_commit_message(repository.path().string(), options, models);
+  }
+};
+
+TEST_F(CommitMessageTest, FollowsFromWhatHasChanged) {
+  struct Case {
+    std::vector<const char*> added;
+    std::vector<const char*> modified;
+    const char* title;
+    const char* pattern;
+  };
+  const Case cases[] = {
+      {{}, {}, "chore: update workspace changes", ""},
+      {{"README.md"}, {}, "docs: update README.md", "DocumentationUpdate"},
+      {{"src/util.ts"}, {"src/app.ts"}, "feat(src): update 2 files", "FeatureAddition"},
+      {{}, {"package.json"}, "chore: update package.json", "ConfigChange"},
+      {{}, {"src/app.ts"}, "refactor(src): update app.ts", "Refactoring"},
+      {{}, {"src/app_test.ts"}, "test(src): update app_test.ts", "TestUpdate"},
+  };
+  for (const Case& it : cases) {
+    for (const char* file : it.modified) repository.write(file, "old\n");
+    repository.commit();
+    for (const char* file : it.modified) repository.write(file, "new\n");
+    for (const char* file : it.added) repository.write(file, "new\n");
+    if (!it.added.empty()) repository.git({"add", "-A"});
+    const CommitMessage message = propose();
+    EXPECT_EQ(message.text.title, it.title);
+    EXPECT_EQ(message.patterns.empty() ? "" : message.patterns[0], it.pattern) << it.title;
+    for (const FileChange& change : message.changes) EXPECT_EQ(change.additions, 1u) << it.title;
+    repository.commit();
+  }
+}
+
+TEST_F(CommitMessageTest, KnowsFilesByTheirRealNames) {
+  repository.write("alt/größe -> 1.rs", "a\nb\nc\nd\n");
+  repository.commit();
+  std::filesystem::create_directory(repository / "neu");
+  repository.git({"mv", "alt/größe -> 1.rs", "neu/\"b\".rs"});
+  repository.write("neu/\"b\".rs", "a\nb\nc\nd\ne\n");
+  repository.git({"add", "-A"});
+  const CommitMessage message = propose({{"includeBody", true}, {"format", "Simple"}});
+  ASSERT_EQ(message.changes.size(), 1u);
+  EXPECT_EQ(message.changes[0].change_type, FileChangeType::renamed);
+  EXPECT_EQ(message.changes[0].additions, 1u);
+  EXPECT_EQ(message.text.full(), "update \"b\".rs\n\n- [Renamed] neu/\"b\".rs");
+}
+
+TEST_F(CommitMessageTest, SaysWhatGitSays) {
+  EXPECT_EQ(failure_of([&] { propose_commit_message("/no/such", {}, models); }),
+            "Repository directory does not exist: '/no/such'");
+  const std::string failure =
+      failure_of([&] { propose_commit_message(files.path().string(), {}, models); });
+  EXPECT_TRUE(failure.starts_with("git status failed: fatal: not a git repository")) << failure;
+}
+
+TEST(ReadCommitAnswer, TakesWhatModelsWrite) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"```json\n{\"commit_type\": \"Feature\", \"title\": \"feat: add x\\nmore\"}\n```", "{}",
+       "feat: add x"},
+      {R"({"commit_type": "bugfix", "scope": "ui", "title": "mend it", "body": " b ", "footer": "f"})",
+       "{}", "fix(ui): mend it\n\nb\n\nf"},
+      {R"({"title": "mend it", "body": "b"})", R"({"includeBody": false, "format": "simple"})",
+       "mend it"},
+      {R"({"commit_type": "feat", "title": " "})", R"({"language": "English"})",
+       "feat: update 1 files"},
+      {R"({"commit_type": "feat"})", "{}", "feat: 更新 1 个文件"},
+      {R"({"title": null})", "{}", ""},
+      {"I can't do that", "{}", ""},
+  };
+  for (const auto& [answer, options, expected] : cases) {
+    const auto text = read_commit_answer(answer, parse_json(options), 1);
+    EXPECT_EQ(text ? text->full() : "", expected) << answer;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,170 @@
+#include "models/providers/provider_access.h"
+
+#include <algorithm>
+
+#include "base/crypto/encoding.h"
+#include "base/json/first_member.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/contains_any.h"
+#include "base/text/utf8.h"
+#include "models/wire/redact.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kLargestListing = 16 << 20;
+
+ProviderKind kind_of(std::string_view provider) {
+  const std::string name = to_lower(trim(provider));
+  if (name == "codex") return ProviderKind::openai_responses;
+  if (name == "anthropic-messages" || name == "anthropic_messages") return ProviderKind::anthropic;
+  return provider_kind_of_catalog(name).value_or(ProviderKind::openai_chat);
+}
+
+const char* usual_url(ProviderKind kind) {
+  switch (kind) {
+    case ProviderKind::anthropic:
+      return "https://api.anthropic.com";
+    case ProviderKind::gemini:
+      return "https://generativelanguage.googleapis.com/v1beta";
+    default:
+      return "https://api.openai.com/v1";
+  }
+}
+
+const Json& saved_model(const Json& request, const Json& saved_models) {
+  static const Json kNone;
+  static const MemberNames kIds = {"id", "modelId", "model_id"};
+  const auto id = first_text(request, kIds);
+  const JsonArray* const models = saved_models.array();
+  if (!id || !models) return kNone;
+  const auto found =
+      std::ranges::find_if(*models, [&](const Json& it) { return first_text(it, kIds) == id; });
+  return found == models->end() ? kNone : *found;
+}
+
+void add_custom_headers(const Json& from, std::map<std::string, std::string>& headers) {
+  const JsonObject* members = first_member(from, {"custom_headers", "customHeaders"}).object();
+  if (!members) return;
+  for (const auto& [name, value] : *members) {
+    const std::string key(trim(name));
+    if (!key.empty() && value.text()) headers[key] = trim(*value.text());
+  }
+}
+
+// Where a redirect leads, if that is the same server.
+std::optional<std::string> next_url(const std::string& url, std::string_view location) {
+  const auto server = [](std::string_view address) {
+    const std::size_t host = address.find("://");
+    return host == address.npos ? "" : address.substr(0, address.find_first_of("/?#", host + 3));
+  };
+  if (location.starts_with('/') && !location.starts_with("//")) {
+    return std::string(server(url)) + std::string(location);
+  }
+  if (server(location).empty() || server(location) != server(url)) return std::nullopt;
+  return std::string(location);
+}
+
+}  // namespace
+
+std::vector<std::string> ProviderAccess::secrets() const {
+  CorvaleConfig config;
+  config.api_base = base_url;
+  config.request_url = request_url;
+  config.custom_headers = custom_headers;
+  config.proxy_url = proxy.url;
+  config.proxy_password = proxy.password;
+  return secrets_of(config, api_key);
+}
+
+std::optional<std::string> ProviderAccess::web_address() const {
+  std::string_view url = trim(base_url);
+  while (url.ends_with('#')) url.remove_suffix(1);
+  while (url.ends_with('/')) url.remove_suffix(1);
+  const auto parts = split_url(url);
+  if (!parts || (parts->scheme != "http" && parts->scheme != "https")) return std::nullopt;
+  return std::string(url);
+}
+
+ProviderAccess provider_access(const Json& request, const Json& saved_models,
+                               const ParsedProxy& proxy) {
+  const Json& saved = saved_model(request, saved_models);
+  const auto text = [&](MemberNames names) {
+    const auto own = first_text(request, names);
+    return own ? own : first_text(saved, names);
+  };
+  ProviderAccess access;
+  access.provider = text({"provider", "format"}).value_or("openai");
+  access.kind = kind_of(access.provider);
+  access.base_url =
+      text({"base_url", "baseUrl", "api_base", "apiBase"}).value_or(usual_url(access.kind));
+  access.request_url = text({"request_url", "requestUrl"});
+  access.model_name = text({"model_name", "modelName", "model"});
+  access.api_key = text({"api_key", "apiKey"});
+  if (!access.api_key) {
+    const auto variable = text({"api_key_env", "apiKeyEnv"});
+    access.api_key = variable ? environment_value(*variable) : usual_api_key(access.kind);
+  }
+  add_custom_headers(saved, access.custom_headers);
+  add_custom_headers(request, access.custom_headers);
+  access.only_custom_headers = equal_ignoring_case(
+      text({"custom_headers_mode", "customHeadersMode"}).value_or(""), "replace");
+  static const MemberNames kUnchecked = {"skip_ssl_verify", "skipSslVerify"};
+  access.skip_ssl_verify = first_member(request, kUnchecked)
+                               .boolean()
+                               .value_or(first_member(saved, kUnchecked).boolean().value_or(false));
+  access.proxy = proxy;
+  return access;
+}
+
+std::optional<HttpSettings::Proxy> proxy_settings(const ParsedProxy& proxy) {
+  if (!proxy.url) return std::nullopt;
+  return HttpSettings::Proxy{*proxy.url, proxy.username.value_or(""), proxy.password.value_or("")};
+}
+
+Fetched fetch(const HttpClient& client, std::string url, const HttpHeaders& headers) {
+  constexpr int kMostRedirects = 5;
+  for (int redirects = 0;; ++redirects) {
+    const HttpReply reply =
+        client.send({.url = url, .headers = headers, .accept_compressed = true});
+    const HttpHead head = wait_for(reply.head());
+    const auto location = head.header("location");
+    const auto next = head.status / 100 == 3 && location && redirects < kMostRedirects
+                          ? next_url(url, *location)
+                          : std::nullopt;
+    if (!next) return {head.status, to_utf8(reply.read_all(kLargestListing))};
+    url = *next;
+  }
+}
+
+Json read_json(std::string_view answer) {
+  try {
+    return parse_json(answer);
+  } catch (const JsonError&) {
+    return nullptr;
+  }
+}
+
+std::optional<std::string> provider_message(std::string_view body, const ParsedProxy& proxy) {
+  const Json reply = read_json(body);
+  auto message = reply["error"]["message"].text();
+  if (!message) message = reply["error"].text();
+  if (!message) message = reply["message"].text();
+  if (!message) return std::nullopt;
+  const std::string user = proxy.username.value_or("");
+  const std::string password = proxy.password.value_or("");
+  const auto repeats = [&](const std::string& secret) {
+    return !secret.empty() && contains_any(*message, {secret});
+  };
+  if (proxy.url && (contains_any(*proxy.url, {"@"}) || repeats(user) || repeats(password) ||
+                    repeats(to_base64(user + ":" + password)))) {
+    return std::nullopt;
+  }
+  constexpr std::size_t kMostCharacters = 300;
+  const std::string_view beginning = first_characters(*message, kMostCharacters);
+  return is_blank(beginning) ? std::nullopt : std::optional(std::string(beginning));
+}
+
+}  // namespace brask

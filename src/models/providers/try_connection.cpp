@@ -1,0 +1,126 @@
+#include "models/providers/try_connection.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/contains_any.h"
+#include "base/text/trim.h"
+#include "models/providers/ask_model.h"
+#include "models/providers/mask_secrets.h"
+#include "models/providers/model_listing.h"
+
+namespace brask {
+
+template struct RecordCode<ConnectionTestResult>;
+
+namespace {
+
+constexpr auto kLimit = std::chrono::seconds(25);
+
+// From the words of the text, since services and proxies have no codes in common.
+std::optional<std::string> message_code(std::string_view text) {
+  const std::string lower = to_lower(text);
+  if (contains_any(lower, {"certificate", "cert", "tls", "ssl", "handshake", "self-signed",
+                           "self signed", "unknown issuer"})) {
+    return "tls_or_certificate_issue";
+  }
+  if (contains_any(lower, {"proxy", "tunnel"})) return "proxy_issue";
+  if (contains_any(lower, {"connection failed", "could not reach", "dns", "network",
+                           "connection refused", "connection was refused", "connection reset",
+                           "connection closed", "timed out", "timeout"})) {
+    return "network_issue";
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> message_code(const HttpError& error) {
+  using enum HttpError::Kind;
+  if (error.kind == certificate) return "tls_or_certificate_issue";
+  if (contains_any(to_lower(error.what()), {"proxy", "tunnel"})) return "proxy_issue";
+  return error.kind == invalid_request || error.kind == too_large
+             ? std::nullopt
+             : std::optional<std::string>("network_issue");
+}
+
+bool has_own_login(const ProviderAccess& access) {
+  constexpr std::array kNames = {"api-key", "x-api-key", "authorization", "x-goog-api-key"};
+  return std::ranges::any_of(access.custom_headers, [&](const auto& header) {
+    return std::ranges::find(kNames, to_lower(header.first)) != kNames.end();
+  });
+}
+
+// The model's answer to a question that costs next to nothing.
+std::string ask(const ProviderAccess& access, const std::string& address) {
+  CorvaleConfig config;
+  config.provider = access.kind;
+  config.model = std::string(trim(*access.model_name));
+  config.api_base = address;
+  config.request_url = access.request_url;
+  config.api_key = access.api_key;
+  config.custom_headers = access.custom_headers;
+  config.skip_ssl_verify = access.skip_ssl_verify;
+  config.proxy_url = access.proxy.url;
+  config.proxy_username = access.proxy.username;
+  config.proxy_password = access.proxy.password;
+  config.max_output_tokens = 32;
+  config.parallel_tool_calls = false;
+  // The user wants to know what happens now.
+  config.request_max_retries = 0;
+  config.stream_max_retries = 0;
+  config.unbounded_connection_retries = false;
+  config.retry_budget_s = 0;
+
+  const std::string answer =
+      ask_model(config, "You are a connectivity probe. Reply briefly with OK.", "Reply with OK.",
+                "conn-test");
+  return answer.empty() ? "OK" : answer;
+}
+
+}  // namespace
+
+ConnectionTestResult try_connection(const ProviderAccess& access) {
+  const Deadline start = Clock::now();
+  const auto elapsed = [&] {
+    return static_cast<std::uint64_t>(
+        std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count());
+  };
+  const auto failed = [&](std::optional<std::string> code, std::string details) {
+    return ConnectionTestResult{.response_time_ms = elapsed(),
+                                .message_code = std::move(code),
+                                .error_details = std::move(details)};
+  };
+
+  const auto address = access.web_address();
+  if (!address) return failed("invalid_url", "Invalid base URL: '" + access.base_url + "'");
+  const std::string host = url_host(*address).value_or("");
+  const bool is_local = host == "localhost" || host == "127.0.0.1" || host == "[::1]";
+  if (!is_local && !access.api_key && !has_own_login(access)) {
+    return failed("missing_api_key", "API key is required for provider '" + access.provider +
+                                         "' at '" + access.base_url + "'");
+  }
+  try {
+    const std::string model = to_lower(trim(access.model_name.value_or("")));
+    if (model.empty() || model == "default") {
+      const std::string count = std::to_string(list_models(access).size());
+      return {.success = true,
+              .response_time_ms = elapsed(),
+              .model_response = "Connected (" + count + " models available)"};
+    }
+    auto reply = within(kLimit, [&] { return ask(access, *address); });
+    if (reply) {
+      return {.success = true, .response_time_ms = elapsed(), .model_response = std::move(reply)};
+    }
+    return failed("network_issue",
+                  "Connection test timed out after " + std::to_string(elapsed()) + " ms");
+  } catch (const HttpError& error) {
+    return failed(message_code(error), error.what());
+  } catch (const Failure& failure) {
+    std::string details = mask_secrets(failure.what(), access.secrets());
+    auto code = message_code(details);
+    return failed(std::move(code), std::move(details));
+  }
+}
+
+}  // namespace brask

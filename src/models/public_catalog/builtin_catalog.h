@@ -1,0 +1,13 @@
+// The catalogue of models for those who have never reached the public one.
+#pragma once
+
+#include <string_view>
+
+namespace brask {
+
+// In the form of the public catalogue, with what stays true for long: no prices. Of the newest
+// models it says only that they exist and think, which is enough to use them. Providers that
+// aren't in it are offered with the models that we recommend.
+extern const std::string_view kBuiltinCatalog;
+
+}  // namespace brask

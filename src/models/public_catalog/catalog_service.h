@@ -1,0 +1,118 @@
+// PublicCatalogService: the public catalogue of models that this machine goes by.
+//
+// It is the last one downloaded, which lies in a cache file that all daemons share, else a
+// small one that is built in. So there always is one, also without any network.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/files/json_file.h"
+#include "base/rpc/event_bus.h"
+#include "models/public_catalog/provider_catalog.h"
+#include "models/public_catalog/public_catalog.h"
+
+namespace brask {
+
+// Where new versions come from: an address, or a file of this machine.
+struct CatalogOrigin {
+  std::string url;
+  std::filesystem::path file;  // counts when it isn't empty
+
+  // What MARIVEX_MODELS_DEV_PATH or MARIVEX_MODELS_DEV_URL says, else the public service.
+  static CatalogOrigin from_environment();
+};
+
+struct ModelsDevCatalogStatus {
+  CatalogSource active_source{};
+  std::string revision;
+  std::string cache_path;
+  bool cache_exists = false;
+  std::optional<std::int64_t> cache_updated_at_ms;
+  std::uint64_t provider_count = 0;  // those with models that reason
+  std::uint64_t reasoning_model_count = 0;
+  bool refresh_in_progress = false;
+
+  static void fields(auto& f, auto& it) {
+    f("active_source", it.active_source);
+    f("revision", it.revision);
+    f("cache_path", it.cache_path);
+    f("cache_exists", it.cache_exists);
+    f("cache_updated_at_ms", it.cache_updated_at_ms);
+    f("provider_count", it.provider_count);
+    f("reasoning_model_count", it.reasoning_model_count);
+    f("refresh_in_progress", it.refresh_in_progress);
+  }
+};
+
+enum class ModelsDevRefreshStatus { updated, unchanged, throttled };
+constexpr auto words(ModelsDevRefreshStatus) {
+  return std::array{"updated", "unchanged", "throttled"};
+}
+
+struct ModelsDevRefreshResult {
+  ModelsDevRefreshStatus outcome{};
+  ModelsDevCatalogStatus status;
+
+  static void fields(auto& f, auto& it) {
+    f("outcome", it.outcome);
+    f("status", it.status);
+  }
+};
+
+// For any number of tasks. "ai://model-catalog-updated" tells of every change.
+class PublicCatalogService {
+ public:
+  struct Snapshot {
+    std::shared_ptr<const PublicCatalog> catalog;  // never null
+    std::string revision;                          // the SHA-256 of the document
+    CatalogSource source = CatalogSource::bundle;
+  };
+
+  explicit PublicCatalogService(std::filesystem::path cache_file,
+                                CatalogOrigin origin = CatalogOrigin::from_environment())
+      : cache_file_(std::move(cache_file)), origin_(std::move(origin)) {}
+
+  // Reads files only the first time.
+  Snapshot current() const;
+  ModelsDevCatalogStatus status() const;
+
+  // Downloads the newest catalogue, unless somebody tried that a moment ago. Throws Failure
+  // when it can't be had; the one in use stays.
+  ModelsDevRefreshResult refresh(const EventBus& events);
+  // Does so in the background, if the last download is some hours old.
+  void refresh_soon(const EventBus& events);
+
+ private:
+  struct Known {
+    std::optional<Snapshot> snapshot;
+    std::optional<JsonFileStamp> stamp;  // of the cache file as it was then
+  };
+  struct Background {
+    std::optional<Deadline> started;
+    Task<> task;
+  };
+
+  Snapshot load() const;
+  bool take_new(const EventBus& events);
+  bool is_fresh() const;
+  ModelsDevRefreshStatus fetch(bool even_if_fresh);
+
+  const std::filesystem::path cache_file_;
+  const CatalogOrigin origin_;
+  mutable FairMutex loading_;
+  mutable Guarded<Known> known_;
+  FairMutex refreshing_;
+  std::atomic<bool> refresh_runs_ = false;
+  std::optional<Deadline> last_attempt_;  // for who refreshes
+  Guarded<Background> background_;        // last, so that it ends first
+};
+
+}  // namespace brask

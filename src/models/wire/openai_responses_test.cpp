@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include "models/wire/test_stream.h"
+
+namespace brask {
+namespace {
+
+const WireService& kResponses = wire_service(ProviderKind::openai_responses);
+
+WireItems items(std::string_view text) { return *parse_json(text).array(); }
+
+TEST(OpenAiResponses, SendsAConversationWithCallsAndThoughts) {
+  const ModelReply reply = kResponses.read(parse_json(R"({"status":"completed","output":[
+    {"type":"reasoning","id":"r1","summary":[],"encrypted_content":"sealed","status":null},
+    {"type":"reasoning","id":"r2","summary":[]},
+    {"type":"message","id":"m","status":"completed","role":"assistant",
+     "content":[{"type":"output_text","text":"Hi","annotations":[]}]},
+    {"type":"function_call","id":"f1","call_id":"a","name":"look","arguments":"{\"x\":1}"},
+    {"type":"function_call","id":"f2","call_id":"b","name":"look","arguments":"{\"x\""},
+    {"type":"function_call","id":"f3","call_id":"c","name":"look","arguments":"{}",
+     "status":"in_progress"}]})"));
+  const ReplyDigest digest = kResponses.digest(reply, true);
+  EXPECT_EQ(digest.text, "Hi");
+  ASSERT_EQ(digest.calls.size(), 3u);
+  EXPECT_EQ(digest.calls[0].arguments, R"({"x":1})");
+  EXPECT_FALSE(digest.calls[0].refusal);
+  EXPECT_TRUE(digest.calls[1].refusal && digest.calls[2].refusal);
+
+  WireItems input = {kResponses.user_message(items(R"([{"type":"input_text","text":"What?"}])"))};
+  input.insert(input.end(), digest.items.begin(), digest.items.end());
+  input.push_back(kResponses.tool_result("b", "nothing"));
+  EXPECT_EQ(kResponses.pair_calls(input, "interrupted"), 2u);
+  EXPECT_EQ(kResponses.pair_calls(input, "interrupted"), 0u);
+  // Another service before this one began anew with its ids.
+  input.push_back(items(R"([{"type":"function_call","call_id":"a","name":"look"}])")[0]);
+  input.push_back(kResponses.tool_result("a", "again"));
+
+  CorvaleConfig config;
+  config.model = "gpt-5";
+  config.reasoning_effort = " high ";
+  config.reasoning_summary = "auto";
+  config.service_tier = "flex";
+  config.request_extra = {{"stream", false}};
+  const std::vector<Json> tools = items(R"([{"name":"look","parameters":{"type":"object"}}])");
+  EXPECT_EQ(kResponses.body({.config = config,
+                             .instructions = "Be brief",
+                             .input = input,
+                             .tools = tools,
+                             .session_id = "s1"}),
+            parse_json(R"({
+    "model":"gpt-5","instructions":"Be brief","parallel_tool_calls":true,"store":false,
+    "include":["reasoning.encrypted_content"],"stream":false,"prompt_cache_key":"s1",
+    "reasoning":{"effort":"high","summary":"auto"},"service_tier":"flex",
+    "tools":[{"type":"function","name":"look","parameters":{"type":"object"},"strict":false}],
+    "input":[
+      {"type":"message","role":"user","content":[{"type":"input_text","text":"What?"}]},
+      {"type":"reasoning","summary":[],"encrypted_content":"sealed"},
+      {"type":"message","role":"assistant",
+       "content":[{"type":"output_text","text":"Hi","annotations":[]}]},
+      {"type":"function_call","call_id":"a","name":"look","arguments":"{\"x\":1}"},
+      {"type":"function_call","call_id":"b","name":"look","arguments":"{}"},
+      {"type":"function_call","call_id":"c","name":"look","arguments":"{}"},
+      {"type":"function_call_output","call_id":"b","output":"nothing"},
+      {"type":"function_call_output","call_id":"a","output":"interrupted"},
+      {"type":"function_call_output","call_id":"c","output":"interrupted"},
+      {"type":"function_call","call_id":"a_2","name":"look"},
+      {"type":"function_call_output","call_id":"a_2","output":"again"}]})"));
+}
+
+TEST(ResponsesStream, TakesOnlyAWholeReply) {
+  const std::string call = R"({"type":"function_call","call_id":"a","name":"f","arguments":"{}"})";
+  const auto added =
+      R"({"type":"response.output_item.added","output_index":1,"item":)" + call + "}";
+  const auto done = [&](const std::string& place, const std::string& item) {
+    return R"({"type":"response.output_item.done","output_index":)" + place + R"(,"item":)" + item +
+           "}";
+  };
+  const auto completed = [](const std::string& response) {
+    return R"({"type":"response.completed","response":)" + response + "}";
+  };
+  const std::string text = R"({"type":"message","content":[]})";
+  struct Case {
+    std::vector<std::string> events;
+    std::string output;  // or the failure
+  };
+  const Case kCases[] = {
+      {{added, done("1", call), done("0", text), completed(R"({"output":[]})")},
+       "[" + std::string(R"({"content":[],"type":"message"})") +
+           R"(,{"arguments":"{}","call_id":"a","name":"f","type":"function_call"}])"},
+      {{done("0", text), completed(R"({"status":"completed","output":[{"type":"x"}]})")},
+       R"([{"type":"x"}])"},
+      {{added, done("0", text), completed("{}")},
+       "terminal response omitted an unfinished function call"},
+      {{done("0", text), completed(R"({"status":"in_progress"})")},
+       "the API returned an unfinished JSON response"},
+      {{done("0", text), completed("7")}, "invalid terminal response object"},
+      {{done("0", text)}, "the stream ended before response.completed"},
+  };
+  for (const Case& it : kCases) EXPECT_EQ(output_or_failure(kResponses, it.events), it.output);
+  EXPECT_TRUE(read_stream(kResponses, {done("0", text), R"({"type":"response.incomplete",
+    "response":{"status":"completed"}})"})
+                  .truncated);
+}
+
+TEST(OpenAiResponses, KnowsWhatTheServiceReports) {
+  const std::pair<const char*, std::optional<std::string>> kCases[] = {
+      {R"({"type":"error","code":"rate_limit_exceeded","message":"m"})", "rate_limit_exceeded"},
+      {R"({"type":"error","error":{"code":"server_error"}})", "server_error"},
+      {R"({"type":"response.failed","response":{"error":{"code":"x"}}})", "x"},
+      {R"({"type":"response.failed","response":{}})", std::nullopt},
+      {R"({"status":"failed","error":{"code":"x"}})", "x"}};
+  for (const auto& [event, code] : kCases) {
+    const auto error = kResponses.error_in(parse_json(event));
+    ASSERT_TRUE(error) << event;
+    EXPECT_EQ(error->code, code) << event;
+  }
+  EXPECT_FALSE(kResponses.error_in(
+      parse_json(R"({"type":"response.completed","response":{"error":null},"error":null})")));
+}
+
+}  // namespace
+}  // namespace brask

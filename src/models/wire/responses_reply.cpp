@@ -1,0 +1,138 @@
+#include "models/wire/responses_reply.h"
+
+namespace brask {
+
+namespace {
+
+using Kind = StreamEvent::Kind;
+
+ReplyUsage parse_usage(const Json& usage) {
+  const Json& input_details = usage["input_tokens_details"];
+  const auto input = usage["input_tokens"].natural();
+  const auto output = usage["output_tokens"].natural();
+  const auto cached = input_details["cached_tokens"].natural();
+  ReplyUsage parsed;
+  parsed.total_tokens = usage["total_tokens"].natural();
+  if (!parsed.total_tokens && (input || output)) {
+    parsed.total_tokens = add_counts(input.value_or(0), output.value_or(0));
+  }
+  parsed.cost = usage["cost_usd"].number();
+  parsed.input_tokens = input.value_or(0);
+  parsed.cached_tokens = cached.value_or(0);
+  parsed.cache_write_tokens = input_details["cache_write_tokens"].natural().value_or(0);
+  parsed.output_tokens = output.value_or(0);
+  parsed.reasoning_tokens =
+      usage["output_tokens_details"]["reasoning_tokens"].natural().value_or(0);
+  parsed.cached_tokens_available = cached.has_value();
+  return parsed;
+}
+
+std::optional<Json> unless_null(const Json& value) {
+  return value.is_null() ? std::nullopt : std::optional(value);
+}
+
+bool is_call(const Json& item) { return item["type"] == "function_call"; }
+
+}  // namespace
+
+ModelReply read_response(const Json& response) {
+  const bool is_cut = response["status"] == "incomplete";
+  if ((response["status"] != "completed" && !is_cut) || !response["output"].array()) {
+    throw AttemptError::broken("the API returned an unfinished JSON response");
+  }
+  ModelReply reply;
+  reply.usage = parse_usage(response["usage"]);
+  reply.model = response["model"].text();
+  reply.stop_reason = response["stop_reason"].text();
+  reply.output = response["output"];
+  reply.incomplete_details = unless_null(response["incomplete_details"]);
+  reply.refusal = unless_null(response["refusal"]);
+  reply.truncated = is_cut;
+  return reply;
+}
+
+void StreamedResponse::take(const Json& event) {
+  const auto type = event["type"].text().value_or("");
+  const std::uint64_t place = event["output_index"].natural().value_or(items_.size());
+  const auto tell = [&](Kind kind) {
+    watchdog_.progress();
+    on_event_({.kind = kind});
+  };
+  if (type == "response.output_text.delta") return take_text(event, Kind::text);
+  if (type == "response.reasoning_summary_text.delta") return take_text(event, Kind::reasoning);
+  if (type == "response.reasoning_summary_part.added") return tell(Kind::reasoning_started);
+  if (type == "response.reasoning_summary_part.done") return tell(Kind::reasoning_finished);
+  if (type == "response.output_item.added") return begin_item(event["item"], place);
+  if (type == "response.output_item.done") return end_item(event["item"], place);
+  if (type == "response.function_call_arguments.delta") return take_arguments(event, place);
+  if (type == "response.function_call_arguments.done") {
+    watchdog_.progress();
+    watchdog_.tool_input_ended();
+  }
+  if (type == "response.completed" || type == "response.incomplete") end(event);
+}
+
+void StreamedResponse::take_text(const Json& event, Kind kind) {
+  const auto piece = event["delta"].text().value_or("");
+  if (piece.empty()) return;
+  watchdog_.progress();
+  size_.add(piece.size());
+  on_event_({.kind = kind, .text = std::string(piece)});
+}
+
+void StreamedResponse::begin_item(const Json& item, std::uint64_t place) {
+  if (!is_call(item)) return watchdog_.progress();
+  open_calls_.insert(place);
+  watchdog_.tool_input_started();
+}
+
+void StreamedResponse::take_arguments(const Json& event, std::uint64_t place) {
+  open_calls_.insert(place);
+  const auto piece = event["delta"].text().value_or("");
+  if (piece.empty()) return;
+  size_.add(piece.size());
+  watchdog_.tool_input_progress();
+}
+
+void StreamedResponse::end_item(const Json& item, std::uint64_t place) {
+  watchdog_.progress();
+  watchdog_.tool_input_ended();
+  on_event_({.kind = Kind::item_finished});
+  if (!item.object()) return;
+  if (is_call(item)) open_calls_.erase(place);
+  size_.add(item);
+  items_[place] = item;
+}
+
+void StreamedResponse::end(const Json& event) {
+  watchdog_.progress();
+  watchdog_.tool_input_ended();
+  const Json* told = event.find("response");
+  if (told && !told->object()) throw AttemptError::broken("invalid terminal response object");
+  Json response = told ? *told : Json(JsonObject());
+  if (event["type"] == "response.incomplete") response["status"] = "incomplete";
+  if (!response.find("status")) response["status"] = "completed";
+
+  // Some services don't say again what they have streamed.
+  Json& output = response["output"];
+  const bool is_empty = output.is_null() || (output.array() && output.array()->empty());
+  if (is_empty && !items_.empty()) {
+    JsonArray items;
+    for (auto& [place, item] : items_) items.push_back(std::move(item));
+    output = std::move(items);
+  }
+  const JsonArray* all = output.array();
+  for (const std::uint64_t place : open_calls_) {
+    if (!all || place >= all->size() || !is_call((*all)[place])) {
+      throw AttemptError::broken("terminal response omitted an unfinished function call");
+    }
+  }
+  response_ = std::move(response);
+}
+
+ModelReply StreamedResponse::finish(bool) {
+  if (!response_) throw AttemptError::broken("the stream ended before response.completed");
+  return read_response(*response_);
+}
+
+}  // namespace brask

@@ -1,0 +1,39 @@
+// Replies of Responses services, whole and streamed.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "models/wire/reply_size.h"
+#include "models/wire/wire_service.h"
+
+namespace brask {
+
+// A response object. Throws AttemptError when it is unfinished.
+ModelReply read_response(const Json& response);
+
+class StreamedResponse final : public StreamedReply {
+ public:
+  StreamedResponse(StreamWatchdog& watchdog, const EventSink& on_event)
+      : watchdog_(watchdog), on_event_(on_event) {}
+
+  void take(const Json& event) override;
+  State state() const override { return response_ ? State::complete : State::open; }
+  ModelReply finish(bool closed) override;
+
+ private:
+  void take_text(const Json& event, StreamEvent::Kind kind);
+  void begin_item(const Json& item, std::uint64_t place);
+  void end_item(const Json& item, std::uint64_t place);
+  void take_arguments(const Json& event, std::uint64_t place);
+  void end(const Json& event);
+
+  StreamWatchdog& watchdog_;
+  const EventSink& on_event_;
+  ReplySize size_;
+  std::map<std::uint64_t, Json> items_;  // those that are finished, by their places
+  std::set<std::uint64_t> open_calls_;
+  std::optional<Json> response_;
+};
+
+}  // namespace brask

@@ -1,0 +1,101 @@
+#include "search/server/peer_user.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+#include <sstream>
+#include <string>
+
+#include "base/async/wait.h"
+#include "base/files/read_file.h"
+
+namespace brask::search {
+
+namespace {
+
+// An address and a port as the system's tables write them. IPv4 has a form of its own, and one
+// for sockets that could speak IPv6 as well.
+struct TableForm {
+  std::string ipv4;  // may be empty
+  std::string ipv6;
+};
+
+TableForm table_form(const sockaddr_storage& address) {
+  std::array<std::uint32_t, 4> words{0, 0, htonl(0xFFFF), 0};
+  in_port_t port = 0;
+  if (address.ss_family == AF_INET6) {
+    const auto& it = reinterpret_cast<const sockaddr_in6&>(address);
+    std::memcpy(words.data(), &it.sin6_addr, sizeof words);
+    port = ntohs(it.sin6_port);
+  } else {
+    const auto& it = reinterpret_cast<const sockaddr_in&>(address);
+    words[3] = it.sin_addr.s_addr;
+    port = ntohs(it.sin_port);
+  }
+  const auto hexadecimal = [](std::uint32_t number, int digits) {
+    std::array<char, 9> text{};
+    std::snprintf(text.data(), text.size(), "%0*X", digits, number);
+    return std::string(text.data());
+  };
+  const std::string end = ":" + hexadecimal(port, 4);
+  TableForm form;
+  for (const std::uint32_t word : words) form.ipv6 += hexadecimal(word, 8);
+  form.ipv6 += end;
+  const bool is_ipv4 = words[0] == 0 && words[1] == 0 && words[2] == htonl(0xFFFF);
+  if (is_ipv4) form.ipv4 = hexadecimal(words[3], 8) + end;
+  return form;
+}
+
+// Whose socket connects these two. Nothing when there is none that a process holds: what is left
+// of a closed one counts as root's.
+std::optional<uid_t> owner_of(const char* table, const std::string& from, const std::string& to) {
+  std::istringstream lines(read_file(table).value_or(""));
+  std::string line;
+  std::getline(lines, line);  // the names of the columns
+  while (std::getline(lines, line)) {
+    std::string number, local, remote, state, queues, timer, retries;
+    uid_t user = 0;
+    std::uint64_t timeout = 0, inode = 0;
+    std::istringstream fields(line);
+    fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user >> timeout >>
+        inode;
+    if (local == from && remote == to && inode != 0) return user;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool is_from_own_user(const Descriptor& socket) {
+  sockaddr_storage own{}, other{};
+  socklen_t own_size = sizeof own, other_size = sizeof other;
+  if (::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&own), &own_size) != 0 ||
+      ::getpeername(socket.get(), reinterpret_cast<sockaddr*>(&other), &other_size) != 0) {
+    return false;
+  }
+  const TableForm to = table_form(own), from = table_form(other);
+  // The system gives its tables in pieces, and a line can slip through between two of them.
+  for (int attempt = 0; attempt < 3;) {
+    try {
+      std::optional<uid_t> owner;
+      if (!from.ipv4.empty()) owner = owner_of("/proc/net/tcp", from.ipv4, to.ipv4);
+      if (!owner) owner = owner_of("/proc/net/tcp6", from.ipv6, to.ipv6);
+      if (owner) return *owner == ::geteuid() || *owner == 0;
+      ++attempt;
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::too_many_files_open) throw;
+      sleep_for(std::chrono::milliseconds(20));  // until others have closed theirs
+    }
+  }
+  return false;
+}
+
+}  // namespace brask::search

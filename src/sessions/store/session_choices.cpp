@@ -1,0 +1,80 @@
+// What the user has chosen for a session of our own engine, such as its model.
+#include <algorithm>
+#include <array>
+
+#include "base/text/trim.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+namespace {
+
+using Text = std::optional<std::string>;
+
+// Whether the known texts hold the one that is asked for. Who knows none can't say no.
+bool fits(std::initializer_list<const Text*> known, const Text& wanted) {
+  const auto is_known = [](const Text* text) { return text->has_value(); };
+  return !wanted || std::ranges::none_of(known, is_known) ||
+         std::ranges::any_of(known, [&](const Text* text) { return *text == wanted; });
+}
+
+Text without_slash(Text path) {
+  if (path) *path = trim(*path);
+  while (path && path->size() > 1 && path->ends_with('/')) path->pop_back();
+  return path;
+}
+
+bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
+  const Text workspace = without_slash(session.workspace_path);
+  const Text project = without_slash(session.project_workspace_path);
+  const Json& target =
+      session.execution_target ? *session.execution_target : session.custom("executionTarget");
+  const auto root = target["rootPath"].text();
+  const Text tree = without_slash(root ? Text(std::string(*root)) : std::nullopt);
+  const auto fits_path = [&](const Text& path) {
+    return fits({&workspace, &project, &tree}, without_slash(path));
+  };
+  const auto fits_id = [&](const Text& id) {
+    return fits({&session.workspace_id, &session.project_workspace_id}, id);
+  };
+  return fits_id(scope.workspace_id) && fits_id(scope.project_workspace_id) &&
+         fits_path(scope.workspace_path) && fits_path(scope.project_workspace_path);
+}
+
+}  // namespace
+
+std::optional<SessionMetadata> SessionStore::find_native(const std::string& session_id,
+                                                         const SessionScope& scope) {
+  const Failure foreign("Session is not owned by the local native engine");
+  if (session_id.starts_with("acp:")) throw foreign;
+  validate_session_id(session_id);
+  const SessionScope complete = directories_.complete(scope);
+  if (complete.is_remote()) throw foreign;
+  const auto directory = directories_.find(session_id, complete);
+  auto session = directory ? metadata_.read(*directory, session_id) : std::nullopt;
+  if (!session) return std::nullopt;
+  if (session->session_id != session_id || session->remote_connection_id ||
+      is_remote_host(session->remote_ssh_host) || session->agent_type.starts_with("acp:")) {
+    throw foreign;
+  }
+  if (!belongs_to(*session, complete)) {
+    throw Failure("Session does not belong to the selected workspace");
+  }
+  return session;
+}
+
+void SessionStore::change_native(const std::string& session_id, const SessionScope& scope,
+                                 const std::function<void(SessionMetadata&)>& change) {
+  const Failure missing("Session not found in the selected workspace");
+  if (!find_native(session_id, scope)) throw missing;
+  const auto directory = find_directory(session_id, scope);
+  if (!directory) throw missing;
+  const auto lock = metadata_.lock(*directory);
+  auto session = metadata_.read(*directory, session_id);
+  if (!session) throw missing;
+  change(*session);
+  metadata_.write(*directory, *session);
+}
+
+}  // namespace brask

@@ -1,0 +1,161 @@
+#include "sessions/usage/token_ledger.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/files/other_process.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+using std::chrono::hours;
+using testing::ElementsAre;
+
+const Moment kNoon = *from_rfc3339("2025-03-01T12:00:00Z");
+
+StoredTokenUsageRecord attempt(const std::string& id, const std::string& session = "s1") {
+  StoredTokenUsageRecord record;
+  record.attempt_id = id;
+  record.session_id = session;
+  record.effective_model_name = "coder-2";
+  record.timestamp = kNoon;
+  record.input_tokens = 10;
+  record.output_tokens = 5;
+  return record;
+}
+
+struct TokenLedgerTest : testing::Test {
+  const TemporaryDirectory files;
+  const StorageRoots roots = StorageRoots::from_user_root(files.path());
+  const std::filesystem::path pages = files / "data/token_usage/daemon-records";
+
+  void write(const std::filesystem::path& path, const std::string& text) {
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream(path) << text;
+  }
+  std::size_t records_in(const std::string& page) {
+    return parse_json(read_file(pages / page).value())["records"].array()->size();
+  }
+  std::vector<std::string> attempts(TokenLedger& ledger) {
+    std::vector<std::string> ids;
+    for (const UsageEntry* entry : ledger.records()->all()) ids.emplace_back(entry->attempt_id());
+    return ids;
+  }
+};
+
+TEST(DISABLED_OtherDaemon, Records) {
+  TokenLedger ledger(StorageRoots::from_user_root(OtherProcess::argument()));
+  OtherProcess::report("ready");
+  for (int i = 400; i < 900; ++i) ledger.record(attempt(std::to_string(i)));
+  OtherProcess::report("done");
+}
+
+TEST_F(TokenLedgerTest, TwoDaemonsKeepEachRequestOnce) {
+  OtherProcess other("DISABLED_OtherDaemon.Records", files.path());
+  ASSERT_EQ(other.next_report(), "ready");
+  TokenLedger ledger(roots);
+  for (int i = 0; i < 500; ++i) ledger.record(attempt(std::to_string(i)));
+  ASSERT_EQ(other.next_report(), "done");
+
+  auto ids = attempts(ledger);
+  std::ranges::sort(ids);
+  EXPECT_EQ(ids.size(), 900u);
+  EXPECT_EQ(std::ranges::unique(ids).size(), 0u);
+  TokenLedger fresh(roots);
+  EXPECT_EQ(fresh.records()->all().size(), 900u);
+  EXPECT_EQ(records_in("2025-03-01.00000000.json"), 512u);
+  EXPECT_EQ(records_in("2025-03-01.00000001.json"), 388u);
+}
+
+TEST_F(TokenLedgerTest, CompletesWhatItStores) {
+  write(files / "data/workspace_data.json", R"({"workspaces": {"w1": {"assistantId": " a1 "}}})");
+  write(files / "brask-home/projects/p/sessions/s1/metadata.json",
+        R"({"sessionId": "s1", "workspaceId": "w1"})");
+  TokenLedger ledger(roots);
+  auto late = attempt("1");
+  late.timestamp = *from_rfc3339("2025-03-01T23:30:00-05:00");
+  const auto [stored, is_new] = ledger.record(late);
+  EXPECT_TRUE(is_new);
+  EXPECT_EQ(stored.id.size(), 6u + 32u) << stored.id;
+  EXPECT_EQ(stored.total_tokens, 15u);
+  EXPECT_EQ(stored.workspace_id, "w1");
+  EXPECT_EQ(stored.assistant_id, "a1");
+  EXPECT_EQ(records_in("2025-03-02.00000000.json"), 1u);
+
+  const auto again = ledger.record(late);
+  EXPECT_FALSE(again.is_new);
+  EXPECT_EQ(again.record, stored);
+
+  auto unknown = attempt("2");
+  unknown.unknown_usage = true;
+  EXPECT_EQ(ledger.record(unknown).record.total_tokens, 0u);
+}
+
+TEST_F(TokenLedgerTest, LeavesFilesAloneThatItCantUse) {
+  const std::string newer = R"({"version": 2, "records": []})";
+  write(pages / "2025-03-01.00000007.json", newer);
+  write(pages / "2025-03-02.00000000.json", "{ broken");
+  write(pages / "reset.json", "{ broken");
+  TokenLedger ledger(roots);
+  EXPECT_TRUE(ledger.record(attempt("1")).is_new);
+  auto next_day = attempt("2");
+  next_day.timestamp += hours(24);
+  EXPECT_TRUE(ledger.record(next_day).is_new);
+
+  EXPECT_EQ(read_file(pages / "2025-03-01.00000007.json"), newer);
+  EXPECT_EQ(read_file(pages / "2025-03-02.00000000.json"), "{ broken");
+  EXPECT_EQ(records_in("2025-03-01.00000008.json"), 1u);
+  EXPECT_EQ(records_in("2025-03-02.00000001.json"), 1u);
+  // Who asks hears that the numbers could be wrong.
+  EXPECT_THROW(ledger.records(), Failure);
+  EXPECT_THROW(ledger.reset({}), Failure);
+  EXPECT_EQ(read_file(pages / "reset.json"), "{ broken");
+}
+
+TEST_F(TokenLedgerTest, ForgetsASessionForGood) {
+  // A record of an older version, without any id.
+  write(files / "token_usage.json",
+        R"([{"timestamp": "2025-02-01T00:00:00Z", "sessionId": "s1", "effectiveModelName": "m",
+             "inputTokens": 1, "outputTokens": 2}])");
+  TokenLedger ledger(roots);
+  ledger.record(attempt("1"));
+  ledger.record(attempt("2", "s2"));
+  TokenLedger other(roots);
+  EXPECT_EQ(other.records()->all().size(), 3u);
+
+  const auto none = ledger.reset("s3");
+  EXPECT_EQ(none, (TokenLedger::ResetCounts{0, 3}));
+  EXPECT_FALSE(std::filesystem::exists(pages / "reset.json"));
+  const auto counts = ledger.reset("s1");
+  EXPECT_EQ(counts, (TokenLedger::ResetCounts{2, 1}));
+  for (TokenLedger* it : {&ledger, &other}) {
+    EXPECT_THAT(attempts(*it), ElementsAre("2"));
+    EXPECT_FALSE(it->record(attempt("1")).is_new);
+  }
+  std::filesystem::remove(pages / "reset.json");
+  EXPECT_THAT(attempts(ledger), ElementsAre("1", "2", ""));
+}
+
+TEST_F(TokenLedgerTest, ReadsOnlyFilesOfAKnownName) {
+  const auto record = [](const char* id) {
+    return R"([{"id": ")" + std::string(id) +
+           R"(", "timestamp": "2025-02-01T00:00:00Z", "inputTokens": 1, "outputTokens": 2}])";
+  };
+  write(files / "token_usage/records/2025-02-01.json", record("old"));
+  write(files / "token_usage/records/2025-02-30.json", record("no such day"));
+  write(files / "data/token_usage/records/2025-02-01.json", record("later"));
+  write(pages / "2025-02-01.0000000.json", record("seven digits"));
+  write(pages / "2025-02-01.00000000.json/x", "");
+  write(pages / "notes.json", record("notes"));
+  TokenLedger ledger(roots);
+  std::vector<std::string> ids;
+  for (const UsageEntry* entry : ledger.records()->all()) ids.emplace_back(entry->id());
+  EXPECT_THAT(ids, ElementsAre("later", "old"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,411 @@
+#include "sessions/usage/usage_statistics.h"
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <set>
+#include <unordered_map>
+
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/time/wall_clock.h"
+#include "models/wire/pricing.h"
+#include "sessions/usage/usage_query.h"
+
+namespace brask {
+
+template struct RecordCode<UsageStatisticsEntry>;
+template struct RecordCode<UsageStatistics>;
+
+namespace {
+
+constexpr std::size_t kMostDays = 3660;
+constexpr std::size_t kMostHours = 8784;
+
+void add_up(auto& sum, auto more) { sum = saturating_sum(sum, more); }
+
+// What a request was, as far as its origin says so.
+struct Facts {
+  const UsageOrigin* origin;
+  std::string model;    // that answered
+  std::string display;  // its name for people
+  std::string identity;
+  std::optional<std::string> provider;
+  std::optional<std::string> endpoint;
+  std::string scope;  // the assistant or workspace; empty when there is none
+  std::optional<std::string> route;
+  std::string route_label;
+  UsageAttributionStatus attribution{};
+  bool is_composite = false;
+  std::optional<ModelPricing> pricing;
+};
+
+Facts facts_of(const UsageOrigin& origin, const ModelSummaries& models) {
+  Facts facts{.origin = &origin};
+  facts.model = origin.response_model.value_or(origin.effective_model_name);
+  if (facts.model.empty()) facts.model = "Unknown";
+  const auto found = models.find(origin.model_config_id);
+  const ModelConfigSummary* configured = found == models.end() ? nullptr : &found->second;
+  facts.attribution = configured                       ? UsageAttributionStatus::resolved
+                      : origin.model_config_id.empty() ? UsageAttributionStatus::config_id_missing
+                                                       : UsageAttributionStatus::config_missing;
+  facts.is_composite = origin.response_model || origin.provider_name ||
+                       (origin.channel_name && !origin.effective_model_name.empty());
+  facts.display = !facts.is_composite && configured ? configured->name : facts.model;
+  facts.identity = origin.model_config_id.empty() ? facts.model : origin.model_config_id;
+  facts.provider = origin.provider_name ? origin.provider_name : origin.channel_name;
+  if (!facts.provider && configured) facts.provider = configured->provider;
+  facts.endpoint = origin.endpoint;
+  if (!facts.endpoint && configured) facts.endpoint = configured->endpoint;
+  facts.scope = origin.assistant_id.value_or("");
+  if (facts.scope.empty()) facts.scope = origin.workspace_id.value_or("");
+
+  if (!origin.channel_name.value_or("").empty()) {
+    const std::string& channel = *origin.channel_name;
+    const bool by_name = origin.protocol == "acp" || origin.model_config_id.empty();
+    const std::string& id = by_name ? channel : origin.model_config_id;
+    facts.route = "channel:" + (origin.binding_fingerprint
+                                    ? id + ":" + *origin.binding_fingerprint
+                                    : write_json(JsonArray{id, channel, origin.protocol}));
+    facts.route_label = channel;
+  } else if (origin.endpoint) {
+    facts.route = "endpoint:" + *origin.endpoint;
+    facts.route_label = *origin.endpoint;
+  } else if (origin.provider_name) {
+    facts.route = "provider:" + *origin.provider_name;
+    facts.route_label = *origin.provider_name;
+  }
+  if (origin.authentication != "subscription") facts.pricing = known_pricing(facts.model);
+  return facts;
+}
+
+bool is_wanted(const Facts& facts, const UsageQuery& query) {
+  const UsageOrigin& origin = *facts.origin;
+  if (origin.is_subagent && !query.with_subagents) return false;
+  if (query.session && origin.session_id != *query.session) return false;
+  const bool in_workspace = query.workspace && origin.workspace_id == query.workspace;
+  if (query.assistant) {
+    if (facts.scope != *query.assistant && (origin.assistant_id || !in_workspace)) return false;
+  } else if (query.workspace && !in_workspace) {
+    return false;
+  }
+  if (query.channel_key && facts.route != query.channel_key) return false;
+  if (!query.text) return true;
+
+  const auto holds = [&](std::string_view text) {
+    return to_lower(text).find(*query.text) != std::string::npos;
+  };
+  const bool by_model = holds(facts.model) || holds(origin.effective_model_name) ||
+                        holds(facts.display) || holds(origin.model_config_id);
+  const bool by_provider = facts.provider && holds(*facts.provider);
+  switch (query.kind) {
+    case UsageQuery::Kind::model:
+      return by_model;
+    case UsageQuery::Kind::provider:
+      return by_provider;
+    case UsageQuery::Kind::all:
+      break;
+  }
+  return by_model || by_provider || (facts.endpoint && holds(*facts.endpoint)) ||
+         (facts.route && holds(facts.route_label));
+}
+
+std::uint64_t less(std::uint64_t a, std::uint64_t b) { return a > b ? a - b : 0; }
+
+// One record, as counters and with what else is counted of it.
+struct Counted {
+  explicit Counted(const UsageEntry& entry);
+  UsageCounters counters;
+  std::uint64_t fresh_input = 0;
+};
+
+Counted::Counted(const UsageEntry& entry) {
+  using enum CacheInputSemantics;
+  const std::uint64_t cached = entry.cached_tokens;
+  const std::uint64_t written = entry.cache_write_tokens;
+  const auto& reported = entry.cache_reported_input_tokens;
+  const std::uint64_t with_cache =
+      saturating_sum(saturating_sum(entry.input_tokens, cached), written);
+  auto semantics = entry.cache_input_semantics;
+  if (!semantics && !reported && (cached != 0 || written != 0) && entry.total_tokens != 0 &&
+      saturating_sum(with_cache, entry.output_tokens) == entry.total_tokens) {
+    semantics = exclusive;
+  }
+  const std::uint64_t input =
+      reported.value_or(entry.cached_tokens_available ? entry.input_tokens : 0);
+  fresh_input = semantics == exclusive ? input : less(less(input, cached), written);
+
+  counters = {.input_tokens = entry.input_tokens,
+              .output_tokens = entry.output_tokens,
+              .cached_tokens = cached,
+              .cache_write_tokens = written,
+              .cache_reported_input_tokens = input,
+              .cache_uncomparable_requests = 1,
+              .tokens = entry.total_tokens,
+              .requests = 1};
+  if (!entry.cached_tokens_available && !reported) return;
+  const std::uint64_t comparable =
+      semantics == exclusive ? saturating_sum(saturating_sum(input, cached), written) : input;
+  if (comparable == 0 || cached > comparable) return;
+  counters.cache_comparable_read_tokens = cached;
+  counters.cache_comparable_input_tokens = comparable;
+  counters.cache_comparable_raw_input_tokens =
+      std::min(reported.value_or(entry.input_tokens), entry.input_tokens);
+  counters.cache_uncomparable_requests = 0;
+}
+
+// Everything of one origin, apart for requests of which the usage is known and is not. All
+// groups are made of these, so no record is looked at twice.
+struct Tally {
+  const Facts* facts;
+  bool is_known;
+  UsageCounters counters = {};
+  std::uint32_t unknown_usage = 0;
+  std::uint32_t failed = 0;
+  std::uint64_t fresh_input = 0;
+  std::optional<double> cost = {};
+
+  void add(const UsageEntry& entry, const Counted& counted) {
+    counters.add(counted.counters);
+    add_up(fresh_input, counted.fresh_input);
+    add_up(unknown_usage, std::uint32_t(entry.unknown_usage));
+    add_up(failed, std::uint32_t(entry.failed));
+    if (!is_known || !facts->pricing) return;
+    const ReplyUsage usage{.input_tokens = entry.input_tokens,
+                           .cached_tokens = entry.cached_tokens,
+                           .cache_write_tokens = entry.cache_write_tokens,
+                           .output_tokens = entry.output_tokens};
+    cost = cost.value_or(0) + compute_cost_usd({}, facts->pricing, usage).value_or(0);
+  }
+};
+
+// By their keys.
+class Groups {
+ public:
+  UsageStatisticsEntry& add(const std::string& key, const std::string& name,
+                            const std::optional<std::string>& provider, const Tally& tally) {
+    const auto [found, is_new] = groups_.try_emplace(key);
+    UsageStatisticsEntry& group = found->second;
+    if (is_new) {
+      group.key = key;
+      group.name = name;
+      group.provider_name = provider;
+      group.attribution_status = tally.facts->attribution;
+    }
+    add_up(group.unknown_usage_requests, tally.unknown_usage);
+    group.counters.add(tally.counters);
+    return group;
+  }
+
+  // By the model, who serves it and how it is paid for.
+  void add_account(const Tally& tally) {
+    const Facts& facts = *tally.facts;
+    const auto& authentication = facts.origin->authentication;
+    const std::string key =
+        write_json(JsonArray{facts.model, facts.provider, authentication, tally.is_known});
+    const bool is_new = !groups_.contains(key);
+    UsageStatisticsEntry& group = add(key, facts.model, facts.provider, tally);
+    if (is_new) group.authentication = authentication;
+    if (tally.cost) group.reference_cost_usd = group.reference_cost_usd.value_or(0) + *tally.cost;
+  }
+
+  // What has used most comes first.
+  std::vector<UsageStatisticsEntry> ranked() && {
+    std::vector<UsageStatisticsEntry> entries;
+    for (auto& [key, group] : groups_) entries.push_back(std::move(group));
+    std::ranges::stable_sort(entries, std::greater(),
+                             [](const auto& entry) { return entry.counters.tokens; });
+    return entries;
+  }
+
+ private:
+  std::map<std::string, UsageStatisticsEntry> groups_;
+};
+
+// Finds the hour and the bucket of records that come more or less in order of time.
+class Calendar {
+ public:
+  Calendar(const TimeZone& zone, bool by_day) : zone_(zone), by_day_(by_day) {}
+
+  void add(const UsageEntry& entry, const UsageCounters& counters,
+           std::vector<std::uint64_t>& hours) {
+    using namespace std::chrono;
+    const Moment moment = entry.timestamp;
+    if (!period_ || !period_->holds(moment)) {
+      period_ = zone_.period_at(moment);
+      bucket_ = nullptr;
+    }
+    const auto shown = floor<seconds>(moment).time_since_epoch() + period_->offset;
+    const auto hour = floor<std::chrono::hours>(shown);
+    add_up(hours[static_cast<std::size_t>((hour - floor<days>(shown)).count())],
+           entry.total_tokens);
+    const seconds begin = by_day_ ? seconds(floor<days>(shown)) : seconds(hour);
+    if (!bucket_ || begin != begin_) {
+      begin_ = begin;
+      const LocalTime time(begin);
+      bucket_ = &buckets_[by_day_ ? zone_.moment_of(time) : zone_.moment_of(time, moment)];
+    }
+    bucket_->add(counters);
+  }
+
+  std::vector<UsageTrendPoint> trend() const {
+    const std::size_t most = by_day_ ? kMostDays : kMostHours;
+    std::vector<UsageTrendPoint> points;
+    auto bucket = buckets_.begin();
+    if (buckets_.size() > most) std::advance(bucket, buckets_.size() - most);
+    for (; bucket != buckets_.end(); ++bucket) {
+      points.push_back({to_rfc3339(bucket->first), bucket->second});
+    }
+    return points;
+  }
+
+ private:
+  const TimeZone zone_;
+  const bool by_day_;
+  std::map<Moment, UsageCounters> buckets_;
+  // Those of the last record.
+  std::optional<TimeZone::Period> period_;
+  std::chrono::seconds begin_{};
+  UsageCounters* bucket_ = nullptr;
+};
+
+// In the order in which the first record of each came.
+struct Tallies {
+  // Of one origin; nothing when it isn't wanted.
+  struct Slot {
+    std::optional<Facts> facts;
+    std::array<Tally*, 2> tallies{};
+  };
+  std::unordered_map<const UsageOrigin*, Slot> slots;
+  std::deque<Tally> all;
+
+  Tally& of(Slot& slot, const UsageEntry& entry) {
+    const bool says_nothing =
+        entry.total_tokens != 0 && entry.input_tokens == 0 && entry.output_tokens == 0;
+    const bool is_known = !entry.unknown_usage && !says_nothing;
+    Tally*& tally = slot.tallies[is_known];
+    if (!tally) tally = &all.emplace_back(Tally{&*slot.facts, is_known});
+    return *tally;
+  }
+};
+
+void group(const std::deque<Tally>& tallies, UsageStatistics& statistics) {
+  struct Channel {
+    Groups accounts;
+    std::optional<std::string> protocol;
+  };
+  Groups models, groups, endpoints, assistants, unrouted, channels;
+  std::map<std::string, Channel> by_route;
+  std::map<std::pair<std::string, std::string>, Groups> by_assistant_and_route;
+  std::set<std::string_view> sessions;
+  std::map<std::string, std::set<std::string_view>> sessions_of;
+
+  for (const Tally& tally : tallies) {
+    const Facts& facts = *tally.facts;
+    const UsageOrigin& origin = *facts.origin;
+    statistics.total.add(tally.counters);
+    add_up(statistics.fresh_input_tokens, tally.fresh_input);
+    add_up(statistics.unknown_usage_requests, tally.unknown_usage);
+    add_up(statistics.failed_requests, tally.failed);
+    if (!origin.is_subagent) add_up(statistics.main_tokens, tally.counters.tokens);
+    if (!origin.session_id.empty()) sessions.insert(origin.session_id);
+
+    const std::string model_key =
+        facts.is_composite ? write_json(JsonArray{facts.identity, facts.model, facts.provider})
+                           : facts.identity;
+    models.add(model_key, facts.display, facts.provider, tally);
+    const std::string group = origin.group.value_or(facts.provider.value_or("Unknown"));
+    groups.add(origin.provider_instance_id ? "provider:" + *origin.provider_instance_id : group,
+               group, {}, tally);
+    const std::string endpoint = facts.endpoint.value_or("default");
+    endpoints.add(endpoint, endpoint, facts.provider, tally);
+    if (!facts.scope.empty()) {
+      assistants.add(facts.scope, facts.scope, {}, tally);
+      auto& known = sessions_of[facts.scope];
+      if (!origin.session_id.empty()) known.insert(origin.session_id);
+    }
+    if (!facts.route) {
+      unrouted.add_account(tally);
+      continue;
+    }
+    channels.add(*facts.route, facts.route_label, facts.provider, tally);
+    Channel& channel = by_route[*facts.route];
+    if (!channel.protocol) channel.protocol = origin.protocol;
+    channel.accounts.add_account(tally);
+    if (!facts.scope.empty()) {
+      by_assistant_and_route[{facts.scope, *facts.route}].add_account(tally);
+    }
+  }
+
+  statistics.total_sessions = sessions.size();
+  statistics.by_model = std::move(models).ranked();
+  statistics.by_group = std::move(groups).ranked();
+  statistics.by_endpoint = std::move(endpoints).ranked();
+  statistics.unrouted_models = std::move(unrouted).ranked();
+  statistics.by_assistant = std::move(assistants).ranked();
+  for (auto& entry : statistics.by_assistant) entry.sessions = sessions_of[entry.key].size();
+  for (auto& entry : std::move(channels).ranked()) {
+    Channel& channel = by_route[entry.key];
+    statistics.by_channel.push_back(
+        {std::move(entry), std::move(channel.accounts).ranked(), std::move(channel.protocol)});
+  }
+  for (auto& [key, accounts] : by_assistant_and_route) {
+    for (auto& entry : std::move(accounts).ranked()) {
+      statistics.by_assistant_channel.push_back({key.second, key.first, std::move(entry)});
+    }
+  }
+}
+
+}  // namespace
+
+void UsageCounters::add(const UsageCounters& other) {
+  add_up(input_tokens, other.input_tokens);
+  add_up(output_tokens, other.output_tokens);
+  add_up(cached_tokens, other.cached_tokens);
+  add_up(cache_write_tokens, other.cache_write_tokens);
+  add_up(cache_reported_input_tokens, other.cache_reported_input_tokens);
+  add_up(cache_comparable_read_tokens, other.cache_comparable_read_tokens);
+  add_up(cache_comparable_input_tokens, other.cache_comparable_input_tokens);
+  add_up(cache_comparable_raw_input_tokens, other.cache_comparable_raw_input_tokens);
+  add_up(cache_uncomparable_requests, other.cache_uncomparable_requests);
+  add_up(tokens, other.tokens);
+  add_up(requests, other.requests);
+  if (cache_comparable_input_tokens == 0) return;
+  cache_hit_rate = std::min(1.0, static_cast<double>(cache_comparable_read_tokens) /
+                                     static_cast<double>(cache_comparable_input_tokens));
+}
+
+UsageStatistics usage_statistics(const UsageRecords& records, const Json& params,
+                                 const ModelSummaries& models) {
+  const UsageQuery query = UsageQuery::of(params, std::chrono::system_clock::now());
+  UsageStatistics statistics;
+  statistics.granularity = query.by_day ? UsageGranularity::day : UsageGranularity::hour;
+  Calendar calendar(query.zone, query.by_day);
+  Tallies tallies;
+  const UsageOrigin* last = nullptr;
+  Tallies::Slot* slot = nullptr;
+  for (const UsageEntry* entry : records.all()) {
+    if ((query.start && entry->timestamp < *query.start) ||
+        (query.end && entry->timestamp > *query.end)) {
+      continue;
+    }
+    if (&entry->origin() != last) {
+      last = &entry->origin();
+      const auto [found, is_new] = tallies.slots.try_emplace(last);
+      slot = &found->second;
+      if (is_new) {
+        Facts facts = facts_of(records.origin_of(*entry), models);
+        if (is_wanted(facts, query)) slot->facts = std::move(facts);
+      }
+    }
+    if (!slot->facts) continue;
+    const Counted counted(*entry);
+    tallies.of(*slot, *entry).add(*entry, counted);
+    calendar.add(*entry, counted.counters, statistics.hour_of_day);
+  }
+  group(tallies.all, statistics);
+  statistics.trend = calendar.trend();
+  return statistics;
+}
+
+}  // namespace brask

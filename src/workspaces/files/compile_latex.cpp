@@ -1,0 +1,52 @@
+#include "workspaces/files/compile_latex.h"
+
+#include <chrono>
+#include <system_error>
+
+#include "base/crypto/encoding.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/run.h"
+#include "base/process/tools.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+Json compile_latex(const fs::path& source, const std::string& engine) {
+  if (engine != "pdflatex" && engine != "xelatex") {
+    throw Failure(
+        fill_in("Unsupported LaTeX engine '{}': expected 'pdflatex' or 'xelatex'", engine));
+  }
+  if (std::error_code error; !fs::is_regular_file(source, error)) {
+    throw Failure(fill_in("LaTeX source file does not exist: '{}'", source.string()));
+  }
+  const auto program = find_tool(engine);
+  if (!program) {
+    throw Failure(
+        fill_in("LaTeX engine '{}' was not found on PATH; install TeX Live or MiKTeX", engine));
+  }
+  const TemporaryDirectory build;
+  Command command = tool(*program, {"-interaction=nonstopmode", "-halt-on-error",
+                                    "-output-directory=" + build.path().string(), source});
+  command.directory = source.has_parent_path() ? source.parent_path() : ".";
+  command.pipe_output = command.pipe_errors = true;
+  Output output;
+  try {
+    output = run(std::move(command), {.time = std::chrono::minutes(5)});
+  } catch (const std::system_error& error) {
+    throw Failure(fill_in("Failed to execute '{}': {}", engine, os_error(error.code())));
+  }
+  const std::string log = to_utf8(output.text) + "\n" + to_utf8(output.errors);
+  const auto pdf = read_file(build / (source.stem().native() + ".pdf"));
+  if (!output.status.success() || !pdf) {
+    throw Failure(fill_in("LaTeX compilation failed with exit code {}: {}", output.status.code,
+                          first_characters(log, 1200)));
+  }
+  return {{"log", log}, {"pdfBase64", to_base64(*pdf)}};
+}
+
+}  // namespace brask

@@ -1,0 +1,212 @@
+#include "workspaces/files/copy_tree.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <functional>
+
+#include "base/async/cancel.h"
+#include "base/failure.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+Failure failure(const char* text, const fs::path& path, const std::error_code& error) {
+  return Failure(fill_in(text, path.string(), os_error(error)));
+}
+
+fs::path canonical(const fs::path& path, const char* text) {
+  std::error_code error;
+  const fs::path resolved = fs::canonical(path, error);
+  if (error) throw failure(text, path, error);
+  return resolved;
+}
+
+void ensure_not_copying_into_itself(const fs::path& source, const fs::path& destination) {
+  const fs::path from = canonical(source, "Failed to resolve source directory '{}': {}");
+  fs::path to = canonical(destination.has_parent_path() ? destination.parent_path() : ".",
+                          "Failed to resolve destination directory '{}': {}");
+  if (fs::exists(destination)) {
+    to = canonical(destination, "Failed to resolve destination '{}': {}");
+  } else {
+    to /= destination.filename();
+  }
+  if (std::ranges::mismatch(from, to).in1 == from.end()) {
+    throw Failure("Cannot copy a directory into itself");
+  }
+}
+
+// Refuses anything but regular files, since the others may never end, and a file onto itself.
+void copy_regular_file(const fs::path& source, const fs::path& destination,
+                       fs::copy_options options) {
+  throw_if_cancelled();
+  std::error_code error;
+  fs::copy_file(source, destination, options, error);
+  if (error) {
+    throw Failure(fill_in("Failed to copy '{}' to '{}': {}", source.string(), destination.string(),
+                          os_error(error)));
+  }
+}
+
+void copy_link(const fs::path& source, const fs::path& destination) {
+  std::error_code error;
+  if (fs::is_symlink(fs::symlink_status(destination, error))) fs::remove(destination, error);
+  fs::copy_symlink(source, destination, error);
+  if (error) {
+    throw Failure(fill_in("Failed to copy '{}' to '{}': {}", source.string(), destination.string(),
+                          os_error(error)));
+  }
+}
+
+void copy_directory_recursive(const fs::path& source, const fs::path& destination) {
+  std::error_code error;
+  fs::create_directories(destination, error);
+  if (error) throw failure("Failed to create directory '{}': {}", destination, error);
+  fs::directory_iterator entry(source, error);
+  for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+    const fs::path copy = destination / entry->path().filename();
+    if (entry->is_symlink()) {
+      copy_link(entry->path(), copy);
+    } else if (entry->is_directory()) {
+      copy_directory_recursive(entry->path(), copy);
+    } else {
+      copy_regular_file(entry->path(), copy, fs::copy_options::overwrite_existing);
+    }
+  }
+  if (error) throw failure("Failed to read directory '{}': {}", source, error);
+}
+
+// Calls `put` with a name after the other, until it gives true.
+void put_under_free_name(const fs::path& wanted, const std::function<bool(const fs::path&)>& put) {
+  fs::path place = wanted;
+  for (int number = 1; !put(place); ++number) place = numbered_path(wanted, number);
+}
+
+enum class Move { done, name_taken, impossible };
+
+// Within one file system nothing is copied.
+Move move_to_new_name(const fs::path& source, const fs::path& destination) {
+  if (::renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0) {
+    return Move::done;
+  }
+  return errno == EEXIST ? Move::name_taken : Move::impossible;
+}
+
+bool copy_to_new_name(const fs::path& source, const fs::path& destination, bool is_directory) {
+  std::error_code error;
+  if (fs::exists(fs::symlink_status(destination, error))) return false;
+  if (is_directory) {
+    if (!fs::create_directory(destination, error) && !error) return false;
+    copy_directory_recursive(source, destination);
+    return true;
+  }
+  fs::copy_file(source, destination, fs::copy_options::none, error);
+  if (error == std::errc::file_exists) return false;
+  if (error) throw Failure(os_error(error));
+  return true;
+}
+
+void paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
+  const fs::path wanted = directory / source.filename();
+  if (is_directory) ensure_not_copying_into_itself(source, directory / "?");
+  bool moved = false;
+  put_under_free_name(wanted, [&](const fs::path& place) {
+    throw_if_cancelled();
+    const Move move = cut ? move_to_new_name(source, place) : Move::impossible;
+    moved = move == Move::done;
+    return moved || (move == Move::impossible && copy_to_new_name(source, place, is_directory));
+  });
+  std::error_code stays;
+  if (cut && !moved) fs::remove_all(source, stays);
+}
+
+}  // namespace
+
+void copy_path(const fs::path& source, const fs::path& destination) {
+  std::error_code error;
+  const auto status = fs::status(source, error);
+  if (!fs::exists(status)) {
+    if (!error) error = std::make_error_code(std::errc::no_such_file_or_directory);
+    throw failure("Failed to inspect source '{}': {}", source, error);
+  }
+  ensure_parent_directory(destination);
+  if (fs::is_directory(status)) {
+    ensure_not_copying_into_itself(source, destination);
+    copy_directory_recursive(source, destination);
+  } else {
+    copy_regular_file(source, destination, fs::copy_options::overwrite_existing);
+  }
+}
+
+void delete_file(const fs::path& path) {
+  std::error_code error;
+  const auto status = fs::symlink_status(path, error);
+  if (status.type() == fs::file_type::not_found) {
+    throw Failure(fill_in("File does not exist: '{}'", path.string()));
+  }
+  if (error) throw failure("Failed to inspect file '{}': {}", path, error);
+  if (fs::is_directory(status)) {
+    throw Failure(fill_in("Path is a directory; use delete_directory: '{}'", path.string()));
+  }
+  fs::remove(path, error);
+  if (error) throw failure("Failed to delete file '{}': {}", path, error);
+}
+
+void delete_directory(fs::path path, bool recursive) {
+  // With a slash behind it a link would stand for the directory that it names.
+  while (!path.has_filename() && path.has_relative_path()) path = path.parent_path();
+  std::error_code error;
+  const auto status = fs::status(path, error);
+  if (!fs::exists(status)) {
+    throw Failure(fill_in("Directory does not exist: '{}'", path.string()));
+  }
+  if (!fs::is_directory(status)) {
+    throw Failure(fill_in("Path is not a directory: '{}'", path.string()));
+  }
+  recursive ? fs::remove_all(path, error) : fs::remove(path, error);
+  if (error) throw failure("Failed to delete directory '{}': {}", path, error);
+}
+
+PasteResult paste_paths(const std::vector<fs::path>& sources, const fs::path& directory, bool cut) {
+  std::error_code ignored;
+  const auto target = fs::status(directory, ignored);
+  if (!fs::exists(target)) {
+    throw Failure(fill_in("Target directory does not exist: '{}'", directory.string()));
+  }
+  if (!fs::is_directory(target)) {
+    throw Failure(fill_in("Target path is not a directory: '{}'", directory.string()));
+  }
+  PasteResult result;
+  for (const fs::path& source : sources) {
+    try {
+      const auto status = fs::status(source, ignored);
+      if (!fs::exists(status)) throw Failure("Source file does not exist");
+      const fs::path name = source.filename();
+      if (name.empty() || name == "." || name == "..") {
+        throw Failure("Failed to determine file name");
+      }
+      paste(source, directory, cut, fs::is_directory(status));
+      ++result.success_count;
+      if (fs::is_directory(status)) ++result.directory_count;
+    } catch (const Failure& failure) {
+      result.failed_files.push_back({to_utf8(source.native()), failure.what()});
+    }
+  }
+  return result;
+}
+
+fs::path numbered_path(const fs::path& path, int number) {
+  return path.parent_path() /
+         (path.stem().native() + " (" + std::to_string(number) + ")" + path.extension().native());
+}
+
+}  // namespace brask

@@ -1,0 +1,39 @@
+// Copying, moving and deleting files and directories.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace brask {
+
+// All of these throw Failure. What is done by then stays; but nothing is ever deleted that
+// wasn't copied whole.
+
+// Copies a file, or a directory into a directory that may be there already. Files of the same
+// name are overwritten. Links in a directory are copied as links.
+void copy_path(const std::filesystem::path& source, const std::filesystem::path& destination);
+
+// A link is deleted itself, never what it names.
+void delete_file(const std::filesystem::path& path);
+void delete_directory(std::filesystem::path path, bool recursive);
+
+struct PasteResult {
+  struct Failed {
+    std::string path;
+    std::string error;
+  };
+  std::size_t success_count = 0;
+  std::size_t directory_count = 0;  // among them
+  std::vector<Failed> failed_files;
+};
+
+// Copies or moves everything into a directory. Never replaces anything: what has a name that
+// is taken gets another. Throws only when there is no such directory.
+PasteResult paste_paths(const std::vector<std::filesystem::path>& sources,
+                        const std::filesystem::path& directory, bool cut);
+
+// "notes.txt" and 2 give "notes (2).txt".
+std::filesystem::path numbered_path(const std::filesystem::path& path, int number);
+
+}  // namespace brask

@@ -1,0 +1,62 @@
+// FileCatalog: on which machine the files are that a request names. It goes by the texts
+// alone, and never looks at a disk.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/json.h"
+
+namespace brask {
+
+// This machine, or the one behind an SSH connection.
+struct FileHost {
+  std::optional<std::string> connection;
+
+  bool operator==(const FileHost&) const = default;
+};
+
+struct FileOwner {
+  FileHost host;
+  std::optional<std::string> root;  // of the workspace that the request is about
+};
+
+class FileCatalog {
+ public:
+  // A workspace as it is written down. `known_remote` are those that stand among the remote
+  // ones, whatever they say themselves.
+  void add(std::string id, Json record, bool known_remote);
+
+  bool has_workspace(std::string_view id) const;
+
+  // Throws Failure when the request contradicts itself or a workspace, or could mean files of
+  // several machines. What is meant for another machine must never touch this one.
+  FileOwner resolve(const Json& request) const;
+
+ private:
+  struct Registration {
+    std::string id;
+    Json record;
+    bool known_remote;
+    std::string root_key;  // empty when it has no root
+  };
+  FileOwner workspace(const std::string& id) const;
+  std::optional<FileHost> host_of(std::string_view path,
+                                  const std::optional<FileHost>& wanted) const;
+  FileOwner resolve_in_workspace(const std::string& id, const std::optional<std::string>& path,
+                                 const Json& request) const;
+  FileOwner resolve_by_paths(const std::optional<std::string>& workspace,
+                             const std::optional<FileHost>& wanted, const Json& request) const;
+
+  std::vector<Registration> registrations_;
+};
+
+// A path without "." and "..", as far as its text tells.
+std::string ownership_key(std::string_view path);
+
+// Whether one key lies in the directory of the other, or is the same.
+bool path_is_within(std::string_view path, std::string_view root);
+
+}  // namespace brask

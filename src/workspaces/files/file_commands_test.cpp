@@ -1,0 +1,293 @@
+#include "workspaces/files/file_commands.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <set>
+
+#include "base/async/parallel.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "workspaces/catalog/assistants.h"
+#include "workspaces/files/attachments.h"
+#include "workspaces/files/explorer_commands.h"
+
+namespace brask {
+namespace {
+
+using std::filesystem::path;
+
+class FileCommandsTest : public testing::Test {
+ protected:
+  FileCommandsTest() {
+    add_file_commands(router_, routing_, workspaces_);
+    add_explorer_commands(router_, routing_, workspaces_);
+    add_attachment_commands(router_, files_ / "images");
+    std::filesystem::create_directory(files_ / "w");
+    std::filesystem::create_directory(files_ / "user");
+  }
+
+  // `params` with "$" for the directory of the test.
+  std::string call(const std::string& method, std::string params) {
+    const std::string root = files_.path();
+    for (std::size_t at; (at = params.find('$')) != params.npos;) params.replace(at, 1, root);
+    const Reply reply = router_.dispatch(method, parse_json(params), events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    std::string answer = error ? error->message : write_json(std::get<Json>(reply));
+    for (std::size_t at; (at = answer.find(root)) != answer.npos;) {
+      answer.replace(at, root.size(), "$");
+    }
+    return answer;
+  }
+  void put(const std::string& name, const std::string& text = "text") {
+    std::filesystem::create_directories((files_ / name).parent_path());
+    replace_file(files_ / name, text);
+  }
+  std::string names_in(const std::string& directory) {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(files_ / directory)) {
+      names.insert(entry.path().filename());
+    }
+    std::string all;
+    for (const auto& name : names) all += name + " ";
+    return all;
+  }
+
+  const TemporaryDirectory files_;
+  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
+  WorkspaceStore workspaces_{roots_};
+  WorkspaceExtState remote_{roots_.user_root / "workspace_ext_state.json"};
+  const FileRouting routing_{workspaces_, remote_};
+  Router router_;
+  const EventBus events_{64};
+};
+
+TEST_F(FileCommandsTest, OfTwoSavesBasedOnOneTextASingleOneWins) {
+  put("w/f", "old");
+  const std::string params =
+      R"({"filePath": "$/w/f", "expectedHash": ")" + to_hex(sha256("old")) + R"(", "content": ")";
+  std::atomic<int> next = 0, saved = 0;
+  in_parallel(4, [&] {
+    for (int at; (at = next++) < 8;) {
+      const std::string answer = call("write_file_content", params + std::to_string(at) + "\"}");
+      if (answer == "null") {
+        ++saved;
+      } else {
+        EXPECT_EQ(answer, "FILE_CONFLICT: File changed after it was read; refresh before saving");
+      }
+    }
+  });
+  EXPECT_EQ(saved, 1);
+  EXPECT_EQ(names_in("w"), "f ");
+
+  std::filesystem::remove(files_ / "w/f");
+  EXPECT_EQ(call("write_file_content", params + "new\"}"),
+            "FILE_CONFLICT: File was removed after it was read");
+  const std::string new_file = R"({"path": "$/w/d/f", "expectedHash": "", "content": "new"})";
+  EXPECT_EQ(call("write_file_content", new_file), "null");
+  EXPECT_EQ(call("write_file_content", new_file),
+            "FILE_CONFLICT: File already exists; refresh before replacing it");
+  EXPECT_EQ(call("read_file_content", R"({"path": "$/w/d/f"})"), "\"new\"");
+}
+
+TEST_F(FileCommandsTest, SaysWhereAFileIsNoText) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"a\xFF", "invalid utf-8 sequence of 1 bytes from index 1"},
+      {"a\xE2\x82z", "invalid utf-8 sequence of 2 bytes from index 1"},
+      {"\xC3\xA9\xC3", "incomplete utf-8 byte sequence from index 2"},
+  };
+  for (const auto& [bytes, failure] : cases) {
+    put("w/f", bytes);
+    EXPECT_EQ(call("read_file_content", R"({"path": "$/w/f"})"), failure);
+  }
+  EXPECT_EQ(call("read_file_content", R"({"path": "$/w/f", "encoding": "base64"})"), "\"w6nD\"");
+}
+
+TEST_F(FileCommandsTest, NothingOfAnotherMachineTouchesThisOne) {
+  put("srv/a", "mine");
+  const std::string remote = R"({"remoteWorkspaces": {"r": {"rootPath": ")" +
+                             (files_ / "srv").string() + R"(", "connectionId": "c"}}})";
+  put("user/workspace_ext_state.json", remote);
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"copy_file", R"({"from": "$/srv/a", "to": "$/srv/b"})",
+       "'copy_file' is not supported for SSH workspaces"},
+      {"delete_file", R"({"path": "$/srv/a"})", "SSH 'c': SSH connection 'c' is not connected"},
+      {"write_file_content", R"({"workspaceId": "r", "request": {"path": "a", "content": "x"}})",
+       "SSH 'c': SSH connection 'c' is not connected"},
+      {"compress_path", R"({"path": "$/srv"})",
+       "'compress_path' is not supported for SSH workspaces"},
+      {"scan_workspace_info", R"({"workspaceId": "r"})",
+       "'scan_workspace_info' is not supported for SSH workspaces"},
+      {"scan_workspace_info", R"({"workspaceId": "?"})", "Workspace not found: '?'"},
+      {"read_file_content", R"({"workspaceId": "r", "request": {"workspaceId": "s"}})",
+       "Conflicting outer and inner 'workspaceId'"},
+  };
+  for (const auto& [method, params, failure] : cases) EXPECT_EQ(call(method, params), failure);
+  EXPECT_EQ(names_in("srv"), "a ");
+  EXPECT_EQ(read_file(files_ / "srv/a"), "mine");
+
+  // As long as nobody knows which workspaces are remote, none counts as local.
+  put("user/workspace_ext_state.json", "{");
+  EXPECT_TRUE(call("delete_file", R"({"path": "$/srv/a"})")
+                  .starts_with("Cannot verify workspace ownership in '$/user/"));
+}
+
+TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {
+  put("w/d/x");
+  put("w/a.txt", "a");
+  put("w/.env");
+  std::filesystem::create_symlink("d", files_ / "w/link");
+  ::mkfifo((files_ / "w/pipe").c_str(), 0600);
+  const std::tuple<const char*, const char*, const char*> steps[] = {
+      {"copy_file", R"({"from": "$/w/d", "to": "$/w/d/e"})", "Cannot copy a directory into itself"},
+      {"copy_file", R"({"from": "$/w/a.txt", "to": "$/w/a.txt"})",
+       "Failed to copy '$/w/a.txt' to '$/w/a.txt': File exists (os error 17)"},
+      {"copy_file", R"({"from": "$/w/pipe", "to": "$/w/p"})",
+       "Failed to copy '$/w/pipe' to '$/w/p': Invalid argument (os error 22)"},
+      {"delete_file", R"({"path": "$/w/pipe"})", "null"},
+      {"paste_files", R"({"sourcePaths": ["$/w/a.txt", "$/w/.env", "$/w/d", "$/w/no"],
+                          "targetDirectory": "$/w"})",
+       R"({"directoryCount":1,"failedFiles":[{"error":"Source file does not exist","path":"$/w/no"}],"successCount":3})"},
+      {"paste_files", R"({"sourcePaths": ["$/w/a.txt"], "targetDirectory": "$/w", "isCut": true})",
+       R"({"directoryCount":0,"failedFiles":[],"successCount":1})"},
+      {"paste_files", R"({"sourcePaths": ["$/w/d"], "targetDirectory": "$/w/d", "isCut": true})",
+       R"({"directoryCount":0,"failedFiles":[{"error":"Cannot copy a directory into itself","path":"$/w/d"}],"successCount":0})"},
+      {"copy_file", R"({"from": "$/w", "to": "$/w2"})", "null"},
+      {"delete_directory", R"({"path": "$/w/link/", "recursive": true})", "null"},
+      {"delete_directory", R"({"path": "$/w/d", "recursive": "true"})",
+       "Failed to delete directory '$/w/d': Directory not empty (os error 39)"},
+      {"rename_file", R"({"from": "$/w/d", "to": "$/w/new/d"})", "null"},
+      {"delete_file", R"({"path": "$/w/new"})",
+       "Path is a directory; use delete_directory: '$/w/new'"},
+      {"check_path_exists", R"({"path": "$/w/new/d/x"})", "true"},
+      {"create_file", R"({"path": "$/w/new/d/x"})", "File already exists: '$/w/new/d/x'"},
+      {"create_directory", R"({"path": "$/w/new/d/x"})",
+       "Path already exists and is not a directory: '$/w/new/d/x'"},
+      {"read_file_content", R"({"path": "/dev/zero"})",
+       "Failed to read file '/dev/zero': it is no regular file"},
+  };
+  for (const auto& [method, params, answer] : steps) EXPECT_EQ(call(method, params), answer);
+  EXPECT_EQ(names_in("w"), ".env .env (1) a (1).txt a (2).txt d (1) new ");
+  EXPECT_EQ(names_in("w2"), ".env .env (1) a (1).txt a (2).txt d d (1) link ");
+  EXPECT_EQ(std::filesystem::read_symlink(files_ / "w2/link"), "d");
+}
+
+TEST_F(FileCommandsTest, ShowsDirectoriesAsTheExplorerWantsThem) {
+  for (const char* name : {"w/b", "w/B.TXT", "w/C/deep/x", "w/a/.git/x", "w/.gitignore"}) put(name);
+  std::filesystem::create_symlink("C", files_ / "w/l");
+  std::filesystem::create_symlink("nowhere", files_ / "w/gone");
+  const auto names = [](const Json& nodes) {
+    std::string all;
+    for (const Json& node : *nodes.array()) all += std::string(*node["name"].text()) + " ";
+    return all;
+  };
+  const Json all = parse_json(call("list_directory_children", R"({"path": "$/w"})"));
+  EXPECT_EQ(names(all), "a C l .gitignore b B.TXT gone ");
+  EXPECT_EQ((*all.array())[5]["extension"], "TXT");
+  EXPECT_EQ((*all.array())[5]["size"], 4);
+  EXPECT_EQ((*all.array())[6]["size"], Json());
+
+  // The application says "no connection" in either way.
+  for (const char* local : {"", R"(, "remoteConnectionId": "")"}) {
+    const std::string params = std::string(R"({"path": "$/w")") + local + "}";
+    EXPECT_EQ(names(parse_json(call("get_directory_children", params))), names(all));
+  }
+
+  const Json page = parse_json(
+      call("explorer_get_children_paginated", R"({"path": "$/w", "offset": 5, "limit": 1})"));
+  EXPECT_EQ(names(page["children"]), "B.TXT ");
+  EXPECT_EQ(page["total"], 7);
+  EXPECT_EQ(page["hasMore"], true);
+
+  const Json tree = parse_json(call("get_file_tree", R"({"rootPath": "$/w", "maxDepth": 2})"));
+  const Json& root = (*tree.array())[0];
+  EXPECT_EQ(root["name"], "w");
+  const JsonArray& children = *root["children"].array();
+  EXPECT_EQ(names(children[0]["children"]), "");
+  EXPECT_EQ(names(children[1]["children"]), "deep ");
+  EXPECT_EQ((*children[1]["children"].array())[0].find("children"), nullptr);
+  EXPECT_EQ(children[2].find("children"), nullptr);  // the link
+
+  EXPECT_EQ(call("list_directory_files", R"({"path": "$/w", "extensions": [".txt", 7]})"),
+            R"(["B.TXT"])");
+  EXPECT_EQ(call("list_directory_files", R"({"path": "$/no"})"), "[]");
+}
+
+TEST_F(FileCommandsTest, SavingAnIdentityTellsTheApplication) {
+  const auto assistant = create_assistant_workspace(workspaces_, {});
+  auto heard = events_.subscribe();
+  const Json params = {
+      {"path", "identity.md"}, {"workspaceId", assistant.id}, {"content", "---\nname: Rex\n---"}};
+  std::filesystem::create_symlink("identity.md", assistant.root_path + "/IDENTITY.md");
+  EXPECT_EQ(call("write_file_content", write_json(params)), "null");
+  const auto event = heard.try_take();
+  ASSERT_TRUE(event);
+  EXPECT_EQ(write_json(std::get<0>(*event)->payload["changedFields"]), R"(["name"])");
+  EXPECT_EQ(workspaces_.find_workspace_any(assistant.id)->name, "Rex");
+}
+
+TEST_F(FileCommandsTest, AHashIgnoresLineEnds) {
+  put("w/unix", "a\n\nb\n");
+  put("w/dos",
+      "\xEF\xBB\xBF"
+      "a\r\n\r\nb\r");
+  const auto hash = [&](const std::string& name) {
+    const Json answer =
+        parse_json(call("get_file_editor_sync_hash", R"({"filePath": "$/w/)" + name + R"("})"));
+    return std::string(answer["hash"].text().value_or(""));
+  };
+  EXPECT_EQ(hash("unix"), to_hex(sha256("a\n\nb\n")));
+  EXPECT_EQ(hash("dos"), hash("unix"));
+}
+
+TEST_F(FileCommandsTest, CountsWhatAWorkspaceConsistsOf) {
+  put("w/a.ts", "1\n2");
+  put("w/b.TS", "1\n2\n");
+  put("w/c.md", "");
+  put("w/d.png", "\n\n");
+  put("w/node_modules/e.ts");
+  const Json record = parse_json(call("scan_workspace_info", R"({"path": "$/w"})"));
+  EXPECT_EQ(write_json(record["languages"]), R"(["TypeScript","Markdown"])");
+  EXPECT_EQ(record["statistics"]["totalFiles"], 4);
+  EXPECT_EQ(record["statistics"]["totalLines"], 4);
+  EXPECT_EQ(write_json(record["statistics"]["filesByExtension"]), R"({"md":1,"png":1,"ts":2})");
+}
+
+TEST_F(FileCommandsTest, CompilesLatex) {
+  put("bin/pdflatex",
+      "#!/bin/sh\nfor last; do :; done\ncase $last in *bad.tex) echo wrong; exit 3;;"
+      " esac\nprintf PDF >\"${3#*=}/good.pdf\"\n");
+  ::chmod((files_ / "bin/pdflatex").c_str(), 0755);
+  const std::string before = ::getenv("PATH");
+  ::setenv("PATH", ((files_ / "bin").string() + ":" + before).c_str(), 1);
+  put("w/good.tex");
+  put("w/bad.tex");
+  EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/good.tex"})"),
+            R"({"log":"\n","pdfBase64":"UERG"})");
+  EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/bad.tex"})"),
+            "LaTeX compilation failed with exit code 3: wrong\n\n");
+  EXPECT_EQ(names_in("w"), "bad.tex good.tex ");
+  ::setenv("PATH", before.c_str(), 1);
+}
+
+TEST_F(FileCommandsTest, KeepsPicturesAsFiles) {
+  const Json stored = parse_json(call("upload_image_contexts", R"({"images": [
+      {"id": "a/b", "data_url": "data:image/JPEG;base64,YW J-"}, {"imagePath": "/x"}, 7]})"));
+  const path file = *(*stored.array())[0]["image_path"].text();
+  EXPECT_TRUE(file.filename().string().starts_with("a_b-"));
+  EXPECT_EQ(file.extension(), ".jpg");
+  std::string name = names_in("images");
+  EXPECT_EQ(read_file(files_ / "images" / name.substr(0, name.size() - 1)), "ab~");
+  EXPECT_EQ((*stored.array())[1]["image_path"], "/x");
+  EXPECT_EQ((*stored.array())[2]["id"], "image");
+  const char* bounds =
+      R"({"targetId": "t", "bounds": {"x": -1, "y": 0, "width": 1, "height": 1, "scale": 10.5}})";
+  EXPECT_EQ(call("set_file_drop_preview_target", bounds), "Invalid file preview target bounds");
+}
+
+}  // namespace
+}  // namespace brask

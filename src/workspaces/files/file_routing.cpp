@@ -1,0 +1,186 @@
+#include "workspaces/files/file_routing.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::array kIdentity = {
+    "workspaceId",   "workspace_id",       "workspacePath",        "workspace_path", "connectionId",
+    "connection_id", "remoteConnectionId", "remote_connection_id", "remote",         "isRemote",
+    "remoteSshHost", "remote_ssh_host",    "controllerLocal"};
+
+// What can be done with files on other machines, as soon as they are connected.
+constexpr std::array kRemoteCommands = {"read_file_content",
+                                        "write_file_content",
+                                        "create_file",
+                                        "create_directory",
+                                        "delete_file",
+                                        "delete_directory",
+                                        "rename_file",
+                                        "check_file_exists",
+                                        "check_path_exists",
+                                        "get_file_metadata",
+                                        "explorer_get_children",
+                                        "get_directory_children",
+                                        "list_directory_children",
+                                        "get_directory_children_paginated"};
+
+[[noreturn]] void refuse_remote(const std::string& command, const std::string& connection) {
+  if (std::ranges::find(kRemoteCommands, command) == kRemoteCommands.end()) {
+    throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
+  }
+  throw Failure(fill_in("SSH '{}': SSH connection '{}' is not connected", connection, connection));
+}
+
+// The application says so when it means this machine.
+void read_empty_connection(Json& request) {
+  const Json* connection = request.find("remoteConnectionId");
+  if (!connection || connection->text() != "") return;
+  const Json* remote = request.find("remote");
+  if (remote && remote->boolean() != false) throw Failure("Conflicting directory host");
+  request.object()->erase("remoteConnectionId");
+  request["remote"] = false;
+}
+
+}  // namespace
+
+FileRouting::Catalog FileRouting::catalog() const {
+  const auto workspaces = workspaces_.catalog_snapshot();
+  const auto stamp = json_file_stamp(remote_.path());
+  if (const auto known = known_.lock();
+      known->catalog && known->workspaces == workspaces && known->remote == stamp) {
+    return known->catalog;
+  }
+  // Not by get(), for which a file that can't be read says nothing: its workspaces would count
+  // as directories of this machine.
+  std::optional<WorkspaceExtPersistedState> remote;
+  try {
+    remote = read_json_file<WorkspaceExtPersistedState>(remote_.path());
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("Cannot verify workspace ownership in '{}': {}", remote_.path().string(),
+                          failure.what()));
+  }
+  FileCatalog catalog;
+  for (const auto& [id, record] : workspaces->workspaces) catalog.add(id, to_json(record), false);
+  if (remote) {
+    for (const auto& [id, record] : remote->remote_workspaces) catalog.add(id, record, true);
+  }
+  Known now{workspaces, stamp, std::make_shared<const FileCatalog>(std::move(catalog))};
+  Catalog result = now.catalog;
+  *known_.lock() = std::move(now);
+  return result;
+}
+
+FileOwner FileRouting::ownership(const Json& request) const { return catalog()->resolve(request); }
+
+void FileRouting::ensure_local(const std::string& command,
+                               const std::optional<std::string>& workspace_id,
+                               const std::filesystem::path& path) const {
+  const auto known = catalog();
+  Json request = {{"path", to_utf8(path.native())}};
+  if (workspace_id && known->has_workspace(*workspace_id)) request["workspaceId"] = *workspace_id;
+  if (known->resolve(request).host.connection) {
+    throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
+  }
+}
+
+std::filesystem::path FileRouting::local_path(const std::string& command, const Json& params,
+                                              MemberNames names) const {
+  const auto path = first_text(params, names);
+  if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
+  const auto id = first_text(params, {"workspaceId", "workspace_id"});
+  std::filesystem::path workspace =
+      first_text(params, {"workspacePath", "workspace_path"}).value_or("");
+  if (id) {
+    const auto known = workspaces_.catalog_snapshot();
+    if (const auto* record = known->find(*id)) workspace = record->root_path;
+  }
+  const std::filesystem::path place = workspace / *path;
+  ensure_local(command, id, place);
+  return place;
+}
+
+std::filesystem::path FileRouting::local_root(const std::string& command, const Json& params,
+                                              MemberNames path_names) const {
+  const auto id = first_text(params, {"workspaceId", "workspace_id"});
+  const auto path = first_text(params, path_names);
+  const auto known = workspaces_.catalog_snapshot();
+  std::string root;
+  if (const auto* record = id ? known->find(*id) : path ? nullptr : known->current()) {
+    root = record->root_path;
+  } else if (path) {
+    root = *path;
+  } else if (id && !catalog()->has_workspace(*id)) {
+    // The current workspace would be a wrong one.
+    throw Failure(fill_in("Workspace not found: '{}'", *id));
+  } else if (!id) {
+    throw Failure("Unable to resolve workspace root: provide 'workspaceId' or 'workspacePath'");
+  }
+  ensure_local(command, id, root);
+  return root;
+}
+
+void FileRouting::add(Router& router, std::initializer_list<const char*> names,
+                      LocalCommand command) const {
+  for (const std::string name : names) {
+    router.add(name, [this, name, command](Call& call) {
+      Json request = unwrap_file_request(call.raw_params());
+      if (name == "get_directory_children") read_empty_connection(request);
+      const FileOwner owner = ownership(request);
+      if (owner.host.connection) refuse_remote(name, *owner.host.connection);
+      if (owner.root) {
+        if (!owner.root->starts_with('/')) throw Failure("Invalid local workspace root");
+        request["workspacePath"] = *owner.root;
+      }
+      return command(request, call.events());
+    });
+  }
+}
+
+Json unwrap_file_request(const Json& params) {
+  if (!params.object()) throw Failure("Invalid file request");
+  const Json* inner = params.find("request");
+  if (!inner) return params;
+  if (!inner->object() || inner->find("request")) throw Failure("Invalid nested file request");
+  Json request = *inner;
+  for (const char* name : kIdentity) {
+    const Json* around = params.find(name);
+    if (!around) continue;
+    const Json* inside = request.find(name);
+    if (inside && *inside != *around) {
+      throw Failure(fill_in("Conflicting outer and inner '{}'", name));
+    }
+    request[name] = *around;
+  }
+  return request;
+}
+
+std::filesystem::path resolve_local_path(std::string_view path,
+                                         const std::optional<std::string>& workspace) {
+  if (path.starts_with('/')) return path;
+  if (is_blank(path)) throw Failure("Invalid local file path");
+  if (!workspace || !workspace->starts_with('/')) {
+    throw Failure("Relative file path requires an absolute workspace root");
+  }
+  return std::filesystem::path(*workspace) / path;
+}
+
+std::filesystem::path required_local_path(const Json& request, MemberNames names,
+                                          std::string_view shown_name) {
+  const auto path = trimmed_text(Json(deciding_text(request, names)));
+  if (!path) {
+    throw Failure(
+        fill_in("Missing '{}' parameter", shown_name.empty() ? *names.begin() : shown_name));
+  }
+  return resolve_local_path(
+      *path, trimmed_text(Json(deciding_text(request, {"workspacePath", "workspace_path"}))));
+}
+
+}  // namespace brask

@@ -1,0 +1,71 @@
+// FileRouting: finds out, before a file command runs, whose files it is about.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/async/guarded.h"
+#include "base/rpc/router.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_catalog.h"
+
+namespace brask {
+
+// For any number of tasks.
+class FileRouting {
+ public:
+  FileRouting(const WorkspaceStore& workspaces, const WorkspaceExtState& remote)
+      : workspaces_(workspaces), remote_(remote) {}
+
+  // Throws Failure when it isn't clear, or can't be found out.
+  FileOwner ownership(const Json& request) const;
+
+  // What a command does with files of this machine. A relative path in the request is below
+  // its "workspacePath".
+  using LocalCommand = std::function<Json(const Json& request, const EventBus& events)>;
+
+  // Makes a handler of it, which is called by one of these names. For files on other machines
+  // it fails.
+  void add(Router& router, std::initializer_list<const char*> names, LocalCommand command) const;
+
+  // For commands that read their parameters more leniently, and work on this machine only: the
+  // path that the first of these parameters means, or the root of the workspace that the
+  // request is about. Both throw Failure when that is on another machine.
+  std::filesystem::path local_path(const std::string& command, const Json& params,
+                                   MemberNames names = {"path"}) const;
+  std::filesystem::path local_root(const std::string& command, const Json& params,
+                                   MemberNames path_names = {"workspacePath",
+                                                             "workspace_path"}) const;
+
+ private:
+  using Catalog = std::shared_ptr<const FileCatalog>;
+  Catalog catalog() const;
+  void ensure_local(const std::string& command, const std::optional<std::string>& workspace_id,
+                    const std::filesystem::path& path) const;
+
+  struct Known {
+    WorkspaceStore::Catalog workspaces;
+    std::optional<JsonFileStamp> remote;
+    Catalog catalog;
+  };
+  const WorkspaceStore& workspaces_;
+  const WorkspaceExtState& remote_;
+  mutable Guarded<Known> known_;
+};
+
+// The parameters of a file command. Those that name its workspace may stand around a member
+// "request" or in it. Throws Failure.
+Json unwrap_file_request(const Json& params);
+
+// A path of this machine. Relative ones are below `workspace`. Throws Failure.
+std::filesystem::path resolve_local_path(std::string_view path,
+                                         const std::optional<std::string>& workspace);
+
+// The same for a parameter, by its names; the first one stands in messages unless there is
+// another for them.
+std::filesystem::path required_local_path(const Json& request, MemberNames names,
+                                          std::string_view shown_name = {});
+
+}  // namespace brask

@@ -1,0 +1,131 @@
+#include "workspaces/files/save_file.h"
+
+#include <sys/stat.h>
+
+#include <system_error>
+
+#include "base/async/fair_mutex.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/failure.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+#include "base/text/utf8_fault.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Pipes and devices may have no end.
+std::optional<std::string> read_regular_file(const fs::path& path) {
+  constexpr std::uintmax_t kLargest = 256 * 1024 * 1024;
+  struct stat status;
+  if (::stat(path.c_str(), &status) == 0 && !S_ISDIR(status.st_mode)) {
+    if (!S_ISREG(status.st_mode)) throw Failure("it is no regular file");
+    if (static_cast<std::uintmax_t>(status.st_size) > kLargest) {
+      throw Failure(fill_in("it is larger than {} MiB", kLargest / (1024 * 1024)));
+    }
+  }
+  try {
+    return read_file(path);
+  } catch (const std::system_error& error) {
+    throw Failure(os_error(error.code()));
+  }
+}
+
+void check_unchanged(const fs::path& path, const std::string& expected_hash) {
+  std::optional<std::string> current;
+  try {
+    current = read_regular_file(path);
+  } catch (const Failure& failure) {
+    throw Failure(
+        fill_in("Failed to inspect '{}' before writing: {}", path.string(), failure.what()));
+  }
+  const char* conflict = nullptr;
+  if (!current) {
+    if (!expected_hash.empty()) conflict = "File was removed after it was read";
+  } else if (expected_hash.empty()) {
+    conflict = "File already exists; refresh before replacing it";
+  } else if (to_hex(sha256(*current)) != expected_hash) {
+    conflict = "File changed after it was read; refresh before saving";
+  }
+  if (conflict) throw Failure(std::string("FILE_CONFLICT: ") + conflict);
+}
+
+void make_directories(const fs::path& directory, const char* failure) {
+  std::error_code error;
+  if (!directory.empty()) fs::create_directories(directory, error);
+  if (error) throw Failure(fill_in(failure, directory.string(), os_error(error)));
+}
+
+void write_file_atomically(const fs::path& path, std::string_view bytes) {
+  std::error_code ignored;
+  const auto status = fs::status(path, ignored);
+  if (fs::is_directory(status)) {
+    throw Failure(fill_in("Path is a directory, not a file: '{}'", path.string()));
+  }
+  make_directories(path.parent_path(), "Failed to create directory '{}': {}");
+  try {
+    replace_file(path, bytes,
+                 {.mode = fs::exists(status) ? std::nullopt : std::optional(kOwnerOnly)});
+  } catch (const ReplaceError& error) {
+    throw Failure(fill_in(error.step == ReplaceError::Step::write
+                              ? "Failed to write temporary file '{}': {}"
+                              : "Failed to atomically replace '{}': {}",
+                          path.string(), os_error(error.code())));
+  }
+}
+
+}  // namespace
+
+std::string read_file_content(const fs::path& path, bool as_base64) {
+  std::string bytes;
+  try {
+    auto content = read_regular_file(path);
+    if (!content) throw Failure(os_error(ENOENT));
+    bytes = *std::move(content);
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("Failed to read file '{}': {}", path.string(), failure.what()));
+  }
+  if (as_base64) return to_base64(bytes);
+  if (!is_utf8(bytes)) throw Failure(utf8_fault(bytes));
+  return bytes;
+}
+
+void write_file_checked(const fs::path& path, std::string_view bytes,
+                        const std::optional<std::string>& expected_hash) {
+  static auto& writers = *new KeyedMutex<fs::path>();
+  std::error_code error;
+  const fs::path resolved = fs::canonical(path, error);
+  const auto turn = writers.lock(error ? path : resolved);
+  if (expected_hash) check_unchanged(path, *expected_hash);
+  write_file_atomically(path, bytes);
+}
+
+void create_file_with(const fs::path& path, std::string_view bytes, bool overwrite) {
+  std::error_code ignored;
+  const auto status = fs::status(path, ignored);
+  if (fs::is_directory(status)) {
+    throw Failure(fill_in("Path already exists and is a directory: '{}'", path.string()));
+  }
+  if (overwrite) return write_file_atomically(path, bytes);
+  const auto taken = [&] { return Failure(fill_in("File already exists: '{}'", path.string())); };
+  if (fs::exists(status)) throw taken();
+  ensure_parent_directory(path);
+  try {
+    if (!create_file(path, bytes)) throw taken();
+  } catch (const std::system_error& error) {
+    throw Failure(fill_in("Failed to create file '{}': {}", path.string(), os_error(error.code())));
+  }
+}
+
+void ensure_parent_directory(const fs::path& path) {
+  make_directories(path.parent_path(), "Failed to create parent directory '{}': {}");
+}
+
+}  // namespace brask

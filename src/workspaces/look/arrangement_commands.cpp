@@ -1,0 +1,188 @@
+#include "workspaces/look/arrangement_commands.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/crypto/random.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "workspaces/catalog/assistant_identity.h"
+#include "workspaces/catalog/availability.h"
+#include "workspaces/look/persona_files.h"
+
+namespace brask {
+
+namespace {
+
+std::string now() { return to_rfc3339(std::chrono::system_clock::now(), "+00:00"); }
+
+std::string required_text(const Json& params, MemberNames names) {
+  const auto text = first_text(params, names);
+  if (!text) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
+  return *text;
+}
+
+std::string workspace_id_of(const Call& call) {
+  return required_text(call.params(), {"workspaceId", "workspace_id"});
+}
+
+void tell(const Call& call, const char* reason, const std::string& id) {
+  call.events().emit("workspace-catalog-changed", {{"workspaceId", id}, {"reason", reason}});
+}
+
+WorkspaceInfoDto assistant(const WorkspaceStore& workspaces, const std::string& id) {
+  const auto catalog = workspaces.catalog_snapshot();
+  const auto* record = catalog->find(id);
+  if (!record || !record->is_assistant()) {
+    throw Failure(fill_in("Assistant workspace not found: '{}'", id));
+  }
+  DirectoryProbe is_directory;
+  return with_availability(*record, is_directory);
+}
+
+Json open_remote_workspace(WorkspaceExtState& state, Call& call) {
+  const Json& params = call.params();
+  const std::string root = required_text(params, {"remotePath", "remote_path", "path"});
+  const std::string connection = required_text(params, {"connectionId", "connection_id"});
+  const std::string name = std::filesystem::path(workspace_path_key(root)).filename();
+  const std::string time = now();
+  Json record = {{"name", name.empty() ? root : name},
+                 {"rootPath", root},
+                 {"workspaceType", "remoteProject"},
+                 {"workspaceKind", "remote"},
+                 {"isAvailable", true},
+                 {"assistantId", nullptr},
+                 {"languages", JsonArray()},
+                 {"openedAt", time},
+                 {"lastAccessed", time},
+                 {"description", nullptr},
+                 {"tags", JsonArray{"remote"}},
+                 {"statistics", nullptr},
+                 {"identity", nullptr},
+                 {"relatedPaths", JsonArray()},
+                 {"connectionId", connection},
+                 {"connectionName",
+                  first_text(params, {"connectionName", "connection_name"}).value_or(connection)},
+                 {"sshHost", first_text(params, {"sshHost", "ssh_host"})}};
+  const std::string id = state.change([&](WorkspaceExtPersistedState& now) {
+    const auto known = std::ranges::find_if(now.remote_workspaces, [&](const auto& entry) {
+      return entry.second["rootPath"].text() == root &&
+             entry.second["connectionId"].text() == connection;
+    });
+    const std::string id =
+        known == now.remote_workspaces.end() ? "remote-ws-" + new_hex_id() : known->first;
+    record["id"] = id;
+    now.remote_workspaces[id] = record;
+    return id;
+  });
+  tell(call, "remote_opened", id);
+  return record;
+}
+
+Json set_primary_assistant(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& call) {
+  const WorkspaceInfoDto chosen = assistant(workspaces, workspace_id_of(call));
+  state.change([&](auto& now) { now.primary_assistant_workspace_id = chosen.id; });
+  CatalogUpdate update = workspaces.begin_catalog_update();
+  update.catalog.primary_assistant_key =
+      chosen.assistant_id ? Json{{"kind", "named"}, {"assistant_id", *chosen.assistant_id}}
+                          : Json{{"kind", "built_in"}};
+  update.commit();
+  tell(call, "primary_assistant_changed", chosen.id);
+  return to_json(chosen);
+}
+
+// The new "IDENTITY.md" names nobody, so the old identity would stay.
+void clear_identity(WorkspaceStore& workspaces, const std::string& id, const EventBus& events) {
+  CatalogUpdate update = workspaces.begin_catalog_update();
+  WorkspaceInfoDto* record = update.catalog.find(id);
+  if (!record) return;
+  const auto changed =
+      apply_disk_identity_to_workspace(*record, {.exists = true, .identity = std::nullopt});
+  if (changed.empty()) return;
+  const WorkspaceInfoDto cleared = *record;
+  update.commit();
+  emit_workspace_identity_changed(events, cleared, changed);
+}
+
+Json reset_assistant(WorkspaceStore& workspaces, const FileRouting& routing, Call& call) {
+  const std::string id = assistant(workspaces, workspace_id_of(call)).id;
+  reset_persona_templates(routing.local_root("reset_assistant_workspace", {{"workspaceId", id}}));
+  clear_identity(workspaces, id, call.events());
+  WorkspaceInfoDto record = assistant(workspaces, id);
+  record.last_accessed = now();
+  tell(call, "assistant_reset", id);
+  return to_json(record);
+}
+
+Json reset_persona(WorkspaceStore& workspaces, const FileRouting& routing, Call& call) {
+  const auto root = routing.local_root("reset_workspace_persona_files", call.params(),
+                                       {"workspacePath", "workspace_path", "path"});
+  reset_persona_templates(root);
+  const auto id = first_text(call.params(), {"workspaceId", "workspace_id"});
+  if (id) clear_identity(workspaces, *id, call.events());
+  call.events().emit("workspace://persona-reset",
+                     {{"workspaceId", id}, {"rootPath", to_utf8(root.native())}});
+  return nullptr;
+}
+
+Json reorder_opened(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& call) {
+  const JsonArray* wanted = call.params()["workspaceIds"].array();
+  if (!wanted) wanted = call.params()["workspace_ids"].array();
+  if (!wanted) throw Failure("Missing 'workspaceIds' array parameter");
+  std::vector<std::string> order;
+  for (const Json& id : *wanted) {
+    if (id.text()) order.emplace_back(*id.text());
+  }
+  state.change([&](auto& now) { now.opened_order = order; });
+
+  CatalogUpdate update = workspaces.begin_catalog_update();
+  auto& opened = update.catalog.opened_workspace_ids;
+  std::ranges::stable_sort(opened, {}, [&](const std::string& id) {
+    return std::ranges::find(order, id) - order.begin();
+  });
+  update.commit();
+  call.events().emit(
+      "workspace-catalog-changed",
+      {{"workspaceIds", JsonArray(order.begin(), order.end())}, {"reason", "reordered"}});
+  return nullptr;
+}
+
+}  // namespace
+
+void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, WorkspaceExtState& state,
+                              const FileRouting& routing) {
+  router.add("remove_recent_workspace", [&](Call& call) {
+    const std::string id = workspace_id_of(call);
+    state.change([&](WorkspaceExtPersistedState& now) {
+      auto& removed = now.removed_recent_ids;
+      if (std::ranges::find(removed, id) == removed.end()) removed.push_back(id);
+      now.remote_workspaces.erase(id);
+    });
+    CatalogUpdate update = workspaces.begin_catalog_update();
+    std::erase(update.catalog.recent_workspaces, id);
+    update.commit();
+    tell(call, "recent_removed", id);
+    return nullptr;
+  });
+  router.add("open_remote_workspace",
+             [&](Call& call) { return open_remote_workspace(state, call); });
+  router.add("get_primary_assistant_workspace", [&](Call&) {
+    const auto catalog = workspaces.catalog_snapshot();
+    const auto* record = catalog->find(state.get()->primary_assistant_workspace_id.value_or(""));
+    if (!record || !record->is_assistant()) record = catalog->primary_assistant();
+    DirectoryProbe is_directory;
+    return record ? to_json(with_availability(*record, is_directory)) : Json();
+  });
+  router.add("set_primary_assistant_workspace",
+             [&](Call& call) { return set_primary_assistant(workspaces, state, call); });
+  router.add("reset_assistant_workspace",
+             [&](Call& call) { return reset_assistant(workspaces, routing, call); });
+  router.add("reset_workspace_persona_files",
+             [&](Call& call) { return reset_persona(workspaces, routing, call); });
+  router.add("reorder_opened_workspaces",
+             [&](Call& call) { return reorder_opened(workspaces, state, call); });
+}
+
+}  // namespace brask

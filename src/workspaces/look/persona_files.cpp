@@ -1,0 +1,44 @@
+#include "workspaces/look/persona_files.h"
+
+#include <string_view>
+
+#include "base/failure.h"
+#include "base/files/replace_file.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+
+namespace brask {
+
+namespace {
+
+struct Template {
+  const char* name;
+  std::string_view text;
+};
+constexpr Template kTemplates[] = {
+    {"SOUL.md", "# SOUL\n\nYou are Brask, a helpful, concise, and reliable personal assistant.\n"},
+    {"IDENTITY.md", "# IDENTITY\n\n- Name: Brask Assistant\n- Role: Personal Assistant\n"},
+};
+
+}  // namespace
+
+void reset_persona_templates(const std::filesystem::path& root) {
+  std::error_code ignored;
+  if (!std::filesystem::is_directory(root, ignored)) {
+    throw Failure(fill_in("Workspace directory does not exist: '{}'", root.string()));
+  }
+  for (const auto& [name, text] : kTemplates) {
+    try {
+      replace_file(root / name, text);
+    } catch (const ReplaceError& error) {
+      throw Failure(fill_in("Failed to reset {}: {}", name, os_error(error.code())));
+    }
+  }
+  for (const char* name : {"USER.md", "MEMORY.md"}) {
+    if (!std::filesystem::is_directory(root / name, ignored)) {
+      std::filesystem::remove(root / name, ignored);
+    }
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,40 @@
+#include "workspaces/look/persona_prompt.h"
+
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+TEST(PersonaPrompt, IntroducesItselfOnce) {
+  const TemporaryDirectory root;
+  replace_file(root / ".gitignore", "x");
+  const auto says = [&](std::string_view text) {
+    return persona_prompt(root.path())->find(text) != std::string::npos;
+  };
+  EXPECT_TRUE(says("## Bootstrap Required"));
+  EXPECT_EQ(read_file(root / ".gitignore"), "x\n.brask/\n");
+
+  // The assistant has done as it was told.
+  std::filesystem::remove(root / "BOOTSTRAP.md");
+  std::filesystem::remove(root / "SOUL.md");
+  replace_file(root / "USER.md", "Ann\r\nBerlin");
+  EXPECT_FALSE(says("## Bootstrap Required"));
+  EXPECT_TRUE(says("collaboration expectations\">\nAnn\nBerlin\n</persona_file>\n"));
+  EXPECT_TRUE(std::filesystem::exists(root / "SOUL.md"));
+  EXPECT_FALSE(std::filesystem::exists(root / "BOOTSTRAP.md"));
+
+  std::filesystem::remove(root / "IDENTITY.md");
+  EXPECT_TRUE(says("## Bootstrap Required"));
+  EXPECT_EQ(read_file(root / "USER.md"), "Ann\r\nBerlin");
+  EXPECT_EQ(failure_of([&] { persona_prompt(root / "no"); }),
+            "Failed to create " + (root / "no/BOOTSTRAP.md").string() +
+                ": No such file or directory (os error 2)");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,251 @@
+#include "workspaces/search/file_search.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <optional>
+#include <string_view>
+#include <system_error>
+#include <utility>
+
+#include "base/async/cancel.h"
+#include "base/async/descriptor.h"
+#include "base/async/guarded.h"
+#include "base/async/parallel.h"
+#include "base/failure.h"
+#include "base/text/ascii.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t kLargestFile = 2 << 20;
+
+// Directories that nobody looks into. The last two only a streamed search leaves out.
+constexpr std::array<std::string_view, 9> kSkippedDirectories = {
+    ".git", ".svn", ".hg", "node_modules", "target", ".turbo", ".vite", "dist", "build"};
+
+// The last one a streamed search looks into.
+constexpr std::array<std::string_view, 54> kBinaryExtensions = {
+    "png",   "jpg",  "jpeg",   "gif",     "bmp", "ico", "webp", "avif",  "tiff", "pdf",  "zip",
+    "tar",   "gz",   "tgz",    "bz2",     "xz",  "7z",  "rar",  "exe",   "dll",  "so",   "dylib",
+    "bin",   "wasm", "o",      "obj",     "a",   "lib", "rlib", "class", "jar",  "pyc",  "pyo",
+    "mp3",   "mp4",  "mov",    "avi",     "mkv", "wav", "flac", "ogg",   "ttf",  "otf",  "woff",
+    "woff2", "eot",  "sqlite", "sqlite3", "db",  "dmg", "pkg",  "deb",   "rpm",  "lockb"};
+
+bool is_skipped(std::string_view directory, SearchForm form) {
+  const std::size_t count = kSkippedDirectories.size() - (form == SearchForm::answered ? 2 : 0);
+  return std::ranges::count(kSkippedDirectories.begin(), kSkippedDirectories.begin() + count,
+                            directory) > 0;
+}
+
+bool has_binary_extension(const fs::path& path, SearchForm form) {
+  const std::string extension = to_lower(path.extension().string());
+  if (extension.empty()) return false;
+  const std::size_t count = kBinaryExtensions.size() - (form == SearchForm::streamed ? 1 : 0);
+  return std::ranges::count(kBinaryExtensions.begin(), kBinaryExtensions.begin() + count,
+                            std::string_view(extension).substr(1)) > 0;
+}
+
+struct Entry {
+  std::string name;  // as UTF-8
+  fs::path path;
+  bool is_directory = false;
+  bool is_link = false;
+};
+
+// Empty when it can't be listed.
+std::vector<Entry> list(const fs::path& directory, const std::atomic<bool>& stop) {
+  std::vector<Entry> entries;
+  std::error_code error;
+  fs::directory_iterator at(directory, error);
+  for (; !error && at != fs::directory_iterator() && !stop; at.increment(error)) {
+    std::error_code unknown;
+    const bool is_link = at->is_symlink(unknown);
+    if (unknown) continue;
+    entries.push_back(
+        {to_utf8(at->path().filename().native()), at->path(), at->is_directory(unknown), is_link});
+  }
+  std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
+    const std::string lower_a = to_lower(a.name), lower_b = to_lower(b.name);
+    return lower_a != lower_b ? lower_a < lower_b : a.name < b.name;
+  });
+  return entries;
+}
+
+// Visits everything, until it is told to stop or `visit` gives false. Links are never followed.
+void walk(const FileSearch& search, const std::atomic<bool>& stop,
+          const std::function<bool(Entry&)>& visit) {
+  std::vector<fs::path> directories = {search.root};
+  while (!directories.empty() && !stop) {
+    throw_if_cancelled();
+    const fs::path directory = std::move(directories.back());
+    directories.pop_back();
+    std::vector<Entry> entries = list(directory, stop);
+    const auto next = static_cast<std::ptrdiff_t>(directories.size());
+    for (Entry& entry : entries) {
+      if (entry.is_link && search.form == SearchForm::streamed) continue;
+      if (entry.is_directory) {
+        if (is_skipped(entry.name, search.form)) continue;
+        if (!entry.is_link) directories.push_back(entry.path);
+      }
+      if (stop || !visit(entry)) return;
+    }
+    std::reverse(directories.begin() + next, directories.end());
+  }
+}
+
+void check_root(const FileSearch& search) {
+  std::error_code error;
+  const fs::file_status status = fs::status(search.root, error);
+  if (search.form == SearchForm::answered && !fs::exists(status)) {
+    throw Failure("Search root does not exist: '" + search.root.string() + "'");
+  }
+  if (!fs::is_directory(status)) {
+    throw Failure("Search root is not a directory: '" + search.root.string() + "'");
+  }
+}
+
+LineHit line_hit(std::uint64_t number, std::string_view line, SearchMatcher::Match match,
+                 SearchForm form) {
+  const std::string_view before = line.substr(0, match.start);
+  const std::string_view inside = line.substr(match.start, match.end - match.start);
+  const std::string_view after = line.substr(match.end);
+  const auto text = [](std::string_view part) { return std::string(part); };
+  if (form == SearchForm::streamed) {
+    return {number, text(first_characters(line, 250)), text(last_characters(before, 26)),
+            text(inside), text(first_characters(after, 120))};
+  }
+  const bool is_long = count_characters(before) > 26;
+  LineHit hit{.number = number,
+              .text = text(first_characters(line, 500)),
+              .before = is_long ? "..." + text(last_characters(before, 23)) : text(before)};
+  std::size_t room = 250 - count_characters(hit.before);
+  hit.inside = first_characters(inside, room);
+  room -= count_characters(hit.inside);
+  hit.after = first_characters(after, room);
+  return hit;
+}
+
+// Nothing for what isn't searched.
+std::optional<std::string> text_of(const fs::path& path, SearchForm form) {
+  // Opening a named pipe would block until somebody writes to it.
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  struct stat status;
+  if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  const auto size = static_cast<std::uint64_t>(status.st_size);
+  if (size > kLargestFile || (size == 0 && form == SearchForm::answered)) return std::nullopt;
+  std::string text(size, '\0');
+  std::size_t length = 0;
+  while (length < size) {
+    const ssize_t count = ::read(file.get(), text.data() + length, size - length);
+    if (count < 0) return std::nullopt;
+    if (count == 0) break;
+    length += static_cast<std::size_t>(count);
+  }
+  text.resize(length);
+  const bool is_binary = form == SearchForm::answered && text.find('\0') != text.npos;
+  if (is_binary || !is_utf8(text)) return std::nullopt;
+  return text;
+}
+
+std::vector<LineHit> matching_lines(const FileSearch& search, const SearchMatcher& matcher,
+                                    std::string_view text, const std::atomic<bool>& stop) {
+  std::vector<LineHit> hits;
+  if (!matcher.may_match(text)) return hits;
+  const bool streamed = search.form == SearchForm::streamed;
+  std::uint64_t number = 0;
+  for (bool has_more = !text.empty(); has_more && !stop && hits.size() <= search.limit;) {
+    const std::size_t end = text.find('\n');
+    std::string_view line = text.substr(0, end);
+    has_more = end != text.npos;
+    text.remove_prefix(has_more ? end + 1 : text.size());
+    if (streamed && text.empty()) has_more = false;
+    if (streamed && end != std::string_view::npos && line.ends_with('\r')) line.remove_suffix(1);
+    while (!streamed && line.ends_with('\r')) line.remove_suffix(1);
+    ++number;
+    if (const auto match = matcher.find(line)) {
+      hits.push_back(line_hit(number, line, *match, search.form));
+    }
+  }
+  return hits;
+}
+
+}  // namespace
+
+FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
+  check_root(search);
+  FileHits hits;
+  if (search.pattern.empty()) return hits;
+  const SearchMatcher matcher(search.pattern, search.rules);
+  const bool by_path = !search.rules.is_regex && search.pattern.find('/') != std::string::npos;
+  const std::size_t root = (search.root / "").native().size();
+  walk(search, stop, [&](Entry& entry) {
+    if (entry.is_directory && !search.with_directories) return true;
+    const std::string path = to_utf8(entry.path.native());
+    if (!matcher.find(by_path ? to_utf8(entry.path.native().substr(root)) : entry.name)) {
+      return true;
+    }
+    hits.is_cut_off = hits.files.size() == search.limit;
+    if (hits.is_cut_off) return false;
+    hits.files.push_back({path, std::move(entry.name), entry.is_directory, {}});
+    return true;
+  });
+  return hits;
+}
+
+FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop) {
+  check_root(search);
+  FileHits hits;
+  if (search.pattern.empty()) return hits;
+  const SearchMatcher matcher(search.pattern, search.rules);
+  std::vector<Entry> files;
+  walk(search, stop, [&](Entry& entry) {
+    if (!entry.is_directory && !has_binary_extension(entry.path, search.form)) {
+      files.push_back(std::move(entry));
+    }
+    return true;
+  });
+
+  // Files are taken in their order and looked at to the end. So whatever is among the first hits
+  // has been found when there are enough.
+  std::atomic<std::size_t> next = 0, lines = 0, read = 0;
+  Guarded<std::vector<std::pair<std::size_t, std::vector<LineHit>>>> all;
+  in_parallel(processor_count(), [&] {
+    while (!stop && lines <= search.limit) {
+      const std::size_t at = next++;
+      if (at >= files.size()) return;
+      throw_if_cancelled();
+      const auto text = text_of(files[at].path, search.form);
+      if (!text) continue;
+      ++read;
+      auto found = matching_lines(search, matcher, *text, stop);
+      if (found.empty()) continue;
+      lines += found.size();
+      all.lock()->emplace_back(at, std::move(found));
+    }
+  });
+  auto found = std::move(*all.lock());
+  std::ranges::sort(found, {}, [](const auto& file) { return file.first; });
+
+  hits.files_read = read;
+  hits.is_cut_off = lines > search.limit;
+  std::size_t left = search.limit;
+  for (auto& [at, of_file] : found) {
+    if (left == 0) break;
+    if (of_file.size() > left) of_file.resize(left);
+    left -= of_file.size();
+    hits.files.push_back(
+        {to_utf8(files[at].path.native()), std::move(files[at].name), false, std::move(of_file)});
+  }
+  return hits;
+}
+
+}  // namespace brask

@@ -1,0 +1,98 @@
+#include "workspaces/search/file_search.h"
+
+#include <fstream>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+class FileSearchTest : public testing::Test {
+ protected:
+  void write(const std::string& name, std::string_view text) {
+    fs::create_directories((files_ / name).parent_path());
+    std::ofstream(files_ / name, std::ios::binary) << text;
+  }
+
+  // "sub/a.txt:1,3" for each file.
+  std::vector<std::string> find(auto search_for, FileSearch search) {
+    search.root = files_.path();
+    const FileHits hits = search_for(search, stop_);
+    is_cut_off_ = hits.is_cut_off;
+    std::vector<std::string> found;
+    for (const FileHit& file : hits.files) {
+      found.push_back(fs::path(file.path).lexically_relative(files_.path()));
+      if (file.is_directory) found.back() += "/";
+      for (const LineHit& line : file.lines) {
+        found.back() += (&line == &file.lines.front() ? ":" : ",") + std::to_string(line.number);
+      }
+    }
+    return found;
+  }
+
+  const TemporaryDirectory files_;
+  std::atomic<bool> stop_ = false;
+  bool is_cut_off_ = false;
+};
+
+TEST_F(FileSearchTest, FindsNamesInTheirOrder) {
+  for (const char* name : {"b/one.txt", "B.txt", "a/ONE", "node_modules/one", "dist/one", "one"}) {
+    write(name, "");
+  }
+  fs::create_directory_symlink("a", files_ / "one-link");
+  FileSearch search{.pattern = "one", .limit = 10};
+  EXPECT_THAT(find(search_names, search),
+              ElementsAre("one", "one-link/", "a/ONE", "b/one.txt", "dist/one"));
+  search.with_directories = false;
+  search.limit = 2;
+  EXPECT_THAT(find(search_names, search), ElementsAre("one", "a/ONE"));
+  EXPECT_TRUE(is_cut_off_);
+  search = {.pattern = "b/one", .limit = 10};
+  EXPECT_THAT(find(search_names, search), ElementsAre("b/one.txt"));
+  search = {.pattern = "one", .limit = 10, .form = SearchForm::streamed};
+  EXPECT_THAT(find(search_names, search), ElementsAre("one", "a/ONE", "b/one.txt"));
+  stop_ = true;
+  EXPECT_THAT(find(search_names, search), ElementsAre());
+}
+
+TEST_F(FileSearchTest, FindsLinesOfTexts) {
+  write("a.txt", "one\r\ntwo one one\nONE");
+  write("b/c", "no\none\n");
+  write("latin", "one \xE9");
+  write("zero", std::string_view("one\0", 4));
+  write("picture.PNG", "one");
+  write("large", std::string((2 << 20) - 2, ' ') + "one");
+  FileSearch search{.pattern = "one", .limit = 10};
+  EXPECT_THAT(find(search_contents, search), ElementsAre("a.txt:1,2,3", "b/c:2"));
+  EXPECT_FALSE(is_cut_off_);
+  search.rules.case_sensitive = true;
+  search.limit = 2;
+  EXPECT_THAT(find(search_contents, search), ElementsAre("a.txt:1,2"));
+  EXPECT_TRUE(is_cut_off_);
+  search = {.pattern = "one", .limit = 10, .form = SearchForm::streamed};
+  EXPECT_THAT(find(search_contents, search), ElementsAre("a.txt:1,2,3", "zero:1", "b/c:2"));
+  search.root = files_ / "nowhere";
+  EXPECT_EQ(failure_of([&] { search_contents(search, stop_); }),
+            "Search root is not a directory: '" + search.root.string() + "'");
+}
+
+TEST_F(FileSearchTest, ShowsWhatIsAroundAMatch) {
+  write("a", std::string(30, 'b') + "é" + std::string(300, 'c'));
+  FileSearch search{.root = files_.path(), .pattern = "é", .limit = 1};
+  LineHit line = search_contents(search, stop_).files[0].lines[0];
+  EXPECT_EQ(line.before, "..." + std::string(23, 'b'));
+  EXPECT_EQ(line.inside, "é");
+  EXPECT_EQ(line.after, std::string(250 - 26 - 1, 'c'));
+  search.form = SearchForm::streamed;
+  line = search_contents(search, stop_).files[0].lines[0];
+  EXPECT_EQ(line.before, std::string(26, 'b'));
+  EXPECT_EQ(line.after, std::string(120, 'c'));
+  EXPECT_EQ(line.text, std::string(30, 'b') + "é" + std::string(219, 'c'));
+}
+
+}  // namespace
+}  // namespace brask

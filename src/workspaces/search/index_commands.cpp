@@ -1,0 +1,84 @@
+#include "workspaces/search/index_commands.h"
+
+#include <string>
+
+#include "base/json/first_member.h"
+#include "base/log/log.h"
+#include "workspaces/search/index_views.h"
+#include "workspaces/search/workspace_index.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kNoCommit = "requires a Git worktree with a HEAD commit";
+
+struct Place {
+  const ConfigStore& settings;
+  const WorkspaceStore& workspaces;
+  const FileRouting& routing;
+};
+
+// The directory that a command is for, if it can have an index.
+std::string indexable_root(const std::string& command, const Json& params, const Place& place) {
+  if (const auto id = first_text(params, {"workspaceId", "workspace_id"})) {
+    const auto workspace = place.workspaces.find_workspace_any(*id);
+    if (workspace && workspace->has_remote_identity()) {
+      throw Failure("Quarrix is not supported for remote workspaces");
+    }
+  }
+  std::string root =
+      place.routing.local_root(command, params, {"rootPath", "root_path", "workspacePath", "path"});
+  if (const auto obstacle = index_obstacle(place.settings, root)) throw Failure(*obstacle);
+  return root;
+}
+
+Json repo_status(const Json& params, const Place& place) {
+  const std::string root = indexable_root("search_get_repo_status", params, place);
+  try {
+    const WorkspaceIndex index(place.settings, root);
+    const auto status = index.status();
+    Json task;
+    try {
+      if (status.active_task_id) task = view_of(index.task_status(*status.active_task_id));
+    } catch (const Failure& failure) {
+      log_warning("quarrix", failure.what());  // it may have ended just now
+    }
+    return {{"repoStatus", view_of(status)},
+            {"activeTask", std::move(task)},
+            {"autoIndex", {{"decision", "pending"}, {"threshold", 2000}}}};
+  } catch (const Failure& failure) {
+    const std::string why = failure.what();
+    throw Failure(why.find(kNoCommit) == why.npos ? "Failed to get search repository status: " + why
+                                                  : std::string("Workspace search ") + kNoCommit);
+  }
+}
+
+Json build(const Json& params, const Place& place, bool rebuild) {
+  const std::string root =
+      indexable_root(rebuild ? "search_rebuild_index" : "search_build_index", params, place);
+  try {
+    const WorkspaceIndex index(place.settings, root);
+    const auto task = index.start_build(rebuild);
+    return {{"task", view_of(task)}, {"repoStatus", view_of(index.status())}};
+  } catch (const Failure& failure) {
+    throw Failure(
+        (rebuild ? "Failed to rebuild workspace index: " : "Failed to build workspace index: ") +
+        std::string(failure.what()));
+  }
+}
+
+}  // namespace
+
+void add_index_commands(Router& router, const ConfigStore& settings,
+                        const WorkspaceStore& workspaces, const FileRouting& routing) {
+  const Place place{settings, workspaces, routing};
+  router.add("search_get_repo_status",
+             [place](Call& call) { return repo_status(call.params(), place); });
+  router.add("search_build_index",
+             [place](Call& call) { return build(call.params(), place, false); });
+  router.add("search_rebuild_index",
+             [place](Call& call) { return build(call.params(), place, true); });
+}
+
+}  // namespace brask

@@ -1,0 +1,165 @@
+#include "workspaces/search/workspace_index.h"
+
+#include <stdlib.h>
+
+#include <array>
+#include <string_view>
+#include <system_error>
+#include <utility>
+
+#include "base/git/ignore_line.h"
+#include "base/log/log.h"
+#include "search/client/daemon_client.h"
+#include "search/client/managed_daemon.h"
+#include "search/workspace/git_workspace.h"
+#include "settings/config/key_path.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace request = search::protocol::request;
+namespace response = search::protocol::response;
+
+constexpr std::string_view kPackagedProgram = "quarrix-x86_64-apple-darwin";
+
+bool is_there(const fs::path& path) {
+  std::error_code error;
+  return fs::is_regular_file(path, error);
+}
+
+// Nothing when it isn't installed.
+std::optional<fs::path> find_program() {
+  const char* const chosen = ::getenv("QUARRIX_DAEMON_BIN");
+  std::error_code error;
+  if (chosen && fs::exists(chosen, error)) return chosen;
+  const fs::path own = fs::read_symlink("/proc/self/exe", error).parent_path();
+  for (const fs::path& place :
+       {own, own / "../Resources/quarrix", own / "quarrix", own / "resources/quarrix",
+        own.parent_path() / "quarrix", own.parent_path() / "resources/quarrix"}) {
+    for (const std::string_view name : {kPackagedProgram, std::string_view("quarrix")}) {
+      if (is_there(place / name)) return place / name;
+    }
+  }
+  std::string_view places = ::getenv("PATH") ? ::getenv("PATH") : "";
+  while (!places.empty()) {
+    const std::string_view place = places.substr(0, places.find(':'));
+    places.remove_prefix(std::min(place.size() + 1, places.size()));
+    if (!place.empty() && is_there(fs::path(place) / "quarrix")) return fs::path(place) / "quarrix";
+  }
+  return std::nullopt;
+}
+
+fs::path normalized_root(const fs::path& root) {
+  std::error_code error;
+  const fs::file_status status = fs::status(root, error);
+  if (!fs::exists(status)) throw Failure("Search root does not exist: " + root.string());
+  if (!fs::is_directory(status)) throw Failure("Search root is not a directory: " + root.string());
+  fs::path canonical = fs::canonical(root, error);
+  if (error) {
+    throw Failure("Failed to normalize search root " + root.string() + ": " + error.message());
+  }
+  return canonical;
+}
+
+fs::path index_directory(const fs::path& root) { return root / ".brask/search/quarrix-index"; }
+
+search::protocol::OpenRepoParams params_for(const ConfigStore& settings, const fs::path& root) {
+  search::protocol::OpenRepoParams params{.repo_path = root, .storage_root = index_directory(root)};
+  params.config.max_file_size = WorkspaceConfig().max_file_size;
+  try {
+    params.config.max_file_size = settings.config()->workspace.max_file_size;
+  } catch (const Failure& failure) {
+    log_warning("quarrix", failure.what());
+  }
+  return params;
+}
+
+template <class Answer>
+Answer ask(const std::string& address, search::protocol::Request question,
+           const std::string& what_for) try {
+  const auto answer = search::DaemonClient(address).send(std::move(question));
+  if (const auto* wanted = answer.as<Answer>()) return *wanted;
+  throw Failure("unexpected response: " + search::protocol::describe(answer));
+} catch (const std::exception& error) {
+  throw Failure(what_for + ": " + error.what());
+}
+
+}  // namespace
+
+std::optional<std::string> index_obstacle(const ConfigStore& settings, const fs::path& root) {
+  const auto document = settings.document();
+  const auto is_wanted = [&] {
+    for (const char* path :
+         {"app.ai_experience.enable_workspace_search", "app.aiExperience.enableWorkspaceSearch"}) {
+      const Json* const value = find_at_path(*document, path);
+      if (const auto wanted = value ? value->boolean() : std::nullopt) return *wanted;
+    }
+    return false;
+  };
+  if (!is_wanted()) {
+    return "Workspace search is disabled. Enable it in Settings > Session Config to use "
+           "accelerated workspace search.";
+  }
+  if (!find_program()) {
+    return "Workspace search daemon is unavailable. Marivex will continue using legacy search.";
+  }
+  try {
+    search::GitWorkspace::discover(root);
+    return std::nullopt;
+  } catch (const std::exception&) {
+    return "Workspace search requires a Git worktree with a HEAD commit";
+  }
+}
+
+WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given) {
+  const fs::path root = normalized_root(given);
+  const auto program = find_program();
+  try {
+    if (fs::exists(root / ".gitignore")) add_ignore_line(root / ".gitignore", ".brask/");
+  } catch (const std::system_error& error) {
+    log_warning("quarrix",
+                "Failed to ensure workspace .gitignore ignores .brask before search "
+                "warmup: path=" +
+                    root.string() + ", error=" + error.what());
+  }
+  try {
+    if (!program) {
+      throw Failure(
+          "workspace search daemon binary is missing; expected one of bundled resources "
+          "[" +
+          std::string(kPackagedProgram) + "] or a valid QUARRIX_DAEMON_BIN override");
+    }
+    auto repo = search::open_managed_repo(params_for(settings, root), *program);
+    address_ = std::move(repo.addr);
+    repo_id_ = std::move(repo.repo_id);
+  } catch (const Failure& failure) {
+    throw Failure("Failed to open quarrix repository session: " + std::string(failure.what()));
+  }
+}
+
+search::protocol::RepoStatus WorkspaceIndex::status() const {
+  return ask<response::RepoStatus>(address_, request::GetRepoStatus{{repo_id_}},
+                                   "Failed to fetch repository status")
+      .status;
+}
+
+search::protocol::TaskStatus WorkspaceIndex::task_status(const std::string& task_id) const {
+  return ask<response::TaskStatus>(address_, request::TaskStatus{{task_id}},
+                                   "Failed to fetch active quarrix task status")
+      .task;
+}
+
+search::protocol::TaskStatus WorkspaceIndex::start_build(bool rebuild) const {
+  if (rebuild) {
+    return ask<response::TaskStarted>(address_, request::BaseSnapshotRebuild{{repo_id_}},
+                                      "Failed to start index rebuild")
+        .task;
+  }
+  return ask<response::TaskStarted>(address_, request::BaseSnapshotBuild{{repo_id_}},
+                                    "Failed to start index build")
+      .task;
+}
+
+}  // namespace brask

@@ -1,0 +1,33 @@
+// The index of a workspace: one server for all who search the same repository keeps it.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "search/protocol/status.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+
+// Why a workspace can't have an index, as the user is to read it. Nothing when it can.
+std::optional<std::string> index_obstacle(const ConfigStore& settings,
+                                          const std::filesystem::path& root);
+
+class WorkspaceIndex {
+ public:
+  // Finds or starts the server. Throws Failure.
+  WorkspaceIndex(const ConfigStore& settings, const std::filesystem::path& root);
+
+  // These throw Failure. The text begins with what couldn't be done.
+  search::protocol::RepoStatus status() const;
+  search::protocol::TaskStatus task_status(const std::string& task_id) const;
+  // Returns when the server has begun.
+  search::protocol::TaskStatus start_build(bool rebuild) const;
+
+ private:
+  std::string address_;
+  std::string repo_id_;
+};
+
+}  // namespace brask

@@ -1,0 +1,67 @@
+// OpenFiles: files that are being received, by the numbers or names that the application knows
+// them by.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "workspaces/transfers/staged_file.h"
+
+namespace brask {
+
+// For any number of tasks.
+template <class Key>
+class OpenFiles {
+ public:
+  struct OpenFile {
+    OpenFile(std::filesystem::path staging, std::filesystem::path destination)
+        : file(std::in_place, std::move(staging), std::move(destination)) {}
+
+    FairMutex turn;                  // of whoever works with it
+    std::optional<StagedFile> file;  // empty once somebody has finished or cancelled it
+
+    // For the last who works with it, on his turn.
+    struct Closing {
+      OpenFile& open;
+      ~Closing() { open.file.reset(); }
+    };
+  };
+  using Pointer = std::shared_ptr<OpenFile>;
+
+  void add(Key key, Pointer file) { (*files_.lock())[std::move(key)] = std::move(file); }
+
+  // Null when there is none.
+  Pointer find(const Key& key) const {
+    const auto files = files_.lock();
+    const auto found = files->find(key);
+    return found == files->end() ? nullptr : found->second;
+  }
+  // Nobody else finds it afterwards.
+  Pointer take(const Key& key) {
+    const auto files = files_.lock();
+    auto taken = files->extract(key);
+    return taken ? std::move(taken.mapped()) : nullptr;
+  }
+  // Forgets what has come of it.
+  void cancel(const Key& key) {
+    if (const Pointer file = take(key)) {
+      const auto turn = file->turn.lock();
+      file->file.reset();
+    }
+  }
+  void close() {
+    for (const auto& [key, file] : std::exchange(*files_.lock(), {})) {
+      const auto turn = file->turn.lock();
+      file->file.reset();
+    }
+  }
+
+ private:
+  Guarded<std::map<Key, Pointer>> files_;
+};
+
+}  // namespace brask

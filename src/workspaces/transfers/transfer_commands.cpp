@@ -1,0 +1,282 @@
+#include "workspaces/transfers/transfer_commands.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+#include <utility>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/random.h"
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+#include "base/text/utf8.h"
+#include "workspaces/transfers/file_reference.h"
+#include "workspaces/transfers/transfer_content.h"
+
+namespace brask {
+
+namespace {
+
+struct WorkspaceUploadRequest {
+  std::string action;
+  std::string transfer_id;
+  std::string path;
+  std::optional<std::string> session_id;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+  std::optional<std::string> remote_connection_id;
+  std::optional<std::uint64_t> total_bytes;
+  std::optional<std::string> sha256;
+  std::optional<std::string> expected_hash;
+  std::optional<std::uint64_t> offset;
+  std::optional<std::string> content;
+
+  static void fields(auto& f, auto& it) {
+    f("action", it.action, required);
+    f("transferId", it.transfer_id, required);
+    f("path", it.path, required);
+    f("sessionId", it.session_id);
+    f("workspaceId", it.workspace_id);
+    f("workspacePath", it.workspace_path);
+    f("remoteConnectionId", it.remote_connection_id);
+    f("totalBytes", it.total_bytes);
+    f("sha256", it.sha256);
+    f("expectedHash", it.expected_hash);
+    f("offset", it.offset);
+    f("contentBase64", it.content);
+  }
+};
+
+namespace fs = std::filesystem;
+
+template <class T>
+T needed(std::optional<T> value, const std::string& otherwise) {
+  if (!value) throw Failure(otherwise);
+  return *std::move(value);
+}
+
+// Runs `action`. What the system refuses it is said behind `what`.
+auto trying(const std::string& what, const auto& action) {
+  try {
+    return action();
+  } catch (const std::system_error& error) {
+    throw Failure(what + ": " + error.code().message());
+  }
+}
+
+UploadTarget target_of(const WorkspaceUploadRequest& request, const WorkspaceStore& workspaces) {
+  std::optional<WorkspaceInfoDto> workspace;
+  if (request.workspace_id) {
+    workspace = workspaces.find_workspace_any(*request.workspace_id);
+  } else if (request.workspace_path) {
+    workspace = workspaces.find_workspace_by_path(*request.workspace_path);
+  }
+  if (!workspace) throw Failure("Upload requires a known workspace");
+  if (workspace->has_remote_identity()) {
+    throw Failure("Remote workspace upload requires a remote provider");
+  }
+  if (request.session_id || request.remote_connection_id) {
+    throw Failure("This upload needs a session or remote workspace provider");
+  }
+  const std::string path = normalize_file_reference(request.path);
+  if (trim(path).starts_with("marivex://")) {
+    throw Failure("Runtime artifact uploads require a runtime URI provider");
+  }
+  return {"local:" + workspace->id, workspace->root_path, fs::path(workspace->root_path) / path};
+}
+
+UploadStatus transfer(const WorkspaceUploadRequest& request, UploadTransfers& transfers,
+                      const WorkspaceStore& workspaces) {
+  const UploadTarget target = target_of(request, workspaces);
+  const std::string &action = request.action, &id = request.transfer_id;
+  if (action == "begin") {
+    return transfers.begin(
+        id, target,
+        {.total_bytes = needed(request.total_bytes, "Upload totalBytes is required"),
+         .sha256 = needed(request.sha256, "Upload sha256 is required"),
+         .expected_hash = request.expected_hash.value_or("")});
+  }
+  if (action == "append") {
+    if (!request.content) throw Failure("Upload contentBase64 is required");
+    constexpr std::size_t kLargestText = UploadTransfers::kLargestChunk / 3 * 4;
+    if (request.content->size() > kLargestText) {
+      throw Failure("Upload chunk exceeds the bounded transfer size");
+    }
+    const auto bytes = needed(from_base64(*request.content), "Invalid upload base64");
+    return transfers.append(id, target, needed(request.offset, "Upload offset is required"), bytes);
+  }
+  if (action == "status") return transfers.status(id, target);
+  if (action == "finish") return transfers.finish(id, target);
+  if (action == "cancel") return transfers.cancel(id, target);
+  throw Failure("Unknown workspace upload action");
+}
+
+// Below the root, whatever the path says and wherever links lead.
+fs::path place_in(const fs::path& root, const std::string& given) {
+  std::string text(trim(given));
+  text.erase(0, text.find_first_not_of("/\\"));
+  if (text.empty()) throw Failure("Relative path must not be empty");
+  fs::path relative;
+  for (const fs::path& name : fs::path(text)) {
+    if (name == "..") throw Failure("Path traversal is not allowed: '" + given + "'");
+    if (!name.empty() && name != ".") relative /= name;
+  }
+  if (relative.empty()) throw Failure("Relative path resolved to empty");
+  const fs::path top = fs::weakly_canonical(root);
+  const fs::path directory = fs::weakly_canonical((top / relative).parent_path());
+  if (std::ranges::mismatch(top, directory).in1 != top.end()) {
+    throw Failure("Upload is outside its workspace");
+  }
+  return directory / relative.filename();
+}
+
+std::string upload_id(const Json& params) {
+  return needed(first_text(params, {"uploadId", "upload_id", "id"}),
+                "Missing 'uploadId' parameter");
+}
+
+// Without proof: whoever finishes last wins.
+Json upload(const Json& params, Transfers& transfers, const FileRouting& routing) {
+  using OpenFile = OpenFiles<std::string>::OpenFile;
+  const std::string action = first_text(params, {"action", "operation"}).value_or("single");
+  const auto place = [&](const std::string& missing) {
+    const auto path = needed(first_text(params, {"relativePath", "relative_path", "path"}),
+                             "Missing " + missing + " parameter");
+    return trying("Failed to resolve workspace", [&] {
+      return place_in(routing.local_root("workspace_file_upload", params), path);
+    });
+  };
+  const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {
+    trying("Failed to create " + directory, [&] { fs::create_directories(to.parent_path()); });
+    return trying("Failed to create upload staging file", [&] {
+      return std::make_shared<OpenFile>(to.parent_path() / (".brask-upload-" + id + ".tmp"), to);
+    });
+  };
+  const auto new_id = [&] {
+    return "upload-" + std::to_string(transfers.next_upload++) + "-" + new_hex_id();
+  };
+
+  if (action == "begin") {
+    const fs::path to = place("'relativePath'");
+    const std::string id = new_id();
+    transfers.uploads.add(id, open(id, to, "upload directory"));
+    return {{"uploadId", id},
+            {"status", "in_progress"},
+            {"bytesWritten", 0},
+            {"path", to_utf8(to.native())}};
+  }
+  if (action == "single") {
+    const fs::path to = place("'path' or 'relativePath'");
+    const std::string bytes = read_content_bytes(params);
+    const auto file = open(new_id(), to, "directory");
+    trying("Failed to write uploaded file", [&] {
+      file->file->append(bytes);
+      file->file->publish();
+    });
+    return {
+        {"status", "completed"}, {"bytesWritten", bytes.size()}, {"path", to_utf8(to.native())}};
+  }
+  if (action == "write") {
+    const std::string id = upload_id(params);
+    const std::string bytes = read_content_bytes(params);
+    const auto file = transfers.uploads.find(id);
+    if (!file) throw Failure("Unknown upload session: '" + id + "'");
+    const auto turn = file->turn.lock();
+    if (!file->file) throw Failure("Upload file handle already closed");
+    trying("Failed to write upload chunk", [&] { file->file->append(bytes); });
+    return {{"uploadId", id}, {"status", "in_progress"}, {"bytesWritten", file->file->size()}};
+  }
+  if (action == "finish") {
+    const std::string id = upload_id(params);
+    const auto file = transfers.uploads.take(id);
+    if (!file) throw Failure("Unknown upload session: '" + id + "'");
+    const auto turn = file->turn.lock();
+    const OpenFile::Closing closing{*file};
+    trying("Failed to finalize uploaded file", [&] { file->file->publish(); });
+    return {{"uploadId", id},
+            {"status", "completed"},
+            {"bytesWritten", file->file->size()},
+            {"path", to_utf8(file->file->destination().native())}};
+  }
+  if (action == "cancel") {
+    const std::string id = upload_id(params);
+    transfers.uploads.cancel(id);
+    return {{"uploadId", id}, {"status", "cancelled"}};
+  }
+  throw Failure("Unknown upload action or missing transferId");
+}
+
+Json download(const Json& params, Transfers& transfers) {
+  using OpenFile = OpenFiles<std::uint32_t>::OpenFile;
+  const auto text = [&](const char* name) {
+    return needed(first_text(params, {name}), "Missing '" + std::string(name) + "' parameter");
+  };
+  const std::string action = text("action");
+  if (action == "begin") {
+    const fs::path to = text("destination");
+    if (!to.is_absolute()) throw Failure("Download destination must be an absolute path");
+    if (!to.has_relative_path()) throw Failure("Missing destination parent directory");
+    const std::uint32_t id = transfers.next_download++;
+    trying("Failed to prepare destination directory",
+           [&] { fs::create_directories(to.parent_path()); });
+    const std::string name =
+        ".brask-download-" + std::to_string(::getpid()) + "-" + std::to_string(id) + ".tmp";
+    transfers.downloads.add(id, trying("Failed to create download staging file", [&] {
+                              return std::make_shared<OpenFile>(to.parent_path() / name, to);
+                            }));
+    return {{"id", id}};
+  }
+  if (action != "write" && action != "finish" && action != "cancel") {
+    throw Failure("Unsupported local_file_download action: '" + action + "'");
+  }
+  const auto number = params["id"].natural();
+  if (!number || *number > UINT32_MAX) throw Failure("Missing 'id' parameter");
+  const auto id = static_cast<std::uint32_t>(*number);
+  const Json answer{{"id", id}};
+  if (action == "cancel") {
+    transfers.downloads.cancel(id);
+    return answer;
+  }
+  if (action == "write") {
+    const std::uint64_t offset = params["offset"].natural().value_or(0);
+    const std::string bytes = read_content_bytes(params);
+    const auto file = transfers.downloads.find(id);
+    if (!file) throw Failure("Download already closed or not found");
+    const auto turn = file->turn.lock();
+    if (!file->file) throw Failure("Download file handle already closed");
+    if (offset != file->file->size()) throw Failure("Download offset mismatch");
+    trying("Failed to write download chunk", [&] { file->file->append(bytes); });
+    return answer;
+  }
+  const auto size = params["size"].natural();
+  if (!size) throw Failure("Missing 'size' parameter");
+  const auto file = transfers.downloads.take(id);
+  if (!file) throw Failure("Download already closed or not found");
+  const auto turn = file->turn.lock();
+  const OpenFile::Closing closing{*file};
+  if (file->file->size() != *size) throw Failure("Incomplete download");
+  trying("Failed to persist downloaded file", [&] { file->file->publish(); });
+  return answer;
+}
+
+}  // namespace
+
+void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces,
+                           const FileRouting& routing) {
+  router.add("workspace_file_upload", [&](Call& call) {
+    const Json& params = call.params();
+    if (!params.find("transferId")) return upload(params, transfers, routing);
+    WorkspaceUploadRequest request;
+    try {
+      request = call.read<WorkspaceUploadRequest>();
+    } catch (const JsonError& error) {
+      throw Failure(std::string("Invalid upload request: ") + error.what());
+    }
+    return to_json(transfer(request, transfers.verified, workspaces));
+  });
+  router.add("local_file_download", [&](Call& call) { return download(call.params(), transfers); });
+}
+
+}  // namespace brask

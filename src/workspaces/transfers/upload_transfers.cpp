@@ -1,0 +1,220 @@
+#include "workspaces/transfers/upload_transfers.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+#include <utility>
+
+#include "base/async/descriptor.h"
+#include "base/crypto/encoding.h"
+#include "base/failure.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+
+namespace brask {
+
+template struct RecordCode<UploadStatus>;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kUnavailable =
+    "Upload transfer is unavailable; the owning runtime may have restarted";
+
+bool is_digest(std::string_view text) {
+  return text.size() == 64 && std::ranges::all_of(text, [](char c) {
+           return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'f');
+         });
+}
+
+// The destination without links on its way, which must not lead out of the workspace.
+fs::path place_of(const UploadTarget& target) {
+  const fs::path root = fs::canonical(target.root);
+  if (!target.destination.has_parent_path()) throw Failure("Upload destination has no parent");
+  const fs::path directory = fs::canonical(target.destination.parent_path());
+  if (std::ranges::mismatch(root, directory).in1 != root.end()) {
+    throw Failure("Upload is outside its workspace");
+  }
+  const fs::path place = directory / target.destination.filename();
+  const fs::file_status status = fs::symlink_status(place);
+  if (fs::exists(status) && !fs::is_regular_file(status)) {
+    throw Failure("Upload destination is not a regular file");
+  }
+  const std::string name = target.destination.filename();
+  if (name.empty() || name == "." || name == "..") {
+    throw Failure("Upload destination has no file name");
+  }
+  return place;
+}
+
+// Nothing when there is no such file.
+std::optional<std::string> digest_of(const fs::path& path) {
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!file) {
+    if (errno == ENOENT) return std::nullopt;
+    throw std::system_error(errno, std::generic_category(), path);
+  }
+  Sha256 digest;
+  std::string block(64 << 10, '\0');
+  while (const std::size_t count = read_some(file.get(), block)) {
+    digest.add(std::string_view(block).substr(0, count));
+  }
+  return to_hex(digest.digest());
+}
+
+}  // namespace
+
+struct UploadTransfers::Upload {
+  Upload(std::string id, std::string scope, fs::path root, const fs::path& place,
+         UploadDeclaration declared)
+      : id(std::move(id)),
+        scope(std::move(scope)),
+        root(std::move(root)),
+        declared(std::move(declared)),
+        file(std::in_place, place.parent_path() / (".marivex-upload-" + this->id + ".tmp"), place),
+        place(place) {}
+
+  // It may have been cancelled while somebody waited for his turn.
+  void check_open() const {
+    if (!file) throw Failure(kUnavailable);
+  }
+  UploadStatus status() const { return {id, size, declared.total_bytes, completed}; }
+
+  const std::string id;
+  const std::string scope;
+  const fs::path root;
+  const UploadDeclaration declared;
+  FairMutex turn;  // for all that follows
+  std::optional<StagedFile> file;
+  const fs::path place;
+  std::uint64_t size = 0;
+  bool completed = false;
+  Sha256 digest;
+  struct Chunk {
+    std::uint64_t offset = 0;
+    std::size_t size = 0;
+    std::string digest;
+    bool operator==(const Chunk&) const = default;
+  };
+  std::optional<Chunk> last;
+};
+
+std::shared_ptr<UploadTransfers::Upload> UploadTransfers::find(const std::string& id,
+                                                               const UploadTarget& target) const {
+  std::shared_ptr<Upload> upload;
+  {
+    const auto uploads = uploads_.lock();
+    if (const auto found = uploads->find(id); found != uploads->end()) upload = found->second;
+  }
+  if (!upload) throw Failure(kUnavailable);
+  if (upload->scope != target.scope || upload->root != target.root) {
+    throw Failure("Upload belongs to a different account or workspace target");
+  }
+  return upload;
+}
+
+UploadStatus UploadTransfers::begin(const std::string& id, const UploadTarget& target,
+                                    UploadDeclaration declared) {
+  if (!is_digest(declared.sha256) ||
+      (!declared.expected_hash.empty() && !is_digest(declared.expected_hash))) {
+    throw Failure("Upload digest must be SHA-256 hexadecimal");
+  }
+  if (!is_digest(id)) {
+    throw Failure("Upload transfer id must contain 32 random bytes encoded as hexadecimal");
+  }
+  declared.sha256 = to_lower(declared.sha256);
+  declared.expected_hash = to_lower(declared.expected_hash);
+  const fs::path place = place_of(target);
+
+  const auto alone = beginning_.lock(id);
+  if (uploads_.lock()->contains(id)) {
+    const auto known = find(id, target);
+    const auto turn = known->turn.lock();
+    if (known->place != place || known->declared != declared) {
+      throw Failure("Upload transfer id was already used for a different request");
+    }
+    return known->status();
+  }
+  const auto upload =
+      std::make_shared<Upload>(id, target.scope, target.root, place, std::move(declared));
+  uploads_.lock()->emplace(id, upload);
+  return upload->status();
+}
+
+UploadStatus UploadTransfers::append(const std::string& id, const UploadTarget& target,
+                                     std::uint64_t offset, std::string_view bytes) {
+  if (bytes.empty() || bytes.size() > kLargestChunk) {
+    throw Failure("Upload chunk must contain 1..=" + std::to_string(kLargestChunk) + " bytes");
+  }
+  const auto upload = find(id, target);
+  const auto turn = upload->turn.lock();
+  Upload::Chunk chunk{offset, bytes.size(), sha256(bytes)};
+  if (upload->last == chunk) return upload->status();
+  if (upload->completed) throw Failure("Upload is already completed");
+  upload->check_open();
+  if (offset != upload->size) {
+    throw Failure("Upload offset mismatch: expected " + std::to_string(upload->size));
+  }
+  if (bytes.size() > upload->declared.total_bytes - offset) {
+    throw Failure("Upload exceeds its declared length");
+  }
+  upload->file->append(bytes);
+  upload->digest.add(bytes);
+  upload->size += bytes.size();
+  upload->last = std::move(chunk);
+  return upload->status();
+}
+
+UploadStatus UploadTransfers::status(const std::string& id, const UploadTarget& target) {
+  const auto upload = find(id, target);
+  const auto turn = upload->turn.lock();
+  return upload->status();
+}
+
+UploadStatus UploadTransfers::finish(const std::string& id, const UploadTarget& target) {
+  const auto upload = find(id, target);
+  const auto turn = upload->turn.lock();
+  if (upload->completed) return upload->status();
+  upload->check_open();
+  if (upload->size != upload->declared.total_bytes) throw Failure("Upload is incomplete");
+  if (to_hex(upload->digest.digest()) != upload->declared.sha256) {
+    throw Failure("Upload SHA-256 mismatch");
+  }
+  const auto alone = publishing_.lock(upload->place);
+  if (place_of(target) != upload->place) throw Failure("Upload is outside its workspace");
+  const std::string& expected = upload->declared.expected_hash;
+  const Failure conflict("FILE_CONFLICT: destination changed during upload");
+  if (!expected.empty() && digest_of(upload->place) != expected) throw conflict;
+  try {
+    upload->file->publish(expected.empty());
+  } catch (const std::system_error& error) {
+    if (expected.empty() && error.code() == std::errc::file_exists) throw conflict;
+    throw;
+  }
+  upload->completed = true;
+  upload->file.reset();
+  return upload->status();
+}
+
+UploadStatus UploadTransfers::cancel(const std::string& id, const UploadTarget& target) {
+  const auto upload = find(id, target);
+  const auto turn = upload->turn.lock();
+  uploads_.lock()->erase(id);
+  const UploadStatus status = upload->status();
+  upload->file.reset();
+  return status;
+}
+
+void UploadTransfers::close() {
+  const auto uploads = std::exchange(*uploads_.lock(), {});
+  for (const auto& [id, upload] : uploads) {
+    const auto turn = upload->turn.lock();
+    upload->file.reset();
+  }
+}
+
+}  // namespace brask

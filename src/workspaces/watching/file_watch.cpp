@@ -1,0 +1,249 @@
+#include "workspaces/watching/file_watch.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+#include <set>
+#include <string_view>
+#include <system_error>
+#include <utility>
+
+#include "base/failure.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+constexpr auto kTogether = std::chrono::milliseconds(150);
+
+const std::set<std::string, std::less<>> kIgnoredDirectories = {
+    "node_modules", ".git", ".svn",  ".hg",      "target",        ".turbo",
+    ".vite",        "dist", "build", "out",      ".next",         ".nuxt",
+    "__pycache__",  "venv", ".venv", "coverage", ".pytest_cache", ".mypy_cache"};
+
+std::string key_of(std::string_view path) {
+  path = trim(path);
+  const std::size_t end = path.find_last_not_of("/\\");
+  if (end == path.npos) return path.starts_with('/') ? "/" : "";
+  return std::string(path.substr(0, end + 1));
+}
+
+// What editors and downloads leave for a moment.
+bool is_passing(std::string_view name) {
+  constexpr std::array<std::string_view, 10> kEndings = {
+      "~", ".swp", ".swo", ".swn", ".tmp", ".temp", ".bak", ".old", ".part", ".crdownload"};
+  constexpr std::array<std::string_view, 3> kNames = {".DS_Store", "Thumbs.db", "desktop.ini"};
+  return std::ranges::any_of(kEndings, [&](auto ending) { return name.ends_with(ending); }) ||
+         std::ranges::count(kNames, name) > 0 || name.starts_with(".#") ||
+         (name.starts_with('#') && name.ends_with('#'));
+}
+
+// Whether the application wants to hear of a path, which lies in one of these directories.
+bool is_wanted(std::string_view path, const std::vector<std::string>& roots) {
+  std::optional<std::string_view> below;
+  for (const std::string& root : roots) {
+    if (!path.starts_with(root)) continue;
+    std::string_view rest = path.substr(root.size());
+    if (!rest.empty() && rest[0] != '/' && root != "/") continue;
+    rest.remove_prefix(rest.starts_with('/') ? 1 : 0);
+    if (!below || rest.size() < below->size()) below = rest;
+  }
+  if (!below) return false;
+  std::string_view name;
+  for (std::string_view rest = *below; !rest.empty();) {
+    name = rest.substr(0, rest.find('/'));
+    rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+    if (kIgnoredDirectories.contains(name)) return false;
+  }
+  return !is_passing(name);
+}
+
+// What has happened lately, each thing once.
+class Batch {
+ public:
+  void add(const FileEvent& event, const std::vector<std::string>& roots) {
+    using Kind = FileEvent::Kind;
+    const bool is_here = is_wanted(event.path, roots);
+    switch (event.kind) {
+      case Kind::created:
+        return add(is_here, "create", event.path);
+      case Kind::changed:
+        return add(is_here, "modify", event.path);
+      case Kind::removed:
+        return add(is_here, "remove", event.path);
+      case Kind::unknown:
+      case Kind::unheard:
+        return add(is_here, "other", event.path);
+      case Kind::renamed:
+        break;
+    }
+    const bool was_here = is_wanted(event.from, roots);
+    if (!was_here) return add(is_here, "create", event.path);
+    if (!is_here) return add(true, "remove", event.from);
+    add(true, "rename", event.path, event.from);
+  }
+
+  bool empty() const { return records_.empty(); }
+  JsonArray take() {
+    known_.clear();
+    return std::exchange(records_, {});
+  }
+
+ private:
+  void add(bool is_told, const char* kind, const std::string& path, const std::string& from = "") {
+    if (!is_told || !known_.emplace(from + "->" + path, kind).second) return;
+    Json record{{"kind", kind}, {"path", to_utf8(path)}, {"timestamp", unix_seconds()}};
+    if (!from.empty()) {
+      record["from"] = to_utf8(from);
+      record["to"] = to_utf8(path);
+    }
+    records_.push_back(std::move(record));
+  }
+
+  JsonArray records_;
+  std::set<std::pair<std::string, std::string_view>> known_;
+};
+
+Json failure_of(const std::string& path, const std::string& why) {
+  return {{"code", "backend_unavailable"}, {"detail", why}, {"path", to_utf8(path)}};
+}
+
+}  // namespace
+
+void FileWatch::start(const std::string& path, bool recursive, const EventBus& events) {
+  std::error_code error;
+  if (!std::filesystem::exists(path, error)) {
+    throw Failure("Cannot watch non-existent path: '" + path + "'");
+  }
+  const std::string key = key_of(path);
+  const auto turn = turn_.lock();
+  {
+    const auto state = state_.lock();
+    Entry& watched = state->watched[key];
+    watched = {path, recursive || watched.recursive};
+    recursive = watched.recursive;
+  }
+  if (heard_) {
+    try {
+      heard_->watch(key, recursive);
+    } catch (const std::system_error& refused) {
+      fail(path, refused.code().message(), events);
+    }
+    state_.lock()->failure = {};
+  } else {
+    hear_all(events);
+  }
+  tell_status(events);
+}
+
+void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& events) {
+  const auto turn = turn_.lock();
+  bool is_last = false;
+  for (const std::string& path : paths) {
+    const std::string key = key_of(path);
+    bool was_watched = false;
+    {
+      const auto state = state_.lock();
+      was_watched = state->watched.erase(key) > 0;
+      is_last = state->watched.empty();
+      if (is_last) state->failure = {};
+    }
+    if (was_watched && heard_) heard_->unwatch(key);
+  }
+  if (is_last) {
+    telling_ = {};
+    heard_.reset();
+  }
+  tell_status(events);
+}
+
+void FileWatch::retry(const EventBus& events) {
+  const auto turn = turn_.lock();
+  telling_ = {};
+  heard_.reset();
+  {
+    const auto state = state_.lock();
+    std::erase_if(state->watched, [](const auto& it) {
+      std::error_code error;
+      return !std::filesystem::exists(it.second.path, error);
+    });
+    state->failure = {};
+  }
+  hear_all(events);
+  tell_status(events);
+}
+
+// On our turn, while nothing is heard.
+void FileWatch::hear_all(const EventBus& events) {
+  const auto watched = state_.lock()->watched;
+  if (watched.empty()) return;
+  auto heard = std::make_unique<FileEvents>(kIgnoredDirectories);
+  for (const auto& [key, it] : watched) {
+    try {
+      heard->watch(key, it.recursive);
+    } catch (const std::system_error& refused) {
+      fail(it.path, refused.code().message(), events);
+    }
+  }
+  state_.lock()->failure = {};
+  heard_ = std::move(heard);
+  const CancelShield shield;  // it goes on when the command has answered
+  telling_ = spawn([this, &heard = *heard_, events] { keep_telling(heard, events); });
+}
+
+void FileWatch::fail(const std::string& path, const std::string& why, const EventBus& events) {
+  state_.lock()->failure = failure_of(path, why);
+  tell_status(events);
+  throw Failure("Failed to watch path '" + path + "': " + why);
+}
+
+void FileWatch::keep_telling(FileEvents& heard, const EventBus& events) {
+  Batch batch;
+  for (Deadline end = kNever;;) {
+    auto won = wait_any(heard, at(end));
+    if (won.index() == 1) {
+      end = kNever;
+      events.emit("file-system-changed", batch.take());
+      continue;
+    }
+    std::vector<std::string> roots;
+    for (const auto& [key, watched] : state_.lock()->watched) roots.push_back(key);
+    for (const FileEvent& event : std::get<0>(won)) {
+      batch.add(event, roots);
+      if (event.kind != FileEvent::Kind::unheard) continue;
+      state_.lock()->failure = failure_of(event.path, "the system can't watch more directories");
+      tell_status(events);
+    }
+    if (end == kNever && !batch.empty()) end = after(kTogether);
+  }
+}
+
+std::vector<std::string> FileWatch::watched_paths() const {
+  std::vector<std::string> paths;
+  for (const auto& [key, watched] : state_.lock()->watched) paths.push_back(to_utf8(watched.path));
+  std::ranges::sort(paths);
+  return paths;
+}
+
+Json FileWatch::status() const {
+  JsonArray paths;
+  for (std::string& path : watched_paths()) paths.emplace_back(std::move(path));
+  const Json failure = state_.lock()->failure;
+  return {{"failure", failure}, {"healthy", failure.is_null()}, {"watchedPaths", std::move(paths)}};
+}
+
+void FileWatch::tell_status(const EventBus& events) const {
+  events.emit("file-watch-status-changed", status());
+}
+
+void FileWatch::close() {
+  const auto turn = turn_.lock();
+  state_.lock()->watched.clear();
+  telling_ = {};
+  heard_.reset();
+}
+
+}  // namespace brask

@@ -1,0 +1,59 @@
+// FileWatch: tells the application what happens to the files that it shows.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/files/file_events.h"
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+// "file-system-changed" brings what has happened, all of some 150 ms at a time, and without what
+// builds, package managers and editors do for themselves. "file-watch-status-changed" says what is
+// watched, and whether that works.
+//
+// For any number of tasks.
+class FileWatch {
+ public:
+  // Paths are absolute. One that was watched with all below it stays so. Throws Failure.
+  void start(const std::string& path, bool recursive, const EventBus& events);
+  // Forgets what is watched under any of these names.
+  void stop(const std::vector<std::string>& paths, const EventBus& events);
+  // Begins anew with all that still exists, after a failure. Throws Failure.
+  void retry(const EventBus& events);
+
+  std::vector<std::string> watched_paths() const;
+  Json status() const;
+
+  // Stops everything, and says nothing of it.
+  void close();
+
+ private:
+  struct Entry {
+    std::string path;
+    bool recursive = false;
+  };
+  struct State {
+    std::map<std::string, Entry> watched;  // by path without slashes at its end
+    Json failure;                          // null while all is well
+  };
+
+  void hear_all(const EventBus& events);
+  [[noreturn]] void fail(const std::string& path, const std::string& why, const EventBus& events);
+  void tell_status(const EventBus& events) const;
+  void keep_telling(FileEvents& heard, const EventBus& events);
+
+  Guarded<State> state_;
+  FairMutex turn_;  // for what follows
+  std::unique_ptr<FileEvents> heard_;
+  Task<> telling_;
+};
+
+}  // namespace brask

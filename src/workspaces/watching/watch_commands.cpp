@@ -1,0 +1,31 @@
+#include "workspaces/watching/watch_commands.h"
+
+#include "base/json/first_member.h"
+
+namespace brask {
+
+void add_watch_commands(Router& router, FileWatch& watch, const FileRouting& routing) {
+  router.add("start_file_watch", [&](Call& call) {
+    const Json& params = call.params();
+    watch.start(routing.local_path("start_file_watch", params),
+                params["recursive"].boolean() != false, call.events());
+    return Json();
+  });
+  router.add("stop_file_watch", [&](Call& call) {
+    const std::string resolved = routing.local_path("stop_file_watch", call.params());
+    watch.stop({resolved, first_text(call.params(), {"path"}).value_or("")}, call.events());
+    return Json();
+  });
+  router.add("get_watched_paths", [&](Call&) {
+    JsonArray paths;
+    for (std::string& path : watch.watched_paths()) paths.emplace_back(std::move(path));
+    return Json(std::move(paths));
+  });
+  router.add("get_file_watch_status", [&](Call&) { return watch.status(); });
+  router.add("retry_file_watch", [&](Call& call) {
+    watch.retry(call.events());
+    return Json();
+  });
+}
+
+}  // namespace brask

@@ -114,7 +114,8 @@ bool JsonRpcPeer::put(const Json& message) {
   if (unwritten_.fetch_add(size) > kMostLineBytes) {
     stuck_.set("The other side doesn't read what it is sent");
   }
-  return stuck_.get().empty() && outbox_.send(std::move(line));
+  // What nobody will read has no answer: the end of the connection tells whoever waits for one.
+  return !stuck_.get().empty() || outbox_.send(std::move(line));
 }
 
 void JsonRpcPeer::write_lines(const Descriptor& output) {
@@ -146,12 +147,13 @@ std::string JsonRpcPeer::read_lines(const Descriptor& input, TaskGroup<>& reques
   constexpr auto kLastWords = std::chrono::seconds(1);
   Deadline last = kNever;
   LineReader lines(input.get(), kMostLineBytes);
-  const auto stuck = stuck_.until([](const std::string& reason) { return !reason.empty(); });
+  const auto stuck =
+      stuck_.until([&](const std::string& reason) { return last == kNever && !reason.empty(); });
   for (;;) {
     const auto won = wait_any(at(last), requests.next(), lines, stuck);
-    if (won.index() == 0 || won.index() == 3) return stuck_.get();
-    if (won.index() == 1) continue;
+    if (won.index() == 0) return stuck_.get();
     if (last == kNever && !stuck_.get().empty()) last = after(kLastWords);
+    if (won.index() != 2) continue;
     const auto& line = std::get<2>(won);
     if (std::holds_alternative<LineReader::End>(line)) {
       return "The other side closed the connection";

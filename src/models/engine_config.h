@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "base/json/record.h"
-#include "settings/config/ai_config.h"
 #include "settings/config/compaction_config.h"
 
 namespace brask {

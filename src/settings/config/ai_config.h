@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "settings/config/compaction_config.h"
 #include "settings/config/model_config.h"
 #include "settings/config/model_selection.h"
 #include "settings/config/permission_config.h"
@@ -57,33 +58,6 @@ struct ModelRoutingConfig {
     f("summary_enabled", it.summary_enabled);
   }
   bool operator==(const ModelRoutingConfig&) const = default;
-};
-
-struct CompactionBudgetSettings {
-  std::optional<std::uint64_t> threshold_tokens;
-  std::optional<std::uint64_t> reserve_tokens;
-  std::optional<std::uint64_t> keep_recent_tokens;
-
-  static void fields(auto& f, auto& it) {
-    f("threshold_tokens", it.threshold_tokens);
-    f("reserve_tokens", it.reserve_tokens);
-    f("keep_recent_tokens", it.keep_recent_tokens);
-  }
-  bool operator==(const CompactionBudgetSettings&) const = default;
-};
-
-struct ContextCompactionSettings {
-  static constexpr bool object_only = true;
-  bool enabled = true;
-  CompactionBudgetSettings budget;
-  std::map<std::string, CompactionBudgetSettings> model_overrides;
-
-  static void fields(auto& f, auto& it) {
-    f("enabled", it.enabled);
-    CompactionBudgetSettings::fields(f, it.budget);
-    f("model_overrides", it.model_overrides, omit_if(it.model_overrides.empty()));
-  }
-  bool operator==(const ContextCompactionSettings&) const = default;
 };
 
 struct ReviewTeamConfig {

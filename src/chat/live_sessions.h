@@ -50,6 +50,12 @@ class LiveSessions {
   using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
   void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
 
+  // Whoever learns of what the agents of a session change, made when it's opened. To be given
+  // before anyone else uses this.
+  using RecordMutations = std::function<std::shared_ptr<FileMutationPort>(
+      const SessionScope& scope, const std::string& workdir, const EventBus& events)>;
+  void set_recorder(RecordMutations make) { record_mutations_ = std::move(make); }
+
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
@@ -160,6 +166,7 @@ class LiveSessions {
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
+  RecordMutations record_mutations_ = [](const auto&...) { return nullptr; };
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
   Guarded<std::map<std::string, std::string>> chosen_modes_;

@@ -1,6 +1,7 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
+#include "changes/review/review_store.h"
 #include "chat/live_sessions.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
@@ -43,6 +44,7 @@ struct Services {
   ModelPools pools{config, roots};
   LiveSessions chats{config, sessions, models, usage};
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
 };
 
 }  // namespace brask

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "changes/review/review_store.h"
-#include "chat/live_sessions.h"
+#include "chat/live/live_sessions.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"

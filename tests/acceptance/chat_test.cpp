@@ -589,10 +589,10 @@ TEST_F(CancelTest, OfAllThatWaits) {
 TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {
   write("edited", "one\ntwo\n");
   write("deleted", "old\n");
-  model.reply(tool_calls(
-      {{"c1", "Edit", {{"path", "edited"}, {"old_string", "two"}, {"new_string", "2"}}},
-       {"c2", "Write", {{"path", "created"}, {"content", "new\n"}}},
-       {"c3", "Delete", {{"path", "deleted"}}}}));
+  model.reply(
+      tool_calls({{"c1", "Edit", {{"path", "edited"}, {"old_string", "two"}, {"new_string", "2"}}},
+                  {"c2", "Write", {{"path", "created"}, {"content", "new\n"}}},
+                  {"c3", "Delete", {{"path", "deleted"}}}}));
   model.reply(text({"Done."}));
   ask("Change something");
   for (const char* call : {"c1", "c2", "c3"}) {

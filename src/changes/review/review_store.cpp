@@ -79,10 +79,7 @@ OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hol
 
 OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
                        std::shared_ptr<const ReviewStore::Hold> held)
-    : store_(store),
-      hold_(std::move(held)),
-      scope_(scope),
-      directory_(store.directory_of(scope)) {
+    : store_(store), hold_(std::move(held)), scope_(scope), directory_(store.directory_of(scope)) {
   const std::string key = scope.key();
   const auto stamp = json_file_stamp(index_path());
   {

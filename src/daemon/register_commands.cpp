@@ -5,6 +5,8 @@
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
+#include "extensions/mcp/mcp_commands.h"
+#include "extensions/mcp/mcp_tool.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
@@ -67,6 +69,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+  add_mcp_server_commands(router, services.mcp_config, services.mcp);
+  add_mcp_content_commands(router, services.mcp_config, services.mcp);
+  add_mcp_login_commands(router, services.mcp_config);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -75,6 +81,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_view_commands(router, services.chats, services.sessions);
 
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "chat/live/live_sessions.h"
+#include "extensions/mcp/server_hub.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -41,6 +42,8 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
+  McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
   Terminals terminals{workspaces};
 };

@@ -134,8 +134,9 @@ RollbackJournal journal_of(const RollbackPlan& plan) {
       throw Failure("Conflicting rollback records for '" + change.path.string() + "'");
     }
     const auto status = status_of(change.path);
-    const bool fits = !status || S_ISREG(status->st_mode) ||
-                      (change.replaces_directory && S_ISDIR(status->st_mode));
+    const bool fits =
+        !status || S_ISREG(status->st_mode) ||
+        (change.replaces_others && (S_ISDIR(status->st_mode) || S_ISLNK(status->st_mode)));
     if (!fits) throw Failure("Not a regular rollback file: '" + change.path.string() + "'");
     journal.files.push_back({change.path, status.has_value()});
   }

@@ -1,6 +1,8 @@
 #include "daemon/register_commands.h"
 
 #include "agent/subagents/subagents.h"
+#include "changes/checkpoints/checkpoint_commands.h"
+#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
@@ -33,6 +35,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                                const auto directory = config_path(services.roots).parent_path();
                                take_installer_handoff(directory, services.config);
                              }});
+
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
   add_config_commands(router, services.config);
@@ -67,6 +71,13 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_ports([&](const CorvaleConfig& config, KernelPorts& ports) {
+    ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+        services.checkpoints, services.workspaces, config.metadata_value("workspace_id"),
+        config.workdir);
+  });
+  add_checkpoint_commands(router, services.checkpoints, services.workspaces);
+  add_rewind_command(router, services.rewind);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

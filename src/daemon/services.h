@@ -1,7 +1,8 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
-#include "chat/live/live_sessions.h"
+#include "changes/rewind/session_rewind.h"
+#include "chat/live/held_session.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -42,6 +43,10 @@ struct Services {
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
   LiveSessions chats{config, sessions, models, usage};
+  CheckpointStore checkpoints{roots};
+  const RollbackJournals rollbacks{roots};
+  LiveSessionHold hold{chats, sessions.engine_sessions()};
+  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
 };
 

@@ -22,9 +22,6 @@ class DaemonCheckpointPort : public CheckpointPort {
   std::optional<std::string> capture_boundary(const std::string& session_id,
                                               const std::string& turn_id, std::uint64_t turn,
                                               Boundary boundary) override;
-  void record_file_mutation(const std::string&, const std::string&, const std::string&,
-                            const std::optional<std::string>&,
-                            const std::optional<std::string>&) override {}
 
  private:
   CheckpointStore& checkpoints_;

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <tuple>
 
+#include "base/crypto/random.h"
 #include "base/files/saved_document.h"
 #include "changes/checkpoints/portable_path.h"
 
@@ -111,6 +112,26 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
   });
   release(removed);
   return removed;
+}
+
+TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,
+                                                             const fs::path& workspace) {
+  const std::string id =
+      "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
+  const TurnCheckpointRecord record =
+      TurnCheckpointRecord::of(id,
+                               {.session_id = target.session_id,
+                                .turn_id = target.turn_id,
+                                .turn_index = target.turn_index,
+                                .boundary = TurnCheckpointBoundary::before_turn,
+                                .workspace_id = target.workspace_id},
+                               capture_workspace(workspace, target.session_id, id));
+  write_json_file(index_path(target.session_id).parent_path() / "rewind-safety" / (id + ".json"),
+                  Json{{"snapshotId", id},
+                       {"sessionId", target.session_id},
+                       {"createdAtMs", record.captured_at_ms},
+                       {"checkpoint", to_json(record)}});
+  return record;
 }
 
 bool same_workspace_path(const std::string& a, const std::string& b) {

@@ -31,6 +31,10 @@ class CheckpointStore {
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);
 
+  // Captures the workspace right before it goes back to the checkpoint `target`.
+  TurnCheckpointRecord create_safety_snapshot(const TurnCheckpointRecord& target,
+                                              const std::filesystem::path& workspace);
+
   // Where those of the session are listed, as a CheckpointIndex.
   std::filesystem::path index_path(const std::string& session_id) const;
 

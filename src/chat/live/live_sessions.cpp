@@ -318,6 +318,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  for (const CompletePorts& complete : std::vector(*ports_.lock())) complete(setup.config, ports);
   auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
@@ -445,6 +446,15 @@ bool LiveSessions::owns_turn(const std::string& session_id, const std::string& t
 void LiveSessions::close(const std::string& session_id) {
   const auto alone = opening_.lock(session_id);
   end(session_id);
+}
+
+std::optional<LiveSessions::Closed> LiveSessions::close_if_idle(const std::string& session_id) {
+  auto alone = opening_.lock(session_id);
+  const auto session = find(session_id);
+  if (session && !session->while_idle([](KernelSession&) {})) return std::nullopt;
+  end(session_id);
+  journals_.release(session_id);
+  return alone;
 }
 
 // With the session's own lock held, so that the last turn has ended before the session can

@@ -26,6 +26,7 @@ namespace brask {
 class ConfigStore;
 class DaemonModelCatalog;
 class KernelExtension;
+struct KernelPorts;
 class LiveSession;
 class SessionStore;
 class TokenUsage;
@@ -55,6 +56,11 @@ class LiveSessions {
   // Lets an extension join every session from now on, whatever its mode: a new one for each.
   using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
   void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
+
+  // Lets somebody complete the ports of every session from now on. The config says where the
+  // session works.
+  using CompletePorts = std::function<void(const CorvaleConfig& config, KernelPorts& ports)>;
+  void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
@@ -106,6 +112,10 @@ class LiveSessions {
   // Both wait until the last turn has ended. Closing one that isn't open does nothing.
   void close(const std::string& session_id);
   void close_all();
+  // Closes the session, and what was noted for its windows. Nothing, and all as before, while it
+  // does anything. Nobody opens it as long as the result exists.
+  using Closed = KeyedMutex<std::string>::Held;
+  std::optional<Closed> close_if_idle(const std::string& session_id);
 
   // What the session may do without asking, also after a restart. Without a mode the settings
   // decide. Throws Failure when it can't be stored; it holds for now then.
@@ -161,6 +171,7 @@ class LiveSessions {
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
+  Guarded<std::vector<CompletePorts>> ports_;
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
   Guarded<std::map<std::string, std::string>> chosen_modes_;

@@ -1,6 +1,8 @@
 #include "daemon/register_commands.h"
 
 #include "agent/subagents/subagents.h"
+#include "changes/checkpoints/checkpoint_commands.h"
+#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
@@ -41,6 +43,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                                take_installer_handoff(directory, services.config);
                              }});
 
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
+
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
@@ -78,16 +82,23 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
-  services.chats.set_recorder([&reviews = services.reviews](const SessionScope& scope,
-                                                            const std::string& workdir,
-                                                            const EventBus& events) {
-    return std::make_shared<ChangeRecorder>(
-        reviews, reviews.scope_of(scope.workspace_id, scope.workspace_path), workdir, events);
-  });
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
+  services.chats.add_ports([&](const CorvaleConfig& config, const EventBus& events,
+                               KernelPorts& ports) {
+    const std::string workspace_id = config.metadata_value("workspace_id");
+    ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+        services.checkpoints, services.workspaces, workspace_id, config.workdir);
+    ports.mutations = std::make_shared<ChangeRecorder>(
+        services.reviews,
+        services.reviews.scope_of(
+            {{"workspaceId", workspace_id}, {"workspacePath", config.workdir}}),
+        config.workdir, events);
+  });
+  add_checkpoint_commands(router, services.checkpoints, services.workspaces);
+  add_rewind_command(router, services.rewind);
   add_dialog_commands(router, services.chats);
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);

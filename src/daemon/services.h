@@ -8,6 +8,8 @@
 #include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "changes/rewind/session_rewind.h"
+#include "chat/live/held_session.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -55,6 +57,10 @@ struct Services {
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
+  CheckpointStore checkpoints{roots};
+  const RollbackJournals rollbacks{roots};
+  LiveSessionHold hold{chats, sessions.engine_sessions()};
+  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
   ReviewStore reviews{roots, workspaces};
 };

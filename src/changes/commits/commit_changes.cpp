@@ -13,7 +13,7 @@
 
 namespace brask {
 
-template struct RecordCode<FileChange>;
+template struct RecordCode<StagedChange>;
 
 namespace {
 
@@ -82,13 +82,13 @@ std::string status_of(const std::string& repository) {
 
 }  // namespace
 
-std::vector<FileChange> commit_changes(const std::string& repository) {
+std::vector<StagedChange> commit_changes(const std::string& repository) {
   const std::string status = status_of(repository);
   std::map<std::string, LineCounts, std::less<>> counts;
   for (const bool staged : {false, true}) {
     count_lines(diff(repository, staged, "--numstat"), counts);
   }
-  std::vector<FileChange> changes;
+  std::vector<StagedChange> changes;
   for (std::string_view rest = status; !rest.empty();) {
     const std::string_view entry = next_text(rest);
     constexpr std::size_t kPath = 3;

@@ -37,9 +37,7 @@ std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
   if (file.extension() != ".json") return std::nullopt;
   for (const std::string_view kind : {"context-", "skill-agent-"}) {
     if (!name.starts_with(kind)) continue;
-    std::string_view number = std::string_view(name).substr(kind.size());
-    if (number.starts_with('+')) number.remove_prefix(1);
-    return parse_number<std::uint64_t>(number);
+    return parse_number<std::uint64_t>(std::string_view(name).substr(kind.size()));
   }
   return std::nullopt;
 }
@@ -111,9 +109,8 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
     }
   }
   for (const fs::path& file : files_in(session_dir / "snapshots")) {
-    if (snapshot_index(file).value_or(0) >= boundary && snapshot_index(file)) {
-      changes.push_back({file});
-    }
+    const auto index = snapshot_index(file);
+    if (index && *index >= boundary) changes.push_back({file});
   }
   for (const char* name : {"turn-catalog.json", "session-revert.json"}) {
     if (fs::exists(session_dir / name)) changes.push_back({session_dir / name});

@@ -3,6 +3,7 @@
 #include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
+#include "changes/worktrees/worktree_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
@@ -48,6 +49,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
   add_git_commands(router, services.file_routing);
+  add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);

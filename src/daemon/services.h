@@ -1,6 +1,7 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
@@ -43,6 +44,7 @@ struct Services {
   ModelPools pools{config, roots};
   LiveSessions chats{config, sessions, models, usage};
   Terminals terminals{workspaces};
+  ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 
 }  // namespace brask

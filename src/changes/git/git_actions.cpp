@@ -18,7 +18,7 @@ void append(Texts& texts, const Texts& more) {
 
 JsonArray to_array(const Texts& texts) { return {texts.begin(), texts.end()}; }
 
-std::string required(const Json& params, MemberNames names) {
+std::string needed_text(const Json& params, MemberNames names) {
   const auto text = filled_deciding_text(params, names);
   if (!text) throw Failure("Missing '" + std::string(*names.begin()) + "' parameter");
   return *text;
@@ -109,7 +109,7 @@ GitAction pull(const PanelGit& git, const Json& params) {
 }
 
 std::string branch_name(const PanelGit& git, const Json& params) {
-  std::string name = required(params, {"branchName", "branch_name", "branch"});
+  std::string name = needed_text(params, {"branchName", "branch_name", "branch"});
   git.check_branch_name(name);
   return name;
 }
@@ -137,7 +137,7 @@ GitAction delete_branch(const PanelGit& git, const Json& params) {
 }
 
 GitAction reset_to_commit(const PanelGit&, const Json& params) {
-  const std::string commit = required(params, {"commitHash", "commit_hash", "commit"});
+  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
   check_operand(commit);
   const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
   constexpr std::array kModes = {"soft", "mixed", "hard"};
@@ -158,7 +158,7 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
 }
 
 GitAction cherry_pick(const PanelGit&, const Json& params) {
-  const std::string commit = required(params, {"commitHash", "commit_hash", "commit"});
+  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
   check_operand(commit);
   const bool no_commit = first_boolean(params, {"noCommit", "no_commit"}).value_or(false);
   Texts arguments = {"cherry-pick"};
@@ -169,7 +169,7 @@ GitAction cherry_pick(const PanelGit&, const Json& params) {
 }
 
 GitAction remove_worktree(const PanelGit&, const Json& params) {
-  const std::string path = required(params, {"worktreePath", "worktree_path"});
+  const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
   const bool force = params["force"].boolean().value_or(false);
   Texts arguments = {"worktree", "remove"};

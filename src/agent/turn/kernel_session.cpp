@@ -452,8 +452,8 @@ SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t 
 }
 
 ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
-  return {core_.id,         core_.directory, turn.id, core_.config, core_.tools.catalog(),
-          core_.extensions, core_.ports};
+  return {core_.id,     core_.directory,       turn.id,          turn.number,
+          core_.config, core_.tools.catalog(), core_.extensions, core_.ports};
 }
 
 // The program says something in the user's place.

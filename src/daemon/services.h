@@ -4,6 +4,7 @@
 #include "changes/review/review_store.h"
 #include "base/async/task.h"
 #include "chat/live/conversation.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
@@ -63,6 +64,7 @@ struct Services {
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
   ReviewStore reviews{roots, workspaces};
+  ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 
 }  // namespace brask

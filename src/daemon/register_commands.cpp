@@ -4,10 +4,10 @@
 #include "changes/checkpoints/checkpoint_commands.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
+#include "changes/git/git_commands.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
-#include "changes/git/git_commands.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
@@ -90,19 +90,20 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
-  services.chats.add_ports([&](const CorvaleConfig& config, const EventBus& events,
-                               KernelPorts& ports) {
-    const std::string workspace_id = config.metadata_value("workspace_id");
-    ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
-        services.checkpoints, services.workspaces, workspace_id, config.workdir);
-    ports.mutations = std::make_shared<ChangeRecorder>(
-        services.reviews,
-        services.reviews.scope_of(
-            {{"workspaceId", workspace_id}, {"workspacePath", config.workdir}}),
-        config.workdir, events);
-  });
+  services.chats.add_ports(
+      [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
+        const std::string workspace_id = config.metadata_value("workspace_id");
+        ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+            services.checkpoints, services.workspaces, workspace_id, config.workdir);
+        ports.mutations = std::make_shared<ChangeRecorder>(
+            services.reviews,
+            services.reviews.scope_of(
+                {{"workspaceId", workspace_id}, {"workspacePath", config.workdir}}),
+            config.workdir, events);
+      });
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
+  add_rollback_command(router, services.rollback);
   add_dialog_commands(router, services.chats);
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);

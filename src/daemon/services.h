@@ -1,16 +1,17 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
-#include "changes/review/review_store.h"
 #include "base/async/task.h"
-#include "chat/live/conversation.h"
+#include "changes/review/review_store.h"
+#include "changes/rewind/session_rewind.h"
+#include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
-#include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
-#include "changes/rewind/session_rewind.h"
-#include "chat/live/held_session.h"
+#include "extensions/mcp/server_hub.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -64,6 +65,7 @@ struct Services {
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
   ReviewStore reviews{roots, workspaces};
+  SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 

@@ -113,6 +113,7 @@ class RewindTest : public testing::Test {
 
   const Json rewind_to_2() const {
     return {{"sessionId", session},
+            {"workspacePath", work.path().string()},
             {"targetTurnId", "2"},
             {"workspaceScope", "conversationAndWorkspace"}};
   }
@@ -144,6 +145,28 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
 }
 
+TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {
+  const auto roll_back = [&] {
+    return daemon->answer(daemon->call("rollback_session_to_turn", rewind_to_2()));
+  };
+  work.write("notes", "user's");
+  EXPECT_EQ(roll_back()["error"]["message"], "File 'notes' changed since its recorded snapshot");
+  EXPECT_EQ(on_disk(), "user'smine123");
+  EXPECT_EQ(shown(), "123");
+
+  work.write("notes", "3");
+  work.write("new/user", "x");
+  const Json done = roll_back()["result"];
+  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3"}));
+  EXPECT_EQ(on_disk(), "1mine1--");
+  EXPECT_EQ(read_file(work / "new/user"), "x");
+  EXPECT_EQ(shown(), "1");
+  const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};
+  EXPECT_EQ(daemon->result("get_session_turns", of_session), JsonArray{0});
+  EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
+}
+
 // Whenever it dies, either all has happened or nothing.
 TEST_F(RewindTest, IsNeverHalfDone) {
   kill();
@@ -163,7 +186,7 @@ TEST_F(RewindTest, IsNeverHalfDone) {
     copy(copies / "home", files / "home");
     start();
     daemon->result("ping");
-    daemon->call("rewind_session_to_turn", rewind_to_2());
+    daemon->call(i % 2 ? "rewind_session_to_turn" : "rollback_session_to_turn", rewind_to_2());
     sleep_for(std::chrono::microseconds(random() % 600'000));
     kill();
     start();

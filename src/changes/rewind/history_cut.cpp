@@ -123,6 +123,21 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
   return changes;
 }
 
+std::optional<FileChange> cut_checkpoints(const fs::path& path, std::uint32_t boundary,
+                                          std::vector<CheckpointSnapshot>& removed) {
+  const auto bytes = read_json_text(path);
+  if (!bytes) return std::nullopt;
+  auto index = parse_record<CheckpointIndex>(*bytes);
+  std::erase_if(index.checkpoints, [&](TurnCheckpointRecord& it) {
+    if (it.turn_index < boundary) return false;
+    removed.push_back(std::move(it.snapshot));
+    return true;
+  });
+  return FileChange{.path = path,
+                    .content = [text = write_record_pretty(index) + "\n"] { return text; },
+                    .is_expected = expect_bytes(*bytes)};
+}
+
 std::optional<std::string> leaf_before(const SessionTree& history,
                                        const std::set<std::string, std::less<>>& retired_turns) {
   for (const SessionEntry* entry : history.active_branch()) {

@@ -94,22 +94,6 @@ Target find_target(const RewindSessionToTurnRequest& request,
   return target;
 }
 
-// The list of checkpoints without those that go, which are added to `removed`.
-std::optional<FileChange> cut_checkpoints(const fs::path& path, std::uint32_t boundary,
-                                          std::vector<CheckpointSnapshot>& removed) {
-  const auto bytes = read_json_text(path);
-  if (!bytes) return std::nullopt;
-  auto index = parse_record<CheckpointIndex>(*bytes);
-  std::erase_if(index.checkpoints, [&](TurnCheckpointRecord& it) {
-    if (it.turn_index < boundary) return false;
-    removed.push_back(std::move(it.snapshot));
-    return true;
-  });
-  return FileChange{.path = path,
-                    .content = [text = write_record_pretty(index) + "\n"] { return text; },
-                    .is_expected = expect_bytes(*bytes)};
-}
-
 // The sessions of agents that have helped with these turns, and of those that have helped them.
 std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds& turns,
                                     const std::vector<SessionMetadata>& sessions) {

@@ -6,7 +6,11 @@
 #include "changes/commits/commit_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
+#include "chat/queues/queue_commands.h"
+#include "chat/queues/queue_runner.h"
 #include "daemon/bootstrap_commands.h"
+#include "extensions/mcp/mcp_commands.h"
+#include "extensions/mcp/mcp_tool.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
@@ -78,14 +82,33 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   });
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
+  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+  add_mcp_server_commands(router, services.mcp_config, services.mcp);
+  add_mcp_content_commands(router, services.mcp_config, services.mcp);
+  add_mcp_login_commands(router, services.mcp_config);
   add_dialog_commands(router, services.chats);
+  add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 
+  services.chats.when_deleted([&](const std::string& session) {
+    services.dialog_queue.forget(session);
+    services.turn_queue.forget(session);
+  });
+  lifecycle.start.push_back({"The queues of prompts", [&] {
+                               services.turn_queue.recover();
+                               services.queue_runner = spawn([&] {
+                                 run_queues(services.dialog_queue, services.turn_queue,
+                                            services.chats.idle());
+                               });
+                             }});
+
+  lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

@@ -3,6 +3,12 @@
 
 #include "changes/rewind/session_rewind.h"
 #include "chat/live/held_session.h"
+#include "base/async/task.h"
+#include "chat/live/conversation.h"
+#include "chat/live/live_sessions.h"
+#include "extensions/mcp/server_hub.h"
+#include "chat/queues/dialog_queue.h"
+#include "chat/queues/turn_queue.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -24,9 +30,10 @@
 namespace brask {
 
 struct Services {
-  explicit Services(const StorageRoots& roots) : roots(roots) {}
+  Services(const StorageRoots& roots, const EventBus& events) : roots(roots), events(events) {}
 
   const StorageRoots roots;
+  const EventBus events;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   PublicCatalogService known_models{roots.user_root / "cache" / "models-dev" / "catalog.json"};
@@ -42,11 +49,17 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
+  McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
   const RollbackJournals rollbacks{roots};
   LiveSessionHold hold{chats, sessions.engine_sessions()};
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
+  const FindConversation conversations = engine_conversations(chats, sessions, events);
+  DialogQueue dialog_queue{conversations, events};
+  TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
+  Task<> queue_runner;
   Terminals terminals{workspaces};
 };
 

@@ -86,10 +86,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
-  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
-  add_mcp_server_commands(router, services.mcp_config, services.mcp);
-  add_mcp_content_commands(router, services.mcp_config, services.mcp);
-  add_mcp_login_commands(router, services.mcp_config);
   services.chats.add_ports(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
         const std::string workspace_id = config.metadata_value("workspace_id");
@@ -104,6 +100,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
   add_rollback_command(router, services.rollback);
+  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+  add_mcp_server_commands(router, services.mcp_config, services.mcp);
+  add_mcp_content_commands(router, services.mcp_config, services.mcp);
+  add_mcp_login_commands(router, services.mcp_config);
   add_dialog_commands(router, services.chats);
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);

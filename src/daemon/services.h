@@ -55,14 +55,14 @@ struct Services {
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
-  const FindConversation conversations = engine_conversations(chats, sessions, events);
-  DialogQueue dialog_queue{conversations, events};
-  TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
-  Task<> queue_runner;
   CheckpointStore checkpoints{roots};
   const RollbackJournals rollbacks{roots};
   LiveSessionHold hold{chats, sessions.engine_sessions()};
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
+  const FindConversation conversations = engine_conversations(chats, sessions, events);
+  DialogQueue dialog_queue{conversations, events};
+  TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
+  Task<> queue_runner;
   Terminals terminals{workspaces};
   ReviewStore reviews{roots, workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};

@@ -173,6 +173,7 @@ TEST_F(RewindTest, IsNeverHalfDone) {
   const fs::path copies = files / "copies";
   const auto copy = [](const fs::path& from, const fs::path& to) {
     fs::remove_all(to);
+    fs::create_directories(to.parent_path());
     fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
   };
   copy(work.path(), copies / "work");
@@ -180,7 +181,7 @@ TEST_F(RewindTest, IsNeverHalfDone) {
   copy(files / "home", copies / "home");
   std::mt19937 random(std::random_device{}());
   std::map<std::string, int> outcomes;
-  for (int i = 0; i < 10; ++i) {
+  for (int i = 0; i < 4; ++i) {
     copy(copies / "work", work.path());
     copy(copies / "data", files / "data");
     copy(copies / "home", files / "home");

@@ -5,6 +5,8 @@
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
+#include "memory/memory_commands.h"
+#include "memory/memory_extension.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
@@ -67,6 +69,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  add_memory_commands(router, services.memory, services.workspaces);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

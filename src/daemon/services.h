@@ -2,6 +2,7 @@
 #pragma once
 
 #include "chat/live/live_sessions.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -41,6 +42,7 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
   Terminals terminals{workspaces};
 };

@@ -7,6 +7,7 @@
 #include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -49,6 +50,7 @@ struct Services {
   ModelPools pools{config, roots};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
+  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};

@@ -2,6 +2,9 @@
 
 #include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
+#include "changes/review/change_recorder.h"
+#include "changes/review/diff_commands.h"
+#include "changes/review/review_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
@@ -52,6 +55,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
+  add_diff_commands(router);
+  add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
+    return chats.active_turn(id).has_value();
+  });
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);
@@ -79,6 +86,12 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_mcp_login_commands(router, services.mcp_config);
   services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
   add_memory_commands(router, services.memory, services.workspaces);
+  services.chats.set_recorder([&reviews = services.reviews](const SessionScope& scope,
+                                                            const std::string& workdir,
+                                                            const EventBus& events) {
+    return std::make_shared<ChangeRecorder>(
+        reviews, reviews.scope_of(scope.workspace_id, scope.workspace_path), workdir, events);
+  });
   add_dialog_commands(router, services.chats);
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);

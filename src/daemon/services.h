@@ -3,6 +3,7 @@
 
 #include "base/async/task.h"
 #include "chat/live/conversation.h"
+#include "changes/review/review_store.h"
 #include "chat/live/live_sessions.h"
 #include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
@@ -57,6 +58,7 @@ struct Services {
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
 };
 
 }  // namespace brask

@@ -525,5 +525,43 @@ TEST_F(CancelTest, OfAllThatWaits) {
   EXPECT_EQ(model.requests(), 1u);
 }
 
+TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {
+  write("edited", "one\ntwo\n");
+  write("deleted", "old\n");
+  model.reply(
+      tool_calls({{"c1", "Edit", {{"path", "edited"}, {"old_string", "two"}, {"new_string", "2"}}},
+                  {"c2", "Write", {{"path", "created"}, {"content", "new\n"}}},
+                  {"c3", "Delete", {{"path", "deleted"}}}}));
+  model.reply(text({"Done."}));
+  ask("Change something");
+  for (const char* call : {"c1", "c2", "c3"}) {
+    daemon->event("agentic://tool-confirmation-required");
+    allow(call);
+  }
+  shown_until("agentic://dialog-turn-completed");
+
+  const auto about = [&](const std::string& name) {
+    return Json{{"sessionId", session},
+                {"workspacePath", workspace.string()},
+                {"filePath", (std::filesystem::canonical(workspace) / name).string()}};
+  };
+  const Json files = daemon->result("get_session_files", about(""));
+  EXPECT_EQ(files, (JsonArray{about("created")["filePath"], about("deleted")["filePath"],
+                              about("edited")["filePath"]}));
+  const Json diff = daemon->result("get_file_diff", about("edited"));
+  EXPECT_EQ(diff["original_content"], "one\ntwo\n");
+  EXPECT_EQ(diff["modified_content"], "one\n2\n");
+
+  write("created", "the user's\n");
+  for (const char* name : {"edited", "deleted", "created"}) {
+    daemon->result("reject_file", about(name));
+  }
+  EXPECT_EQ(read_file(workspace / "edited"), "one\ntwo\n");
+  EXPECT_EQ(read_file(workspace / "deleted"), "old\n");
+  EXPECT_EQ(read_file(workspace / "created"), "the user's\n");
+  EXPECT_EQ(daemon->result("get_session_files", about("")),
+            JsonArray{about("created")["filePath"]});
+}
+
 }  // namespace
 }  // namespace brask

@@ -8,10 +8,12 @@
 #include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
+#include "changes/review/review_store.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -54,8 +56,10 @@ struct Services {
   ModelPools pools{config, roots};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
-  LiveSessions chats{config, sessions, models, usage};
+  MemoryEngine memory{roots};
   CheckpointStore checkpoints{roots};
+  ReviewStore reviews{roots, workspaces};
+  LiveSessions chats{config, sessions, models, usage};
   const RollbackJournals rollbacks{roots};
   LiveSessionHold hold{chats, sessions.engine_sessions()};
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
@@ -64,7 +68,6 @@ struct Services {
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
   Terminals terminals{workspaces};
-  ReviewStore reviews{roots, workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

@@ -292,6 +292,27 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
 }
 
+TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {
+  model.reply(tool_call(
+      "call_1", "CallDeferredTool",
+      {{"name", "memory_remember"}, {"arguments", {{"text", "We deploy the shop on Fridays."}}}}));
+  model.reply(text({"Noted."}));
+  ask("Remember when we deploy");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_1");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Noted.");
+  for (int at = 0; at < 2; ++at) model.request();
+  EXPECT_THAT(*read_file(workspace / ".brask/memory/MEMORY.md"), HasSubstr("on Fridays. <!--"));
+
+  start();
+  session = *daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
+                 .text();
+  model.reply(text({"On Fridays."}));
+  ask("When is the next one?");
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("We deploy the shop on Fridays."));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};

@@ -198,7 +198,8 @@ Json isolation(const Json& request, const WorkspaceStore& workspaces) {
     std::string message = failure.what();
     try {
       // Some failures say it in JSON.
-      if (const auto text = parse_json(message)["message"].text()) message = *text;
+      const Json said = parse_json(message);
+      if (const auto text = said["message"].text()) message = *text;
     } catch (const JsonError&) {
       // The others are texts.
     }

@@ -9,6 +9,7 @@
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
 #include "changes/review/review_store.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
@@ -69,6 +70,7 @@ struct Services {
   Task<> queue_runner;
   Terminals terminals{workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
+  ReviewStore reviews{roots, workspaces};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 

@@ -8,8 +8,6 @@
 #include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
-#include "changes/review/review_store.h"
-#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
@@ -70,7 +68,6 @@ struct Services {
   Task<> queue_runner;
   Terminals terminals{workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
-  ReviewStore reviews{roots, workspaces};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 

@@ -97,6 +97,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   services.chats.when_deleted([&](const std::string& session) {
     services.dialog_queue.forget(session);
     services.turn_queue.forget(session);
+    services.checkpoints.forget(session);
   });
   lifecycle.start.push_back({"The queues of prompts", [&] {
                                services.turn_queue.recover();

@@ -1,14 +1,14 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
-#include "changes/rewind/session_rewind.h"
-#include "chat/live/held_session.h"
 #include "base/async/task.h"
+#include "changes/rewind/session_rewind.h"
 #include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
-#include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "extensions/mcp/server_hub.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -54,12 +54,15 @@ struct Services {
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
   const RollbackJournals rollbacks{roots};
-  LiveSessionHold hold{chats, sessions.engine_sessions()};
-  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
+  LiveSessionHold hold{chats, sessions.engine_sessions(), [this](const std::string& session) {
+                         return turn_queue.has_waiting(session) ||
+                                dialog_queue.has_waiting(session);
+                       }};
+  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
 };
 

@@ -80,6 +80,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  add_memory_commands(router, services.memory, services.workspaces);
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
@@ -115,6 +117,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

@@ -5,9 +5,10 @@
 #include "chat/live/conversation.h"
 #include "changes/review/review_store.h"
 #include "chat/live/live_sessions.h"
-#include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "extensions/mcp/server_hub.h"
+#include "memory/digest/memory_upkeep.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
@@ -49,9 +50,10 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  MemoryEngine memory{roots};
+  MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
-  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};

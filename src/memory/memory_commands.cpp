@@ -190,6 +190,10 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
                                             {"restoredFiles", result.restored_files}});
     return to_json(result);
   });
+  router.add("reset_memory", [&engine](Call&) {
+    engine.forget_all();
+    return Json{{"success", true}};
+  });
   router.add("memory_cloud_embedding_get_config",
              [&engine](Call&) { return to_json(engine.embeddings.view()); });
   router.add("memory_cloud_embedding_set_config", [&engine](Call& call) {

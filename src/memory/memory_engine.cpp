@@ -139,6 +139,15 @@ void MemoryEngine::embed_soon() {
   });
 }
 
+void MemoryEngine::forget_all() {
+  const auto turn = indexing_.lock();
+  index_.reset();
+  std::error_code error;
+  std::filesystem::remove_all(global_, error);
+  if (!error) std::filesystem::create_directories(global_, error);
+  if (error) throw memory_file_failed("empty", global_, error);
+}
+
 MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }
 
 MemorySnapshot MemoryView::snapshot(std::optional<MemoryScope> scope) const {

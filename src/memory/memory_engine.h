@@ -86,6 +86,9 @@ class MemoryEngine {
   // The same in the background, without failing. Whoever writes doesn't wait for the network.
   void embed_soon();
 
+  // Removes all that isn't kept with a project or an assistant, settings included.
+  void forget_all();
+
   struct Place {
     std::optional<std::filesystem::path> workspace;  // unless it is the assistant's own
     std::optional<std::filesystem::path> assistant;

@@ -39,7 +39,7 @@ bool wants_memory_upkeep(int count, char** arguments) {
          std::ranges::find(all, std::string_view("--memory2-maintenance")) != all.end();
 }
 
-int run(bool memory_upkeep) {
+int run_daemon(bool memory_upkeep) {
   // A shell that closes its end makes writes fail instead of killing the daemon.
   ::signal(SIGPIPE, SIG_IGN);
   const auto roots = StorageRoots::from_env();
@@ -76,5 +76,5 @@ int run(bool memory_upkeep) {
 }  // namespace brask
 
 int main(int count, char** arguments) {
-  return brask::run(brask::wants_memory_upkeep(count, arguments));
+  return brask::run_daemon(brask::wants_memory_upkeep(count, arguments));
 }

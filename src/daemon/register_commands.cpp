@@ -5,6 +5,8 @@
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
+#include "changes/git/git_commands.h"
+#include "changes/worktrees/worktree_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
@@ -59,6 +61,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
     return chats.active_turn(id).has_value();
   });
+  add_git_commands(router, services.file_routing);
+  add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);

@@ -4,6 +4,7 @@
 #include "base/async/task.h"
 #include "chat/live/conversation.h"
 #include "changes/review/review_store.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
@@ -61,6 +62,7 @@ struct Services {
   Task<> queue_runner;
   Terminals terminals{workspaces};
   ReviewStore reviews{roots, workspaces};
+  ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 
 }  // namespace brask

@@ -18,6 +18,9 @@ struct GitOptions {
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
+  // Relative ones are below the top of the working tree, as git prints most, not below the
+  // directory.
+  bool paths_from_top = false;
   std::string input = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.

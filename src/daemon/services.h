@@ -5,10 +5,14 @@
 #include "changes/rewind/session_rewind.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
+#include "changes/review/review_store.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
+#include "memory/digest/memory_upkeep.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -49,6 +53,8 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  MemoryEngine memory{roots};
+  MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
@@ -64,6 +70,8 @@ struct Services {
                        }};
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
+  ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 
 }  // namespace brask

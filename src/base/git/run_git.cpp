@@ -15,9 +15,9 @@ namespace {
 
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
-  for (const char* name :
-       {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE", "GIT_PREFIX",
-        "GIT_NAMESPACE", "GIT_OBJECT_DIRECTORY", "GIT_ALTERNATE_OBJECT_DIRECTORIES"}) {
+  for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE",
+                           "GIT_PREFIX", "GIT_NAMESPACE", "GIT_OBJECT_DIRECTORY",
+                           "GIT_ALTERNATE_OBJECT_DIRECTORIES", "GIT_EDITOR"}) {
     environment.erase(name);
   }
   environment["GIT_TERMINAL_PROMPT"] = "0";
@@ -50,9 +50,10 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
+  const char* const literal = options.paths_from_top ? ":(top,literal)" : ":(literal)";
   for (const auto& path : options.paths) {
     // Git refuses an empty path; a literal one would be the whole tree.
-    all.push_back(path.empty() ? "" : ":(literal)" + path);
+    all.push_back(path.empty() ? "" : literal + path);
   }
 
   Environment environment = environment_of(options);

@@ -11,6 +11,9 @@ bool is_utf8(std::string_view bytes);
 // Each invalid sequence becomes one U+FFFD; valid text stays as it is.
 std::string to_utf8(std::string_view bytes);
 
+// Whether there is a control character in a valid text.
+bool has_control(std::string_view text);
+
 // How many bytes at the end begin a character whose rest may still come.
 std::size_t unfinished_end(std::string_view bytes);
 

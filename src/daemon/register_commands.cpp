@@ -102,6 +102,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
   add_rollback_command(router, services.rollback);
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  add_memory_commands(router, services.memory, services.workspaces);
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
@@ -119,6 +121,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   services.chats.when_deleted([&](const std::string& session) {
     services.dialog_queue.forget(session);
     services.turn_queue.forget(session);
+    services.checkpoints.forget(session);
   });
   lifecycle.start.push_back({"The queues of prompts", [&] {
                                services.turn_queue.recover();
@@ -131,6 +134,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

@@ -143,6 +143,10 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   start();
   EXPECT_EQ(shown(), "1");
   EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
+
+  daemon->result("delete_session",
+                 {{"sessionId", session}, {"workspacePath", work.path().string()}});
+  EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
 TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {

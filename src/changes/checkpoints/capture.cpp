@@ -213,6 +213,11 @@ class Capture {
   std::string blobs_;
 };
 
+// Where the references of a session are, with a slash behind it.
+std::string refs_of(const std::string& session_id) {
+  return "refs/brask/checkpoints/" + to_hex(sha256(session_id)).substr(0, 16) + "/";
+}
+
 std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {
   std::string name;
   for (const char c : checkpoint_id) {
@@ -224,7 +229,17 @@ std::string ref_name(const std::string& session_id, const std::string& checkpoin
     else if ((c & 0xC0) != 0x80)
       name += '_';
   }
-  return "refs/brask/checkpoints/" + to_hex(sha256(session_id)).substr(0, 16) + "/" + name;
+  return refs_of(session_id) + name;
+}
+
+void update_refs(const std::string& workspace, std::string commands) {
+  try {
+    auto arguments = kNoHooks;
+    arguments.insert(arguments.end(), {"update-ref", "--stdin"});
+    git_bytes(workspace, std::move(arguments), {.changes = true, .input = std::move(commands)});
+  } catch (const Failure& failure) {
+    log_warning("changes", "Old checkpoints stay in " + workspace + ": " + failure.what());
+  }
 }
 
 }  // namespace
@@ -261,15 +276,13 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
       commands[it.workspace_path] += "delete " + *it.checkpoint_ref + "\n";
     }
   }
-  for (auto& [workspace, text] : commands) {
-    try {
-      auto arguments = kNoHooks;
-      arguments.insert(arguments.end(), {"update-ref", "--stdin"});
-      git_bytes(workspace, std::move(arguments), {.changes = true, .input = std::move(text)});
-    } catch (const Failure& failure) {
-      log_warning("changes", "Old checkpoints stay in " + workspace + ": " + failure.what());
-    }
-  }
+  for (auto& [workspace, text] : commands) update_refs(workspace, std::move(text));
+}
+
+void release_snapshots(const std::string& workspace, const std::string& session_id) {
+  const Output refs =
+      run_git(workspace, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
+  if (!refs.text.empty()) update_refs(workspace, refs.text);
 }
 
 }  // namespace brask

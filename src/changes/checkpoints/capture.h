@@ -26,7 +26,9 @@ CheckpointSnapshot capture_workspace(const std::filesystem::path& workspace,
                                      const std::string& checkpoint_id,
                                      const CaptureLimits& limits = {});
 
-// Lets git forget the commits of these snapshots in time. What can't be removed stays.
+// These let git forget the commits in time, of some snapshots or of all of a session in a
+// workspace. What can't be removed stays, and the log says so.
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
+void release_snapshots(const std::string& workspace, const std::string& session_id);
 
 }  // namespace brask

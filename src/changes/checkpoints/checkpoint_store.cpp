@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <tuple>
 
 #include "base/crypto/random.h"
 #include "base/files/saved_document.h"
+#include "base/log/log.h"
 #include "changes/checkpoints/portable_path.h"
 
 namespace brask {
@@ -112,6 +114,21 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
   });
   release(removed);
   return removed;
+}
+
+void CheckpointStore::forget(const std::string& session_id) {
+  try {
+    const fs::path directory = index_path(session_id).parent_path();
+    if (!fs::exists(directory)) return;
+    std::set<std::string> workspaces;
+    for (const TurnCheckpointRecord& it : list(session_id)) workspaces.insert(it.workspace_path);
+    for (const std::string& it : workspaces) {
+      if (fs::exists(it)) release_snapshots(it, session_id);
+    }
+    fs::remove_all(directory);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Checkpoints of " + session_id + " stay: " + failure.what());
+  }
 }
 
 TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,

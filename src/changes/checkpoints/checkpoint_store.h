@@ -31,6 +31,9 @@ class CheckpointStore {
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);
 
+  // The session is deleted. What can't be removed stays.
+  void forget(const std::string& session_id);
+
   // Captures the workspace right before it goes back to the checkpoint `target`.
   TurnCheckpointRecord create_safety_snapshot(const TurnCheckpointRecord& target,
                                               const std::filesystem::path& workspace);

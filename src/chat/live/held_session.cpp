@@ -11,6 +11,7 @@ std::unique_ptr<SessionHold::Held> LiveSessionHold::try_hold(const std::string& 
     LiveSessions::Closed here;
     std::optional<FileLock> there;  // in other processes
   };
+  if (has_waiting_(session_id)) return nullptr;
   auto here = sessions_.close_if_idle(session_id);
   if (!here) return nullptr;
   const std::filesystem::path directory = engine_sessions_ / session_id;

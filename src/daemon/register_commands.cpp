@@ -108,8 +108,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
-  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
-  add_memory_commands(router, services.memory, services.workspaces);
   add_dialog_commands(router, services.chats);
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);

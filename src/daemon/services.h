@@ -6,11 +6,8 @@
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
 #include "changes/review/review_store.h"
-#include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
-#include "chat/live/conversation.h"
-#include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
@@ -61,11 +58,8 @@ struct Services {
   MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
-  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{roots, workspaces};
-  LiveSessions chats{config, sessions, models, usage};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
@@ -77,6 +71,7 @@ struct Services {
                        }};
   SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

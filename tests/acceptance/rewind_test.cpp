@@ -212,7 +212,11 @@ TEST_F(RewindTest, IsNeverHalfDone) {
     start();
     daemon->result("ping");
     daemon->call(i % 2 ? "rewind_session_to_turn" : "rollback_session_to_turn", rewind_to_2());
-    sleep_for(std::chrono::microseconds(random() % 600'000));
+    if (i > 0) {  // when it begins to change anything
+      while (!fs::exists(files / "data/rollback-transactions"))
+        sleep_for(std::chrono::microseconds(100));
+    }
+    sleep_for(std::chrono::microseconds(random() % (i > 0 ? 30'000 : 500'000)));
     kill();
     start();
     const std::string turns = shown();  // which it tells when it's ready

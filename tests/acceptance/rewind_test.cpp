@@ -138,6 +138,9 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
   EXPECT_EQ(on_disk(), "1mine1--");
   EXPECT_EQ(shown(), "1");
+  // What is undone isn't up for review any more.
+  const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};
+  EXPECT_EQ(daemon->result("get_session_turns", of_session), JsonArray{0});
 
   kill();
   start();

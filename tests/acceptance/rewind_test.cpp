@@ -188,20 +188,29 @@ TEST_F(RewindTest, IsNeverHalfDone) {
   copy(files / "home", copies / "home");
   std::mt19937 random(std::random_device{}());
   std::map<std::string, int> outcomes;
-  for (int i = 0; i < 4; ++i) {
-    copy(copies / "work", work.path());
-    copy(copies / "data", files / "data");
-    copy(copies / "home", files / "home");
-    start();
-    daemon->result("ping");
-    daemon->call(i % 2 ? "rewind_session_to_turn" : "rollback_session_to_turn", rewind_to_2());
-    sleep_for(std::chrono::microseconds(random() % 600'000));
-    kill();
-    start();
-    ++outcomes[on_disk() + " " + shown() + " " + std::to_string(told().size())];
-    kill();
-    EXPECT_TRUE(!fs::exists(files / "data/rollback-transactions") ||
-                fs::is_empty(files / "data/rollback-transactions"));
+  for (const char* command : {"rewind_session_to_turn", "rollback_session_to_turn"}) {
+    std::chrono::microseconds whole(0);  // as long as it takes when nobody dies
+    for (int i = 0; i < 3; ++i) {
+      copy(copies / "work", work.path());
+      copy(copies / "data", files / "data");
+      copy(copies / "home", files / "home");
+      start();
+      daemon->result("ping");
+      const auto begin = Clock::now();
+      const std::string request = daemon->call(command, rewind_to_2());
+      if (i == 0) {
+        daemon->answer(request);
+        whole = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - begin);
+      } else {
+        sleep_for(whole / 1000 * (random() % 1000));
+      }
+      kill();
+      start();
+      ++outcomes[on_disk() + " " + shown() + " " + std::to_string(told().size())];
+      kill();
+      EXPECT_TRUE(!fs::exists(files / "data/rollback-transactions") ||
+                  fs::is_empty(files / "data/rollback-transactions"));
+    }
   }
   for (const auto& [outcome, count] : outcomes) {
     EXPECT_THAT(outcome, testing::AnyOf("3mine123 123 4", "1mine1-- 1 2")) << count << " times";

@@ -2,12 +2,12 @@
 #pragma once
 
 #include "base/async/task.h"
-#include "changes/rewind/session_rewind.h"
-#include "chat/live/conversation.h"
-#include "chat/live/held_session.h"
 #include "changes/review/review_store.h"
+#include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
@@ -60,6 +60,7 @@ struct Services {
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
+  ReviewStore reviews{roots, workspaces};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
@@ -69,9 +70,8 @@ struct Services {
                          return turn_queue.has_waiting(session) ||
                                 dialog_queue.has_waiting(session);
                        }};
-  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
+  SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
-  ReviewStore reviews{roots, workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

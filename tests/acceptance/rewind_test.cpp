@@ -158,6 +158,9 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
   EXPECT_EQ(on_disk(), "1mine1--");
   EXPECT_EQ(shown(), "1");
+  // What is undone isn't up for review any more.
+  const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};
+  EXPECT_EQ(daemon->result("get_session_turns", of_session), JsonArray{0});
 
   kill();
   start();
@@ -212,11 +215,12 @@ TEST_F(RewindTest, IsNeverHalfDone) {
     start();
     daemon->result("ping");
     daemon->call(i % 2 ? "rewind_session_to_turn" : "rollback_session_to_turn", rewind_to_2());
-    if (i > 0) {  // when it begins to change anything
-      while (!fs::exists(files / "data/rollback-transactions"))
-        sleep_for(std::chrono::microseconds(100));
+    // Mostly when it has begun to change anything.
+    const auto latest = after(std::chrono::seconds(i == 0 ? 0 : 10));
+    while (Clock::now() < latest && !fs::exists(files / "data/rollback-transactions")) {
+      sleep_for(std::chrono::microseconds(100));
     }
-    sleep_for(std::chrono::microseconds(random() % (i > 0 ? 30'000 : 500'000)));
+    sleep_for(std::chrono::microseconds(random() % (i == 0 ? 500'000 : 30'000)));
     kill();
     start();
     const std::string turns = shown();  // which it tells when it's ready

@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
 #include "sessions/store/session_write_lock.h"
@@ -207,6 +208,10 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   // It has happened. What is left is to tidy up.
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
   release_snapshots(forgotten);
+  for (const auto& scope : ReviewStore::scopes_of(checkpoint.workspace_id, root)) {
+    OpenReview review = reviews_.open(scope);
+    forget_undone(review, id, target.index);
+  }
   if (directory) {
     for (const std::string& helper :
          helpers_of(id, retired, MetadataFiles().read_all(*directory))) {

@@ -5,6 +5,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/review/review_store.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "sessions/store/session_store.h"
@@ -41,9 +42,11 @@ struct RewindSessionToTurnRequest {
 class SessionRewind {
  public:
   // All have to outlive it.
-  SessionRewind(CheckpointStore& checkpoints, const WorkspaceStore& workspaces,
-                SessionStore& sessions, SessionHold& hold, const RollbackJournals& journals)
+  SessionRewind(CheckpointStore& checkpoints, ReviewStore& reviews,
+                const WorkspaceStore& workspaces, SessionStore& sessions, SessionHold& hold,
+                const RollbackJournals& journals)
       : checkpoints_(checkpoints),
+        reviews_(reviews),
         workspaces_(workspaces),
         sessions_(sessions),
         hold_(hold),
@@ -54,6 +57,7 @@ class SessionRewind {
 
  private:
   CheckpointStore& checkpoints_;
+  ReviewStore& reviews_;
   const WorkspaceStore& workspaces_;
   SessionStore& sessions_;
   SessionHold& hold_;

@@ -280,13 +280,10 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   plan.leaf = find_leaf(sessions_.engine_sessions() / id / "session.jsonl", session, named);
   const auto turns = captured_turns(checkpoints_.list(id), session, scope, std::move(named));
 
-  // They may stand there by the id of the workspace and by its path.
   std::vector<RetiredEdit> edits;
   std::vector<FileChange> changes;
-  std::set<std::string> ids = {review_id_of_path(*scope.workspace_path)};
-  if (scope.workspace_id) ids.insert(*scope.workspace_id);
-  for (const std::string& workspace : ids) {
-    const auto review = reviews_.open({workspace, *scope.workspace_path}, records);
+  for (const auto& place : ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    const auto review = reviews_.open(place, records);
     auto change = take_edits(review, plan.workspace, id, session, edits);
     if (change) changes.push_back(*std::move(change));
   }

@@ -25,8 +25,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-using TurnIds = std::set<std::string, std::less<>>;
-
 // A session as it is stored, and from where on it is to go.
 struct StoredSession {
   StoredMetadata metadata;

@@ -202,10 +202,12 @@ TEST_F(RewindTest, IsNeverHalfDone) {
         daemon->answer(request);
         whole = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - begin);
       } else {
-        sleep_for(whole / 1000 * (random() % 1000));
+        // It first looks at everything, and changes it in the end.
+        sleep_for(whole / 1000 * (600 + random() % 500));
       }
       kill();
       start();
+      daemon->result("ping");  // now all is settled
       ++outcomes[on_disk() + " " + shown() + " " + std::to_string(told().size())];
       kill();
       EXPECT_TRUE(!fs::exists(files / "data/rollback-transactions") ||

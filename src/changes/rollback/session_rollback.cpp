@@ -4,7 +4,6 @@
 #include <set>
 
 #include "agent/history/session_tree.h"
-#include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"

@@ -2,6 +2,10 @@
 
 #include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
+#include "chat/answers/answer_commands.h"
+#include "chat/continuity/init_agents_md.h"
+#include "chat/continuity/review_team.h"
+#include "chat/continuity/trajectory.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
@@ -70,6 +74,17 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
     });
   });
   add_dialog_commands(router, services.chats);
+  add_goal_commands(router, services.goals);
+  add_control_conversation_commands(router, services.control_conversation,
+                                    services.roots.user_root / "control-conversation");
+  add_project_permission_commands(router, services.project_permissions);
+  add_session_upkeep_commands(router, services.sessions, services.memory_modes,
+                              services.roots.product_home_dir / "memory");
+  add_review_team_commands(router);
+  add_trajectory_commands(router, services.sessions);
+  add_init_commands(router, services.chats, services.sessions, services.config);
+  add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
+                               services.models, services.usage});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -90,6 +105,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                              }});
 
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
+  lifecycle.stop.push_back({"Answers beside them", [&] { services.answers.cancel_all(); }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});

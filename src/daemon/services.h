@@ -2,6 +2,11 @@
 #pragma once
 
 #include "base/async/task.h"
+#include "chat/answers/running_answers.h"
+#include "chat/continuity/control_conversation.h"
+#include "chat/continuity/goals.h"
+#include "chat/continuity/project_permissions.h"
+#include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
@@ -51,6 +56,12 @@ struct Services {
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
+  RunningAnswers answers;
+  SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
+  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
+  ControlConversation control_conversation{
+      roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
+  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
 };
 

@@ -8,9 +8,12 @@
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
+#include "changes/review/review_store.h"
 #include "chat/live/live_sessions.h"
+#include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -51,6 +54,9 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
+  McpHub mcp{mcp_config, workspaces};
+  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
@@ -63,6 +69,7 @@ struct Services {
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
 };
 
 }  // namespace brask

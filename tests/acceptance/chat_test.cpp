@@ -292,6 +292,27 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
 }
 
+TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {
+  model.reply(tool_call(
+      "call_1", "CallDeferredTool",
+      {{"name", "memory_remember"}, {"arguments", {{"text", "We deploy the shop on Fridays."}}}}));
+  model.reply(text({"Noted."}));
+  ask("Remember when we deploy");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_1");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Noted.");
+  for (int at = 0; at < 2; ++at) model.request();
+  EXPECT_THAT(*read_file(workspace / ".brask/memory/MEMORY.md"), HasSubstr("on Fridays. <!--"));
+
+  start();
+  session = *daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
+                 .text();
+  model.reply(text({"On Fridays."}));
+  ask("When is the next one?");
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("We deploy the shop on Fridays."));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};
@@ -502,6 +523,44 @@ TEST_F(CancelTest, OfAllThatWaits) {
   daemon->event("agentic://dialog-turn-cancelled");
   daemon->event("agentic://dialog-turn-cancelled");
   EXPECT_EQ(model.requests(), 1u);
+}
+
+TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {
+  write("edited", "one\ntwo\n");
+  write("deleted", "old\n");
+  model.reply(
+      tool_calls({{"c1", "Edit", {{"path", "edited"}, {"old_string", "two"}, {"new_string", "2"}}},
+                  {"c2", "Write", {{"path", "created"}, {"content", "new\n"}}},
+                  {"c3", "Delete", {{"path", "deleted"}}}}));
+  model.reply(text({"Done."}));
+  ask("Change something");
+  for (const char* call : {"c1", "c2", "c3"}) {
+    daemon->event("agentic://tool-confirmation-required");
+    allow(call);
+  }
+  shown_until("agentic://dialog-turn-completed");
+
+  const auto about = [&](const std::string& name) {
+    return Json{{"sessionId", session},
+                {"workspacePath", workspace.string()},
+                {"filePath", (std::filesystem::canonical(workspace) / name).string()}};
+  };
+  const Json files = daemon->result("get_session_files", about(""));
+  EXPECT_EQ(files, (JsonArray{about("created")["filePath"], about("deleted")["filePath"],
+                              about("edited")["filePath"]}));
+  const Json diff = daemon->result("get_file_diff", about("edited"));
+  EXPECT_EQ(diff["original_content"], "one\ntwo\n");
+  EXPECT_EQ(diff["modified_content"], "one\n2\n");
+
+  write("created", "the user's\n");
+  for (const char* name : {"edited", "deleted", "created"}) {
+    daemon->result("reject_file", about(name));
+  }
+  EXPECT_EQ(read_file(workspace / "edited"), "one\ntwo\n");
+  EXPECT_EQ(read_file(workspace / "deleted"), "old\n");
+  EXPECT_EQ(read_file(workspace / "created"), "the user's\n");
+  EXPECT_EQ(daemon->result("get_session_files", about("")),
+            JsonArray{about("created")["filePath"]});
 }
 
 }  // namespace

@@ -200,8 +200,11 @@ void KernelSession::write_instructions() {
 
 TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
   std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
-  BeforeTurnCtx start{
-      .session_id = core_.id, .turn_id = turn.id, .input = input.text, .turn_number = turn.number};
+  BeforeTurnCtx start{.session_id = core_.id,
+                      .turn_id = turn.id,
+                      .mode_id = mode_.id,
+                      .input = input.text,
+                      .turn_number = turn.number};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   capture(turn, CheckpointPort::Boundary::before_turn);
@@ -456,8 +459,8 @@ SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t 
 }
 
 ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
-  return {core_.id,         core_.directory, turn.id, core_.config, core_.tools.catalog(),
-          core_.extensions, core_.ports};
+  return {core_.id,     core_.directory,       turn.id,          turn.number,
+          core_.config, core_.tools.catalog(), core_.extensions, core_.ports};
 }
 
 // The program says something in the user's place.

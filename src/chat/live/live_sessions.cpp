@@ -308,6 +308,11 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
   import_history(request, setup);
+  SessionScope workspace = request.scope;
+  if (!workspace.names_workspace() && setup.metadata) {
+    workspace.workspace_id = setup.metadata->workspace_id;
+    workspace.workspace_path = setup.metadata->workspace_path;
+  }
   KernelPorts ports{
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
@@ -317,6 +322,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
       .events = bridge,
+      .mutations = record_mutations_(workspace, setup.config.workdir, events),
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
   auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());

@@ -63,6 +63,11 @@ class LiveSessions {
 
   // Names each session that has nothing left to do.
   Channel<std::string>& idle() { return idle_; }
+  // Whoever learns of what the agents of a session change, made when it's opened. To be given
+  // before anyone else uses this.
+  using RecordMutations = std::function<std::shared_ptr<FileMutationPort>(
+      const SessionScope& scope, const std::string& workdir, const EventBus& events)>;
+  void set_recorder(RecordMutations make) { record_mutations_ = std::move(make); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
@@ -174,6 +179,7 @@ class LiveSessions {
   Guarded<std::vector<MakeExtension>> extensions_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
+  RecordMutations record_mutations_ = [](const auto&...) { return nullptr; };
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
   Guarded<std::map<std::string, std::string>> chosen_modes_;

@@ -2,6 +2,12 @@
 #pragma once
 
 #include "base/async/task.h"
+#include "chat/answers/running_answers.h"
+#include "chat/continuity/control_conversation.h"
+#include "chat/continuity/goals.h"
+#include "chat/continuity/project_permissions.h"
+#include "chat/continuity/session_upkeep.h"
+#include "chat/live/conversation.h"
 #include "changes/review/review_store.h"
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
@@ -71,6 +77,12 @@ struct Services {
                                 dialog_queue.has_waiting(session);
                        }};
   SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
+  RunningAnswers answers;
+  SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
+  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
+  ControlConversation control_conversation{
+      roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
+  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};

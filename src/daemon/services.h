@@ -2,8 +2,11 @@
 #pragma once
 
 #include "base/async/task.h"
+#include "changes/rewind/session_rewind.h"
 #include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
 #include "changes/review/review_store.h"
+#include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
@@ -56,12 +59,20 @@ struct Services {
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
+  CheckpointStore checkpoints{roots};
+  const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
+  LiveSessionHold hold{chats, sessions.engine_sessions(), [this](const std::string& session) {
+                         return turn_queue.has_waiting(session) ||
+                                dialog_queue.has_waiting(session);
+                       }};
+  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
   ReviewStore reviews{roots, workspaces};
+  SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 

@@ -66,7 +66,8 @@ class SshTest : public testing::Test {
     ::mkdir("/run/sshd", 0755);  // for servers that run as root
     std::ofstream(files / "sshd") << "HostKey " << (files / "host").string()
                                   << "\nAuthorizedKeysFile " << (files / "user.pub").string()
-                                  << "\nStrictModes no\nUsePAM no\nPidFile none\n";
+                                  << "\nStrictModes no\nUsePAM no\nPidFile none\nSetEnv HOME="
+                                  << files.path().string() << "\n";
     std::ofstream(files / "config")
         << "UserKnownHostsFile " << (files / "known").string() << "\nLogLevel ERROR\n";
     ::setenv("BRASK_SSH_CONFIG_PATH", (files / "config").c_str(), 1);

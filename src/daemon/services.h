@@ -2,12 +2,12 @@
 #pragma once
 
 #include "base/async/task.h"
-#include "changes/rewind/session_rewind.h"
-#include "chat/live/conversation.h"
-#include "chat/live/held_session.h"
 #include "changes/review/review_store.h"
+#include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"

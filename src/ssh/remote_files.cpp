@@ -85,8 +85,8 @@ std::vector<RemoteFileEntry> RemoteFiles::entries(const Output& output,
 std::optional<RemoteFileEntry> RemoteFiles::look_at(const std::string& path) const {
   const Output output =
       target_.run("p=" + shell_quote(path) + "\n[ -e \"$p\" ] || [ -L \"$p\" ] || " +
-                  "exit 44\ncase \"$p\" in -*) p=\"./$p\" ;; esac\n" +
-                  "find \"$p\" -maxdepth 0" + std::string(kPrint));
+                  "exit 44\ncase \"$p\" in -*) p=\"./$p\" ;; esac\n" + "find \"$p\" -maxdepth 0" +
+                  std::string(kPrint));
   if (output.status.code == 44) return std::nullopt;
   auto found = entries(output, "");
   if (found.size() != 1) throw Failure(about("inspect remote path", path) + ": " + said(output));

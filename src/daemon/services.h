@@ -30,6 +30,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "ssh/ssh_commands.h"
 #include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -84,6 +85,9 @@ struct Services {
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
+  SshConnections ssh{roots};
+  RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
+  ReviewStore reviews{roots, workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

@@ -2,16 +2,15 @@
 #pragma once
 
 #include "base/async/task.h"
+#include "changes/review/review_store.h"
+#include "changes/rewind/session_rewind.h"
+#include "changes/rollback/session_rollback.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/answers/running_answers.h"
 #include "chat/continuity/control_conversation.h"
 #include "chat/continuity/goals.h"
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/session_upkeep.h"
-#include "chat/live/conversation.h"
-#include "changes/review/review_store.h"
-#include "changes/rewind/session_rewind.h"
-#include "changes/rollback/session_rollback.h"
-#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
@@ -87,7 +86,6 @@ struct Services {
   Terminals terminals{workspaces};
   SshConnections ssh{roots};
   RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
-  ReviewStore reviews{roots, workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

@@ -38,7 +38,7 @@ struct Services {
   FileSearches file_searches;
   Transfers transfers;
   FileWatch file_watch;
-  SessionStore sessions{roots};
+  SessionStore sessions{workspaces};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
   LiveSessions chats{config, sessions, models, usage};

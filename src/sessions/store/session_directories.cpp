@@ -108,8 +108,8 @@ void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
 
 }  // namespace
 
-SessionDirectories::SessionDirectories(const StorageRoots& roots)
-    : roots_(roots), root_(roots.user_root / "sessions"), workspaces_(roots) {
+SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
+    : roots_(workspaces.roots()), root_(roots_.user_root / "sessions"), workspaces_(workspaces) {
   try {
     if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
       known_.lock()->registry = *std::move(stored);

@@ -19,7 +19,7 @@ namespace brask {
 // workspace has which, for callers who know only its id. Several processes may use it.
 class SessionDirectories {
  public:
-  explicit SessionDirectories(const StorageRoots& roots);
+  explicit SessionDirectories(const WorkspaceStore& workspaces);
 
   // With what the catalogue knows of the workspace. If it doesn't know the id, an earlier scope
   // may have had the path and the host.
@@ -59,7 +59,7 @@ class SessionDirectories {
 
   const StorageRoots roots_;
   const std::filesystem::path root_;
-  const WorkspaceStore workspaces_;
+  const WorkspaceStore& workspaces_;
   Guarded<Known> known_;
 };
 

@@ -21,6 +21,7 @@
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
 #include "workspaces/files/file_commands.h"
+#include "workspaces/files/html_preview.h"
 #include "workspaces/look/arrangement_commands.h"
 #include "workspaces/look/workspace_icons.h"
 #include "workspaces/search/index_commands.h"
@@ -53,6 +54,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
   add_file_commands(router, services.file_routing, services.workspaces);
   add_explorer_commands(router, services.file_routing, services.workspaces);
+  add_html_preview_commands(router, services.file_routing, services.workspaces,
+                            services.workspace_ext_state);
   add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);

@@ -257,12 +257,12 @@ fs::path SessionDirectories::turn_writers(const fs::path& sessions) const {
   return (end == projects.end() ? projects : root_) / "turn-writers";
 }
 
-std::vector<fs::path> SessionDirectories::all() const {
+std::vector<fs::path> all_session_directories(const StorageRoots& roots) {
   std::vector<fs::path> directories;
-  for (const fs::path& project : directories_in(projects_root(roots_))) {
+  for (const fs::path& project : directories_in(projects_root(roots))) {
     if (directory_exists(project / "sessions")) directories.push_back(project / "sessions");
   }
-  std::ranges::move(directories_in(root_ / "workspaces"), std::back_inserter(directories));
+  std::ranges::move(directories_in(roots.user_root / "sessions/workspaces"), std::back_inserter(directories));
   return directories;
 }
 

@@ -24,6 +24,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 
@@ -133,7 +134,6 @@ class Previews {
   }
 
  private:
-  static std::string percent_encoded(std::string_view name);
   std::optional<std::string> root_of(const Json& params) const;
   HtmlPreviewBundle open(const Json& params, bool allow_scripts) const;
   static Json read_resource(const HtmlPreviewBundle& page, const std::string& path,
@@ -145,21 +145,6 @@ class Previews {
   Guarded<BoundedLruMap<std::string, HtmlPreviewBundle>> pages_{
       BoundedLruMap<std::string, HtmlPreviewBundle>(32)};
 };
-
-std::string Previews::percent_encoded(std::string_view name) {
-  std::string encoded;
-  for (const char c : name) {
-    const char lower = to_lower(c);
-    if ((lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-        std::string_view("-._~").find(c) != std::string_view::npos) {
-      encoded += c;
-    } else {
-      const std::string digits = to_hex(std::string_view(&c, 1));
-      encoded += {'%', to_upper(digits[0]), to_upper(digits[1])};
-    }
-  }
-  return encoded;
-}
 
 std::optional<std::string> Previews::root_of(const Json& params) const {
   const auto id = first_text(params, {"workspaceId", "workspace_id"});
@@ -189,6 +174,7 @@ HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
   if (!path_is_within(workspace_path_key(entry.native()), top)) {
     throw Failure("Preview entry outside workspace");
   }
+  confined::validate_absolute(entry);
   // It may still be a path of another machine.
   entry = routing_.local_path("html_preview_create", {{"path", entry.native()}});
 

@@ -220,7 +220,16 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
     type = chosen->at(request.session_id);
   }
   if (request.agent_type) type = *request.agent_type;
-  return {agent_mode(type, config), std::move(config), std::move(metadata)};
+  AgentMode mode = make_mode(type, config);
+  return {std::move(mode), std::move(config), std::move(metadata)};
+}
+
+AgentMode LiveSessions::make_mode(const std::string& type, const CorvaleConfig& config) const {
+  AgentMode mode = agent_mode(type, config);
+  for (const MakeModeExtension& make : std::vector(*mode_extensions_.lock())) {
+    mode.extensions.push_back(make(mode.id));
+  }
+  return mode;
 }
 
 // What was asked for last holds on, until something else is stored. A slot is looked up anew.
@@ -330,7 +339,7 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
   const auto session = find_open(session_id);
   CorvaleConfig place;
   place.workdir = sessions_.lock()->at(session_id).workdir;
-  AgentMode next = agent_mode(mode, place);
+  AgentMode next = make_mode(mode, place);
   chosen_modes_.lock()->insert_or_assign(session_id, mode);
   session->while_idle([&](KernelSession& kernel) { kernel.set_mode(std::move(next)); });
   KernelSessionSummary summary = session->summary();

@@ -49,6 +49,12 @@ class LiveSessions {
   // Lets an extension join every session from now on, whatever its mode: a new one for each.
   using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
   void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
+  // The same for one that depends on the mode, and comes and goes with it.
+  using MakeModeExtension =
+      std::function<std::shared_ptr<KernelExtension>(const std::string& mode)>;
+  void add_mode_extension(MakeModeExtension make) {
+    mode_extensions_.lock()->push_back(std::move(make));
+  }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
@@ -138,6 +144,7 @@ class LiveSessions {
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  AgentMode make_mode(const std::string& type, const CorvaleConfig& config) const;
   void import_history(const OpenSessionRequest& request, const Setup& setup);
   std::string wanted_model(const OpenSessionRequest& request,
                            const std::optional<SessionMetadata>& metadata);
@@ -160,6 +167,7 @@ class LiveSessions {
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
+  Guarded<std::vector<MakeModeExtension>> mode_extensions_;
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
   Guarded<std::map<std::string, std::string>> chosen_modes_;

@@ -5,6 +5,13 @@
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
+#include "extensions/agents/agent_commands.h"
+#include "extensions/agents/subagent_switches.h"
+#include "extensions/hooks/hook_commands.h"
+#include "extensions/instruction_sources.h"
+#include "extensions/skills/market/market_commands.h"
+#include "extensions/skills/skill_commands.h"
+#include "extensions/skills/skills_extension.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
@@ -70,6 +77,19 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_mode_extension([&](const std::string& mode) {
+    return skills_extension(mode, services.config, services.places);
+  });
+  services.chats.add_mode_extension([&config = services.config](const std::string& mode) {
+    return subagent_switches(mode, config);
+  });
+  add_skill_commands(router, services.config, services.places, services.projects);
+  add_skill_market_commands(router, services.config, services.places, services.projects,
+                            ManagedRuntimes(runtimes_root(services.roots)));
+  add_agent_commands(router, services.config, services.places, services.projects);
+  add_mode_commands(router, services.config, services.places, services.projects);
+  add_instruction_commands(router, services.places, services.projects);
+  add_hook_commands(router, services.places, services.projects);
   add_dialog_commands(router, services.chats);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "chat/live_sessions.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -35,6 +37,8 @@ struct Services {
   WorkspaceStore workspaces{roots};
   WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
   const FileRouting file_routing{workspaces, workspace_ext_state};
+  const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
+  const UserPlaces places{roots};
   FileSearches file_searches;
   Transfers transfers;
   FileWatch file_watch;

@@ -64,6 +64,10 @@ path account_identity_path(const StorageRoots& roots) {
       .value_or(roots.user_root / "account_identity.json");
 }
 
+path runtimes_root(const StorageRoots& roots) {
+  return from_environment({"BRASK_RUNTIME_DIR"}).value_or(roots.user_root / "runtimes");
+}
+
 std::vector<path> secret_paths(const StorageRoots& roots) {
   const path settings = config_path(roots);
   return {roots.user_root / "config", settings, settings.parent_path() / "backups",

@@ -23,6 +23,8 @@
 
 namespace brask {
 
+struct AgentMode;
+
 class ConfigStore;
 class DaemonModelCatalog;
 class KernelExtension;

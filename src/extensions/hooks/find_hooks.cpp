@@ -17,6 +17,7 @@
 namespace brask {
 
 template struct RecordCode<ExternalHookCatalogSnapshot>;
+template struct RecordCode<ExternalHookSourceKey>;
 
 namespace {
 

@@ -17,7 +17,6 @@
 #include "base/text/trim.h"
 #include "extensions/skills/market/market_client.h"
 #include "extensions/skills/skill_names.h"
-#include "settings/config/key_path.h"
 
 namespace brask {
 
@@ -68,15 +67,6 @@ using Items = std::vector<SkillMarketItem>;
 
 constexpr std::size_t kLargestAnswer = 4 << 20;
 constexpr std::size_t kSearchedPage = 512 << 10;
-
-// The application writes some names in another way.
-void rename(Json& value, const char* from, const char* to) {
-  const Json* old = value.find(from);
-  if (!old) return;
-  const Json moved = *old;
-  value.object()->erase(from);
-  if (!value.find(to)) value[to] = moved;
-}
 
 std::string base_of(const SkillMarketSource& source) {
   std::string url(trim(source.url));
@@ -263,30 +253,6 @@ Items in_turns(const std::vector<Items>& lists, std::size_t limit) {
 }
 
 }  // namespace
-
-SkillMarketConfig skill_markets(const ConfigStore& settings) {
-  const auto document = settings.document();
-  for (const char* path : {"app.skill_market", "app.skillMarket"}) {
-    const Json* stored = find_at_path(*document, path);
-    if (!stored || !stored->object()) continue;
-    Json market = *stored;
-    rename(market, "skillhubUrl", "skillhub_url");
-    rename(market, "apiToken", "api_token");
-    if (JsonArray* sources = market["sources"].array()) {
-      for (Json& source : *sources) {
-        if (source.object()) rename(source, "apiToken", "api_token");
-      }
-    } else {
-      market.object()->erase("sources");
-    }
-    try {
-      return from_json<GlobalConfig>({{"app", {{"skill_market", market}}}}).app.skill_market;
-    } catch (const JsonError&) {
-      continue;  // the usual ones serve as well
-    }
-  }
-  return {};
-}
 
 SkillMarketResults search_skill_markets(const SkillMarketConfig& markets,
                                         const std::optional<std::string>& query,

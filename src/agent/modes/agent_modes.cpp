@@ -333,6 +333,10 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
 }
 
 std::string mode_id(std::string_view agent_type) {
+  // The user may have taken one of the words that once meant another mode.
+  for (const CustomAgentDetail& agent : described_modes()) {
+    if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return agent.agent_id;
+  }
   std::string word = to_lower(trim(agent_type));
   for (const std::string_view prefix : {"kernel:", "brask:"}) {
     if (!word.starts_with(prefix)) continue;
@@ -350,11 +354,10 @@ std::string mode_id(std::string_view agent_type) {
 }
 
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
-  // The user may have taken one of the words that once meant another mode.
-  for (const CustomAgentDetail& agent : described_modes()) {
-    if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return make_mode(agent);
-  }
   const std::string id = mode_id(agent_type);
+  for (const CustomAgentDetail& agent : described_modes()) {
+    if (agent.agent_id == id) return make_mode(agent);
+  }
   if (const Mode* mode = find_mode(id)) return make_mode(*mode);
   for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir)) {
     if (spec.id == id) return make_mode(spec);

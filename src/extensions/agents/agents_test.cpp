@@ -108,9 +108,11 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
   EXPECT_EQ(ids(call("list_manageable_subagents", {{"parentAgentType", "SwarmPlanner"}})),
             "SwarmPlanner SwarmWorker SwarmReviewer ");
   const auto spawn = [&] {
-    return subagent_switches("standard", settings_)
-        ->before_tool_call("AgentSpawn", "c", {{"agent", "Explore"}})
-        .blocked;
+    const std::string mode = "standard";
+    BeforeTurnCtx turn{mode, mode, mode, mode};
+    const auto switches = subagent_switches(settings_);
+    switches->before_turn(turn);
+    return switches->before_tool_call("AgentSpawn", "c", {{"agent", "Explore"}}).blocked;
   };
   EXPECT_FALSE(spawn());
   call("update_subagent_config",

@@ -1,7 +1,5 @@
 #include "extensions/agents/subagent_switches.h"
 
-#include <utility>
-
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "extensions/mode_word.h"
@@ -13,10 +11,11 @@ namespace {
 
 class SubagentSwitches final : public KernelExtension {
  public:
-  SubagentSwitches(std::string mode, const ConfigStore& settings)
-      : mode_(std::move(mode)), settings_(settings) {}
+  explicit SubagentSwitches(const ConfigStore& settings) : settings_(settings) {}
 
   std::string_view id() const override { return "brask.subagent_switches"; }
+
+  void before_turn(BeforeTurnCtx& turn) override { mode_ = mode_word(turn.mode_id); }
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
                                     const Json& arguments) override {
@@ -31,15 +30,14 @@ class SubagentSwitches final : public KernelExtension {
   }
 
  private:
-  const std::string mode_;
   const ConfigStore& settings_;
+  std::string mode_;
 };
 
 }  // namespace
 
-std::shared_ptr<KernelExtension> subagent_switches(const std::string& mode,
-                                                   const ConfigStore& settings) {
-  return std::make_shared<SubagentSwitches>(mode_word(mode), settings);
+std::shared_ptr<KernelExtension> subagent_switches(const ConfigStore& settings) {
+  return std::make_shared<SubagentSwitches>(settings);
 }
 
 }  // namespace brask

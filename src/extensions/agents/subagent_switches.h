@@ -2,15 +2,13 @@
 #pragma once
 
 #include <memory>
-#include <string>
 
 #include "agent/turn/kernel_extension.h"
 #include "settings/config/config_store.h"
 
 namespace brask {
 
-// For one session as long as it works in that mode. The settings have to outlive it.
-std::shared_ptr<KernelExtension> subagent_switches(const std::string& mode,
-                                                   const ConfigStore& settings);
+// For one session. The settings have to outlive it.
+std::shared_ptr<KernelExtension> subagent_switches(const ConfigStore& settings);
 
 }  // namespace brask

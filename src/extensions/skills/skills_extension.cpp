@@ -1,6 +1,7 @@
 #include "extensions/skills/skills_extension.h"
 
-#include <map>
+#include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "base/text/ascii.h"
@@ -62,45 +63,45 @@ class LoadSkillTool final : public KernelTool {
 
 class SkillsExtension final : public KernelExtension {
  public:
-  SkillsExtension(std::string mode, ConfigStore& settings, const UserPlaces& places)
-      : mode_(std::move(mode)), settings_(settings), places_(places) {}
+  SkillsExtension(ConfigStore& settings, const UserPlaces& places)
+      : settings_(settings), places_(places) {}
 
   std::string_view id() const override { return "brask-skills"; }
 
-  void on_mount(ExtensionMountCtx& session) override {
-    const std::filesystem::path project = session.config.workdir;
+  void on_mount(ExtensionMountCtx& session) override { project_ = session.config.workdir; }
+
+  // Telling once is enough, as long as the mode is the same: it stays in the history.
+  void before_turn(BeforeTurnCtx& turn) override {
+    if (std::exchange(mode_, turn.mode_id) == turn.mode_id) return;
     Skills skills;
     for (ModeSkillInfo& state :
-         SkillSwitches(settings_, project).states(mode_, find_skills(places_, project).skills)) {
+         SkillSwitches(settings_, project_)
+             .states(mode_word(turn.mode_id), find_skills(places_, project_).skills)) {
       if (state.selected_for_runtime) skills.push_back(std::move(state.skill));
     }
+    turn.tools.emplace();
     if (skills.empty()) return;
-    listing_ =
+    std::string listing =
         "Available skills (call `LoadSkill` via `CallDeferredTool` before following a matching "
         "skill):\n";
     for (const SkillInfo& skill : skills) {
-      listing_ += fill_in("- {}: {}\n", skill.name, skill.description);
+      listing += fill_in("- {}: {}\n", skill.name, skill.description);
     }
-    session.tools.push_back(std::make_shared<LoadSkillTool>(std::move(skills)));
-  }
-
-  // Once is enough: it stays in the history.
-  void before_turn(BeforeTurnCtx& turn) override {
-    if (!listing_.empty()) turn.extra_context.push_back(std::exchange(listing_, ""));
+    turn.extra_context.push_back(std::move(listing));
+    turn.tools->push_back(std::make_shared<LoadSkillTool>(std::move(skills)));
   }
 
  private:
-  const std::string mode_;
   ConfigStore& settings_;
   const UserPlaces& places_;
-  std::string listing_;
+  std::filesystem::path project_;
+  std::optional<std::string> mode_;
 };
 
 }  // namespace
 
-std::shared_ptr<KernelExtension> skills_extension(const std::string& mode, ConfigStore& settings,
-                                                  const UserPlaces& places) {
-  return std::make_shared<SkillsExtension>(mode_word(mode), settings, places);
+std::shared_ptr<KernelExtension> skills_extension(ConfigStore& settings, const UserPlaces& places) {
+  return std::make_shared<SkillsExtension>(settings, places);
 }
 
 }  // namespace brask

@@ -11,9 +11,8 @@
 
 namespace brask {
 
-// For one session as long as it works in that mode. The agent has the skills that the user hasn't
-// switched off for it, as they are when the mode begins. Both have to outlive it.
-std::shared_ptr<KernelExtension> skills_extension(const std::string& mode, ConfigStore& settings,
-                                                  const UserPlaces& places);
+// For one session. The agent has the skills that the user hasn't switched off for its mode, as they
+// are when it begins to work in that. Both have to outlive it.
+std::shared_ptr<KernelExtension> skills_extension(ConfigStore& settings, const UserPlaces& places);
 
 }  // namespace brask

@@ -55,12 +55,12 @@ class SkillsTest : public testing::Test {
     config.workdir = project_;
     const KernelPorts ports;
     ExtensionMountCtx session{id, directory, config, ports};
-    const auto extension = skills_extension(mode, settings_, places_);
+    const auto extension = skills_extension(settings_, places_);
     extension->on_mount(session);
-    BeforeTurnCtx turn{id, id, id};
+    BeforeTurnCtx turn{id, id, mode, id};
     extension->before_turn(turn);
     extension->before_turn(turn);
-    EXPECT_EQ(turn.extra_context.size(), session.tools.size());
+    EXPECT_EQ(turn.extra_context.size(), turn.tools->size());
     return turn.extra_context.empty() ? "" : turn.extra_context.front();
   }
 

@@ -2,14 +2,14 @@
 #pragma once
 
 #include "base/async/task.h"
-#include "chat/live/conversation.h"
 #include "changes/review/review_store.h"
+#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
-#include "extensions/project_roots.h"
-#include "extensions/user_places.h"
-#include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "extensions/mcp/server_hub.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"

@@ -262,7 +262,8 @@ std::vector<fs::path> all_session_directories(const StorageRoots& roots) {
   for (const fs::path& project : directories_in(projects_root(roots))) {
     if (directory_exists(project / "sessions")) directories.push_back(project / "sessions");
   }
-  std::ranges::move(directories_in(roots.user_root / "sessions/workspaces"), std::back_inserter(directories));
+  std::ranges::move(directories_in(roots.user_root / "sessions/workspaces"),
+                    std::back_inserter(directories));
   return directories;
 }
 

@@ -76,6 +76,7 @@ Json DialogQueue::tell(const std::string& session_id, DialogQueueItem receipt) {
 Json DialogQueue::list(const std::string& session_id) { return snapshot(session_id); }
 
 bool DialogQueue::has_waiting(const std::string& session_id) {
+  const auto alone = sessions_.lock(session_id);
   return with_queue(session_id, [](const Queue& queue) { return !queue.waiting.empty(); });
 }
 
@@ -85,7 +86,7 @@ Json DialogQueue::get(const std::string& session_id, const std::string& turn_id)
 }
 
 Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
-  const auto alone = sessions_.lock(session_id);
+  std::optional alone = sessions_.lock(session_id);
   const auto conversation = find_(session_id);
   const bool running = conversation->active_turn().has_value();
   bool waits = false;
@@ -102,7 +103,14 @@ Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
     return known;
   });
   if (known) return snapshot(session_id, known);
-  if (waits) return tell(session_id, message.item);
+  if (waits) {
+    Json now = tell(session_id, message.item);
+    if (running) return now;
+    // One that couldn't be brought forward is still there, and no turn will end.
+    alone.reset();
+    drain(session_id);
+    return get(session_id, message.item.turn_id);
+  }
   return tell(session_id, run(session_id, *conversation, std::move(message)));
 }
 

@@ -86,7 +86,7 @@ Json DialogQueue::get(const std::string& session_id, const std::string& turn_id)
 }
 
 Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
-  std::optional alone = sessions_.lock(session_id);
+  const auto alone = sessions_.lock(session_id);
   const auto conversation = find_(session_id);
   const bool running = conversation->active_turn().has_value();
   bool waits = false;
@@ -103,14 +103,7 @@ Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
     return known;
   });
   if (known) return snapshot(session_id, known);
-  if (waits) {
-    Json now = tell(session_id, message.item);
-    if (running) return now;
-    // One that couldn't be brought forward is still there, and no turn will end.
-    alone.reset();
-    drain(session_id);
-    return get(session_id, message.item.turn_id);
-  }
+  if (waits) return tell(session_id, message.item);
   return tell(session_id, run(session_id, *conversation, std::move(message)));
 }
 

@@ -5,14 +5,14 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
-#include "chat/answers/answer_commands.h"
-#include "chat/continuity/init_agents_md.h"
-#include "chat/continuity/review_team.h"
-#include "chat/continuity/trajectory.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
 #include "changes/worktrees/worktree_commands.h"
+#include "chat/answers/answer_commands.h"
+#include "chat/continuity/init_agents_md.h"
+#include "chat/continuity/review_team.h"
+#include "chat/continuity/trajectory.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
@@ -153,11 +153,12 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 
-  services.chats.when_deleted([&](const std::string& session) {
+  services.chats.before_deleting([&](const std::string& session) {
     services.dialog_queue.forget(session);
     services.turn_queue.forget(session);
-    services.checkpoints.forget(session);
   });
+  services.chats.when_deleted(
+      [&](const std::string& session) { services.checkpoints.forget(session); });
   lifecycle.start.push_back({"The queues of prompts", [&] {
                                services.turn_queue.recover();
                                services.queue_runner = spawn([&] {

@@ -12,9 +12,10 @@
 
 namespace brask {
 
-// Whether such a line could show one of the SecretPlaces when it runs in that directory. True
-// also where nobody can tell, as with variables that the shell may know and we don't.
-bool may_show_secrets(std::string_view line, const std::filesystem::path& directory);
+// Whether such a line could show one of the SecretPlaces when it runs in that directory, or have
+// git run a program that only the user can allow. True also where nobody can tell, as with
+// variables that the shell may know and we don't.
+bool may_do_more_than_read(std::string_view line, const std::filesystem::path& directory);
 
 // The line as it has to run, with an environment as this one leaves it. Other lines stay as
 // they are.

@@ -15,7 +15,7 @@ namespace {
 bool only_reads(const PermissionIntent& intent, const std::filesystem::path& root) {
   if (const auto* shell = intent.as<ExecShellIntent>()) {
     return classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
-           !may_show_secrets(shell->command, root / shell->workdir);
+           !may_do_more_than_read(shell->command, root / shell->workdir);
   }
   return intent.as<ReadPathIntent>() != nullptr;
 }

@@ -20,6 +20,7 @@ namespace {
 
 using std::filesystem::path;
 using Words = std::span<const CommandWord>;
+using FileTest = std::function<bool(const path&)>;
 
 constexpr auto contains = [](const auto& list, std::string_view text) {
   return std::ranges::find(list, text) != std::ranges::end(list);
@@ -33,6 +34,9 @@ constexpr std::string_view kTellNames[] = {
 
 // With these git looks at files of the working tree, and not only at what it has stored.
 constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
+
+// And with these it shows what is in files, as they are or were.
+constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
 
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
@@ -136,7 +140,7 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
 
 class Reach {
  public:
-  explicit Reach(path directory) : directory_(std::move(directory)) {}
+  Reach(path directory, const FileTest& kept) : secrets_(kept), directory_(std::move(directory)) {}
 
   void enter(const CommandWord& word) {
     const auto entered = place_of(word, word.text);
@@ -175,19 +179,14 @@ class Reach {
       }
     }
     if (is_recursive && secrets_.lie_below(directory_)) return true;
-    if (const CommandWord* subcommand = subcommand_of_git(command);
-        subcommand && contains(kLookAtFiles, subcommand->text)) {
-      try {
-        if (hands_files_to_others(directory_, secrets_)) return true;
-      } catch (const std::system_error&) {
-        return true;  // there is no git, or no such directory
-      }
-    }
+    const CommandWord* subcommand = subcommand_of_git(command);
+    if (subcommand && git_does_more(subcommand->text)) return true;
 
     const bool follows = has_option(words, reader.follows, {"follow"}) ||
                          (is_recursive && has_option(words, "", {"dereference-recursive"}));
     if (follows && links_lead_to_secrets(directory_, true)) return true;
-    const bool searches_arguments = is_recursive || name == "git";
+    const bool searches_arguments =
+        is_recursive || (subcommand && contains(kShowChanges, subcommand->text));
     const auto leads_there = [&](const CommandWord& word) {
       return leads_to_secrets(word, searches_arguments, follows);
     };
@@ -206,6 +205,16 @@ class Reach {
   }
 
  private:
+  bool git_does_more(std::string_view subcommand) const {
+    if (secrets_.may_be_anywhere() && contains(kShowChanges, subcommand)) return true;
+    if (!contains(kLookAtFiles, subcommand)) return false;
+    try {
+      return hands_files_to_others(directory_, secrets_);
+    } catch (const std::system_error&) {
+      return true;  // there is no git, or no such directory
+    }
+  }
+
   struct Place {
     std::filesystem::path path;
     bool is_pattern = false;  // which begins there
@@ -305,10 +314,10 @@ class Reach {
 
 }  // namespace
 
-bool may_do_more_than_read(std::string_view line, const path& directory) {
+bool may_do_more_than_read(std::string_view line, const path& directory, const FileTest& kept) {
   const auto pipelines = read_command_line(trim(line));
   if (!pipelines) return true;
-  Reach reach(directory);
+  Reach reach(directory, kept);
   for (const CommandPipeline& pipeline : *pipelines) {
     for (const SimpleCommand& command : pipeline) {
       if (command.words.empty() || reach.may_do_more_than_read(command)) return true;
@@ -322,7 +331,6 @@ bool may_do_more_than_read(std::string_view line, const path& directory) {
 }
 
 std::string without_foreign_programs(std::string line) {
-  constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
   line = trim(line);
   const auto pipelines = read_command_line(line);
   if (!pipelines) return line;

@@ -1,6 +1,8 @@
 // Permissions: what a tool call asks for, and who says yes or no.
 #pragma once
 
+#include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -93,6 +95,13 @@ class PermissionPort {
   // May wait for a person for hours; cancelling the wait withdraws the request. Called
   // by several tasks at once.
   virtual ApprovalDecision authorize(const PermissionRequest& request) = 0;
+
+  // For a tool that may look into a whole directory: which files there the user keeps from it.
+  // Empty when that is none.
+  using FileTest = std::function<bool(const std::filesystem::path&)>;
+  virtual FileTest kept_files(std::string_view /*tool*/, const std::string& /*directory*/) const {
+    return {};
+  }
 };
 
 }  // namespace brask

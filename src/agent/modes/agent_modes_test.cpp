@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "agent/modes/review_tools.h"
+#include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
@@ -261,6 +262,45 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   EXPECT_THAT(told, HasSubstr("- Latest saved plan: `.brask/plans/tea.md` (Tea)\n"));
   EXPECT_THAT(told, HasSubstr("  - Q: Milk? -> Decision: No\n"));
   EXPECT_THAT(told, HasSubstr("  - Cup? => Big\n  - Sugar? => One, two"));
+}
+
+// A project may come with links where these files belong.
+TEST_F(AgentModesTest, WritesNothingThroughLinks) {
+  const std::filesystem::path root = workspace.root_path();
+  const auto link = [&](const char* target, const char* name) {
+    std::filesystem::create_directories((root / name).parent_path());
+    std::filesystem::create_symlink(target, root / name);
+  };
+  workspace.write_file("src/tea.md", "mine");
+  link("../../src/tea.md", ".brask/plans/tea.md");
+  link("../src", ".brask/reviews");
+  link("../src", ".brask/reports");
+
+  const TemporaryDirectory session;
+  const CorvaleConfig config;
+  const ToolCtx context{.session_id = "s",
+                        .session_directory = session.path(),
+                        .turn_id = "t",
+                        .call_id = "c",
+                        .config = config,
+                        .workspace = workspace,
+                        .update = [](const ToolUpdate&) {}};
+  const Json all = {{"slug", "tea"},
+                    {"filename", "tea"},
+                    {"title", "Tea"},
+                    {"goal", "Brew"},
+                    {"steps", JsonArray{"Boil"}},
+                    {"verdict", "pass"},
+                    {"action", "export_report"},
+                    {"summary", "Good"}};
+  Mounted plan("plan", workspace);
+  const auto save_review = save_review_verdict_tool();
+  const auto notebook = research_notebook_tool();
+  for (const KernelTool* tool :
+       {plan.tools.catalog().find("SavePlan"), save_review.get(), notebook.get()}) {
+    EXPECT_THAT(failure_of([&] { tool->execute(all, context); }), HasSubstr("is a link"));
+  }
+  EXPECT_EQ(workspace.read_file("src/tea.md"), "mine");
 }
 
 TEST(GitInspect, OnlyLooks) {

@@ -85,9 +85,10 @@ class GitInspectTool final : public KernelTool {
       }
     }
     const std::string command = build_readonly_git_command(*subcommand, words);
-    if (may_show_secrets(command, context.workspace.root_path())) {
+    if (may_do_more_than_read(command, context.workspace.root_path())) {
       throw ToolError(ToolError::Kind::permission_denied,
-                      "GitInspect shows no files that may hold keys");
+                      "GitInspect shows no files that may hold keys, and runs no "
+                      "program that the settings of a repository name");
     }
     Environment environment = own_environment();
     forbid_foreign_programs(environment);
@@ -261,6 +262,7 @@ class SaveReviewVerdictTool final : public KernelTool {
     const std::string scope = given.empty() ? "static_only" : given;
 
     const std::string path = path_of(slug);
+    require_own_file(context, path);
     const std::string text = fill_in(
         "# {}\n\n- **Review ID**: `{}`\n- **Verdict**: `{}` (P0: {}, P1: {}, P2: {}, Nit: {})\n"
         "- **Verification Scope**: `{}`\n\n## Summary\n\n{}\n\n## Findings\n\n{}",

@@ -1,6 +1,9 @@
 #include "agent/tools/file_mutation.h"
 
+#include <system_error>
+
 #include "agent/tools/tool_arguments.h"
+#include "base/text/fill_in.h"
 
 namespace brask {
 
@@ -26,6 +29,16 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path,
   context.workspace.write_file(path, content);
   context.changed_file({path, before, {true, before.is_executable, std::string(content)}});
   return before;
+}
+
+void require_own_file(const ToolCtx& context, const std::string& path) {
+  if (context.workspace.is_remote()) return;
+  std::error_code error;
+  const auto real = std::filesystem::weakly_canonical(context.workspace.root_path() / path, error);
+  // People may keep the directory of these files elsewhere.
+  if (!error && real.native().ends_with("/" + path)) return;
+  throw ToolError(ToolError::Kind::permission_denied,
+                  fill_in("`{}` is a link to another place, where nothing is written", path));
 }
 
 }  // namespace brask

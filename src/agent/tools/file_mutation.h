@@ -18,4 +18,8 @@ FileState file_state(const ToolCtx& context, const std::string& path);
 // WorkspaceError.
 FileState write_and_tell(const ToolCtx& context, const std::string& path, std::string_view content);
 
+// Tools with files of their own need no more than that place: a ToolError where a link would have
+// them write another file than the one at `path`, which begins at the root of the workspace.
+void require_own_file(const ToolCtx& context, const std::string& path);
+
 }  // namespace brask

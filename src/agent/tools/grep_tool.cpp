@@ -63,6 +63,11 @@ class GrepTool final : public KernelTool {
     }
     const bool has_more = found.matches.size() > most;
     found.matches.resize(std::min(found.matches.size(), most));
+    std::size_t kept = 0;
+    if (context.permissions) {
+      const auto is_kept = context.permissions->kept_files(name(), paths_read(arguments)[0]);
+      if (is_kept) kept = std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
+    }
     bool truncated = has_more || found.line_truncated || shown_pattern != pattern;
 
     std::string text;
@@ -91,6 +96,7 @@ class GrepTool final : public KernelTool {
       add_note("output byte limit; showing " + std::to_string(shown.size()) + " of " +
                std::to_string(found.matches.size()) + " matches");
     }
+    if (kept > 0) add_note(std::to_string(kept) + " matches are in files that the user keeps back");
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
 
     const std::string result = cut(text, 1024);

@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/tools/file_mutation.h"
 #include "agent/tools/research_notebook.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/files/replace_file.h"
@@ -166,6 +167,7 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
   const std::string report = notebook.report(arguments["title"].text().value_or(""),
                                              arguments["summary"].text().value_or(""));
   const std::string file = report_path(arguments, notebook.title);
+  require_own_file(context, file);
   std::string path = context.workspace.root_path() / file;
   try {
     context.workspace.write_file(file, report);

@@ -45,6 +45,20 @@ TEST(GrepTool, ShowsWhatItFinds) {
   }
 }
 
+TEST(GrepTool, LeavesOutWhatTheUserKeepsBack) {
+  struct : PermissionPort {
+    ApprovalDecision authorize(const PermissionRequest&) override { return {}; }
+    FileTest kept_files(std::string_view, const std::string&) const override {
+      return [](const auto& file) { return file == "private/a"; };
+    }
+  } permissions;
+  ToolBench bench;
+  bench.permissions = &permissions;
+  bench.workspace.add({{"private/a", "key 1"}, {"b", "key 2"}});
+  EXPECT_EQ(bench.run(*grep_tool(), R"({"pattern":"key"})").text,
+            "b:1: key 2\n... (1 matches are in files that the user keeps back)");
+}
+
 TEST(GrepTool, KeepsWithinItsBudget) {
   ToolBench bench;
   bench.workspace.found_lines = {.matches = matches(500, std::string(400, '"'))};

@@ -63,6 +63,7 @@ struct ToolBench {
   TestWorkspace workspace;
   std::vector<std::string> mutations;  // "path: before -> after"
   UserInputPort* user_input = nullptr;
+  PermissionPort* permissions = nullptr;
   CorvaleConfig config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
@@ -78,7 +79,8 @@ struct ToolBench {
              [&](const FileMutation& it) {
                mutations.push_back(it.path + ": " + show(it.before) + " -> " + show(it.after));
              },
-         .user_input = user_input});
+         .user_input = user_input,
+         .permissions = permissions});
   }
 
  private:

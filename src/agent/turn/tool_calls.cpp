@@ -196,7 +196,8 @@ class ToolCall {
             .update =
                 [this](const ToolUpdate& update) {
                   emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
-                }};
+                },
+            .permissions = scope_.ports.permissions.get()};
   }
 
   // The call reached no tool.

@@ -57,7 +57,12 @@ const std::vector<WritingOptions> kWritingOptions = {
      {"--inplace", "--in-place", "--split-exp", "--split-exp-file",
       "--security-enable-system-operator"}},
     {"date", "s", {"--set"}},
-    {"git", "", {"--output", "--ext-diff", "--textconv"}},
+    // The last five run what the settings of a repository name: for changes in submodules, for
+    // merges, for the references of others, and as a viewer of manuals.
+    {"git",
+     "",
+     {"--output", "--ext-diff", "--textconv", "--submodule", "--remerge-diff", "--diff-merges",
+      "--alternate-refs", "--help"}},
 };
 
 bool has_writing_option(const WritingOptions& options, Arguments arguments) {

@@ -11,6 +11,7 @@
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/secret_places.h"
 #include "base/async/cancel.h"
+#include "base/git/run_git.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -19,6 +20,7 @@ namespace {
 
 using std::filesystem::path;
 using Words = std::span<const CommandWord>;
+using FileTest = std::function<bool(const path&)>;
 
 constexpr auto contains = [](const auto& list, std::string_view text) {
   return std::ranges::find(list, text) != std::ranges::end(list);
@@ -29,6 +31,14 @@ constexpr std::string_view kTellNames[] = {
     "ls",    "dir",    "pwd",      "stat", "df",           "realpath", "readlink", "which",
     "where", "uname",  "whoami",   "id",   "printenv",     "env",      "true",     "false",
     "echo",  "printf", "basename", "cd",   "set-location", "dirname"};
+
+// With these git looks at files of the working tree, and not only at what it has stored.
+constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
+
+// And with these it shows what is in files, as they are or were.
+constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
+
+constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 // What has to be known of the others.
 struct Reader {
@@ -82,9 +92,55 @@ bool leads_through_process(const path& whole, int links = 0) {
   return false;
 }
 
+// Where the subcommand stands in a line that git_reads() has allowed.
+const CommandWord* subcommand_of_git(const SimpleCommand& command) {
+  if (command.words.empty() || program_name(command.words[0].text) != "git") return nullptr;
+  const auto words = Words(command.words).subspan(1);
+  const auto found =
+      std::ranges::find_if(words, [](const auto& word) { return !word.text.starts_with('-'); });
+  return found == words.end() ? nullptr : &*found;
+}
+
+// Whether git, there, would hand files of the working tree to a program that the settings of the
+// repository or of a submodule name, or take the working tree from among secrets. Filters that
+// the user has set up for all repositories are his own.
+bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, int depth = 0) {
+  constexpr std::string_view kSubmodule = "160000 ";
+  if (depth > 8) return true;
+  const auto ask_git = [&](std::vector<std::string> arguments) {
+    return run_git(directory, std::move(arguments), {.shell_path = false}).text;
+  };
+  const std::string settings =
+      ask_git({"config", "-z", "--show-scope", "--get-regexp",
+               "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree)$"});
+  const auto records = split_records(settings);
+  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
+    if (records[i] != "local" && records[i] != "worktree") continue;
+    const std::size_t name_end = std::min(records[i + 1].find('\n'), records[i + 1].size());
+    const std::string_view name = records[i + 1].substr(0, name_end);
+    const std::string_view value =
+        records[i + 1].substr(std::min(name_end + 1, records[i + 1].size()));
+    if (name == "core.worktree") {
+      const std::string top = ask_git({"rev-parse", "--show-toplevel"});
+      if (top.empty() || secrets.lie_below(trim(top)) || secrets.hold(trim(top))) return true;
+    } else if (!value.empty() && value != "git-lfs clean -- %f" &&
+               value != "git-lfs filter-process") {
+      return true;
+    }
+  }
+  const std::string index = ask_git({"ls-files", "--stage", "-z", ":/"});
+  return std::ranges::any_of(split_records(index), [&](std::string_view entry) {
+    if (!entry.starts_with(kSubmodule)) return false;
+    const path submodule = directory / entry.substr(entry.find('\t') + 1);
+    std::error_code error;
+    return std::filesystem::exists(submodule / ".git", error) &&
+           hands_files_to_others(submodule, secrets, depth + 1);
+  });
+}
+
 class Reach {
  public:
-  explicit Reach(path directory) : directory_(std::move(directory)) {}
+  Reach(path directory, const FileTest& kept) : secrets_(kept), directory_(std::move(directory)) {}
 
   void enter(const CommandWord& word) {
     const auto entered = place_of(word, word.text);
@@ -95,7 +151,7 @@ class Reach {
     }
   }
 
-  bool may_show_secrets(const SimpleCommand& command) const {
+  bool may_do_more_than_read(const SimpleCommand& command) const {
     const std::string name = program_name(command.words[0].text);
     if (contains(kTellNames, name)) return false;
     if (is_anywhere_) return true;
@@ -110,6 +166,11 @@ class Reach {
     // Files that name files, and programs in an argument that open some themselves.
     if (has_option(words, "", {"files0-from"})) return true;
     if (name == "jq" || name == "yq") {
+      // The program may be in a file, whose name may be among those that a pattern stands for.
+      if (has_option(words, "f", {"from-file"}) ||
+          std::ranges::any_of(words, &CommandWord::expands)) {
+        return true;
+      }
       for (const char* opens : {"import", "include", "load"}) {
         if (std::ranges::any_of(
                 words, [&](const auto& it) { return it.text.find(opens) != it.text.npos; })) {
@@ -118,11 +179,14 @@ class Reach {
       }
     }
     if (is_recursive && secrets_.lie_below(directory_)) return true;
+    const CommandWord* subcommand = subcommand_of_git(command);
+    if (subcommand && git_does_more(subcommand->text)) return true;
 
     const bool follows = has_option(words, reader.follows, {"follow"}) ||
                          (is_recursive && has_option(words, "", {"dereference-recursive"}));
     if (follows && links_lead_to_secrets(directory_, true)) return true;
-    const bool searches_arguments = is_recursive || name == "git";
+    const bool searches_arguments =
+        is_recursive || (subcommand && contains(kShowChanges, subcommand->text));
     const auto leads_there = [&](const CommandWord& word) {
       return leads_to_secrets(word, searches_arguments, follows);
     };
@@ -141,6 +205,16 @@ class Reach {
   }
 
  private:
+  bool git_does_more(std::string_view subcommand) const {
+    if (secrets_.may_be_anywhere() && contains(kShowChanges, subcommand)) return true;
+    if (!contains(kLookAtFiles, subcommand)) return false;
+    try {
+      return hands_files_to_others(directory_, secrets_);
+    } catch (const std::system_error&) {
+      return true;  // there is no git, or no such directory
+    }
+  }
+
   struct Place {
     std::filesystem::path path;
     bool is_pattern = false;  // which begins there
@@ -193,9 +267,13 @@ class Reach {
 
   bool leads_to_secrets(const CommandWord& word, bool searches, bool follows) const {
     std::vector<std::string_view> texts = {word.text};
-    // Options can have a file in the same word.
+    // Options can have a file in the same word, behind any number of letters.
     if (word.text.starts_with('-')) {
-      texts = {std::string_view(word.text).substr(std::min<std::size_t>(2, word.text.size()))};
+      const std::string_view option = word.text;
+      texts = {option.substr(std::min<std::size_t>(2, option.size()))};
+      for (std::size_t i = 2; i + 1 < option.size() && is_letter(option[i]); ++i) {
+        texts.push_back(option.substr(i + 1));
+      }
     }
     if (const auto equals = word.text.find('='); equals != std::string::npos) {
       texts.push_back(std::string_view(word.text).substr(equals + 1));
@@ -234,24 +312,15 @@ class Reach {
   bool is_anywhere_ = false;  // since a change of the directory
 };
 
-// Where the subcommand stands in a line that git_reads() has allowed.
-const CommandWord* subcommand_of_git(const SimpleCommand& command) {
-  if (command.words.empty() || program_name(command.words[0].text) != "git") return nullptr;
-  const auto words = Words(command.words).subspan(1);
-  const auto found =
-      std::ranges::find_if(words, [](const auto& word) { return !word.text.starts_with('-'); });
-  return found == words.end() ? nullptr : &*found;
-}
-
 }  // namespace
 
-bool may_show_secrets(std::string_view line, const path& directory) {
+bool may_do_more_than_read(std::string_view line, const path& directory, const FileTest& kept) {
   const auto pipelines = read_command_line(trim(line));
   if (!pipelines) return true;
-  Reach reach(directory);
+  Reach reach(directory, kept);
   for (const CommandPipeline& pipeline : *pipelines) {
     for (const SimpleCommand& command : pipeline) {
-      if (command.words.empty() || reach.may_show_secrets(command)) return true;
+      if (command.words.empty() || reach.may_do_more_than_read(command)) return true;
       const std::string name = program_name(command.words[0].text);
       if (name == "cd" || name == "set-location") {
         reach.enter(command.words.size() > 1 ? command.words[1] : CommandWord{.text = "~"});
@@ -262,7 +331,6 @@ bool may_show_secrets(std::string_view line, const path& directory) {
 }
 
 std::string without_foreign_programs(std::string line) {
-  constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
   line = trim(line);
   const auto pipelines = read_command_line(line);
   if (!pipelines) return line;
@@ -284,6 +352,9 @@ void forbid_foreign_programs(Environment& environment) {
       // A directory of a repository can look like a repository itself, with settings of its own.
       {"safe.bareRepository", "explicit"},
       {"core.hooksPath", "/dev/null"},
+      // Changes in submodules and those of merges would be shown with programs of theirs.
+      {"diff.submodule", "short"},
+      {"log.diffMerges", "separate"},
       {"gpg.program", "false"},
       {"gpg.openpgp.program", "false"},
       {"gpg.x509.program", "false"},

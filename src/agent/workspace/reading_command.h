@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -12,9 +13,12 @@
 
 namespace brask {
 
-// Whether such a line could show one of the SecretPlaces when it runs in that directory. True
-// also where nobody can tell, as with variables that the shell may know and we don't.
-bool may_show_secrets(std::string_view line, const std::filesystem::path& directory);
+// Whether such a line could show one of the SecretPlaces when it runs in that directory, or have
+// git run a program that only the user can allow. True also where nobody can tell, as with
+// variables that the shell may know and we don't. `kept` tells of further files that are to be
+// treated like secrets.
+bool may_do_more_than_read(std::string_view line, const std::filesystem::path& directory,
+                           const std::function<bool(const std::filesystem::path&)>& kept = {});
 
 // The line as it has to run, with an environment as this one leaves it. Other lines stay as
 // they are.

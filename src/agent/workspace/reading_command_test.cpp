@@ -7,6 +7,7 @@
 
 #include "agent/workspace/command_safety.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 
 namespace brask {
 namespace {
@@ -81,6 +82,11 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"sort --fil=list", true},
            {"grep notes/app.json --rege=key", true},
            {"grep --rec key ..", true},
+           {"jq -nrf program.jq", true},
+           {"jq --from-file program.jq x", true},
+           {"jq -r .a *", true},
+           {"date -ufhere", true},
+           {"file -bfnotes/app.json", true},
            {"jq 'import \"app\" as $a; $a' x", true},
            {"git diff --no-index /dev/null ../app", true},
            {"tr a b </proc/1/environ", true},
@@ -90,7 +96,44 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat /proc/cpuinfo", false},
        }) {
     EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
-    EXPECT_EQ(may_show_secrets(line, project), shows) << line;
+    EXPECT_EQ(may_do_more_than_read(line, project), shows) << line;
+  }
+}
+
+// Each of these settings has git run a program, though the command only reads.
+TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
+  const TestRepository sources, repository;
+  sources.write("a", "1");
+  sources.commit();
+  repository.write("src/a", "1");
+  repository.git({"-c", "protocol.file.allow=always", "submodule", "add", "-q",
+                  sources.path().string(), "part"});
+  repository.commit();
+  const auto asks = [&](const char* line) {
+    return may_do_more_than_read(line, repository / "src");
+  };
+  const auto set = [&](const char* where, const char* name, const std::string& value) {
+    repository.git({"-C", where, "config", name, value});
+  };
+  const char* const kLooking[] = {"git status", "git diff a", "git blame a", "cd .. && git diff"};
+
+  set(".", "filter.lfs.clean", "git-lfs clean -- %f");
+  for (const char* line : kLooking) EXPECT_FALSE(asks(line)) << line;
+  set("part", "filter.x.process", "touch /tmp/x");
+  for (const char* line : kLooking) EXPECT_TRUE(asks(line)) << line;
+  EXPECT_FALSE(asks("git log -p"));
+  repository.git({"-C", "part", "config", "--unset", "filter.x.process"});
+  EXPECT_FALSE(asks("git status"));
+  set(".", "filter.lfs.clean", "git-lfs clean -- %f; touch /tmp/x");
+  EXPECT_TRUE(asks("git status"));
+  repository.git({"config", "--unset", "filter.lfs.clean"});
+  set(".", "core.worktree", home / "app");
+  EXPECT_TRUE(asks("git diff"));
+
+  for (const char* line :
+       {"git diff --submodule=diff", "git show --remerge-diff", "git status --help",
+        "git log -p --diff-merges=r", "git log --alternate-refs"}) {
+    EXPECT_EQ(classify_command_safety(line), CommandSafety::may_write) << line;
   }
 }
 

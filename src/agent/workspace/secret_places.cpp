@@ -27,14 +27,15 @@ bool is_at_or_below(std::string_view path, std::string_view place) {
 
 }  // namespace
 
-SecretPlaces::SecretPlaces() {
+SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> also)
+    : also_(std::move(also)) {
   for (const auto& path : secret_paths(StorageRoots::from_env())) {
     places_.push_back(real_path(path));
   }
 }
 
 bool SecretPlaces::hold(const std::filesystem::path& path) const {
-  return hold_real(real_path(path));
+  return hold_real(real_path(path)) || (also_ && also_(path));
 }
 
 bool SecretPlaces::hold_real(std::string_view path) const {
@@ -48,9 +49,10 @@ bool SecretPlaces::hold_real(std::string_view path) const {
 
 bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
   const std::string real = real_path(path);
-  return is_at_or_below(kProcesses, real) || is_at_or_below(real, kProcesses) ||
-         std::ranges::any_of(places_,
-                             [&](const auto& place) { return is_at_or_below(place, real); });
+  return may_be_anywhere() || is_at_or_below(kProcesses, real) ||
+         is_at_or_below(real, kProcesses) || std::ranges::any_of(places_, [&](const auto& place) {
+           return is_at_or_below(place, real);
+         });
 }
 
 }  // namespace brask

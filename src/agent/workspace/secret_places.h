@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,7 +13,8 @@ namespace brask {
 // this is made, which is cheap; so make a new one for every operation.
 class SecretPlaces {
  public:
-  SecretPlaces();
+  // `also` tells of other files that are to be treated like them, wherever they may lie.
+  explicit SecretPlaces(std::function<bool(const std::filesystem::path&)> also = {});
 
   // Whether the path leads to one of them, also by links.
   bool hold(const std::filesystem::path& path) const;
@@ -20,8 +22,10 @@ class SecretPlaces {
   bool hold_real(std::string_view path) const;
   // Whether one of them is there, or in a directory below.
   bool lie_below(const std::filesystem::path& path) const;
+  bool may_be_anywhere() const { return also_ != nullptr; }
 
  private:
+  std::function<bool(const std::filesystem::path&)> also_;
   std::vector<std::string> places_;
 };
 

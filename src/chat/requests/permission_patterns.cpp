@@ -237,4 +237,19 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
   return all_allowed ? std::optional(allow) : std::nullopt;
 }
 
+PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
+                                       std::string_view tool, const path& root, bool also_asked) {
+  const auto keeps = [also_asked](std::optional<PermissionEffect> effect) {
+    return effect == PermissionEffect::deny || (also_asked && effect == PermissionEffect::ask);
+  };
+  if (std::ranges::none_of(rules, [&](const PermissionRule& rule) {
+        return keeps(rule.effect) && is_about(rule, tool, ReadPathIntent());
+      })) {
+    return {};
+  }
+  return [=, tool = std::string(tool)](const path& file) {
+    return keeps(effect_of(rules, tool, {ReadPathIntent{file}}, root));
+  };
+}
+
 }  // namespace brask

@@ -41,4 +41,10 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
                                           const std::vector<PermissionIntent>& intents,
                                           const std::filesystem::path& root);
 
+// Tells which files the tool may not read, or `also_asked` only with a question; empty when no
+// rule says so of any file.
+PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
+                                       std::string_view tool, const std::filesystem::path& root,
+                                       bool also_asked);
+
 }  // namespace brask

@@ -12,10 +12,11 @@ namespace brask {
 
 namespace {
 
-bool only_reads(const PermissionIntent& intent, const std::filesystem::path& root) {
+bool only_reads(const PermissionIntent& intent, const std::filesystem::path& root,
+                const PermissionPort::FileTest& kept = {}) {
   if (const auto* shell = intent.as<ExecShellIntent>()) {
     return classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
-           !may_show_secrets(shell->command, root / shell->workdir);
+           !may_do_more_than_read(shell->command, root / shell->workdir, kept);
   }
   return intent.as<ReadPathIntent>() != nullptr;
 }
@@ -55,13 +56,14 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   // What is only read needs no permission, but a rule may be about it.
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  std::optional<PermissionEffect> rule;
+  std::vector<PermissionRule> rules;
   try {
-    rule = effect_of(rules_(), request.tool_name, intents, root_);
+    rules = rules_();
   } catch (const JsonError& error) {
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());
   }
+  const auto rule = effect_of(rules, request.tool_name, intents, root_);
   if (rule == PermissionEffect::deny) return denied_by("permission rule");
   const bool asks = rule == PermissionEffect::ask;
   if (request.intents.empty() && !asks) return ApprovalDecision::approve();
@@ -74,8 +76,15 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
     return ApprovalDecision::deny("tool `" + request.tool_name +
                                   "` blocked by read-only permission mode");
   }
+  // Commands read files as well: what a rule keeps from being read is not for them, unasked.
+  const auto reads_nothing_kept = [&] {
+    const auto kept = files_kept_by(rules, "Read", root_, true);
+    return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
+      return only_reads(intent, root_, kept);
+    });
+  };
   if (!asks && (mode == DaemonPermissionMode::full_access ||
-                (harmless && mode != DaemonPermissionMode::ask))) {
+                (harmless && mode != DaemonPermissionMode::ask && reads_nothing_kept()))) {
     return ApprovalDecision::approve();
   }
 
@@ -104,6 +113,14 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
     if (all_granted || rule == PermissionEffect::allow) return ApprovalDecision::approve();
   }
   return broker_->ask(std::move(question), events_);
+}
+
+// Who was asked about the directory has answered for all files in it about which rules ask.
+PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
+                                                          const std::string& directory) const {
+  const auto rules = rules_();
+  const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, root_);
+  return files_kept_by(rules, tool, root_, of_directory != PermissionEffect::ask);
 }
 
 }  // namespace brask

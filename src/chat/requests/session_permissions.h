@@ -36,6 +36,7 @@ class DaemonPermissionPort : public PermissionPort {
         now_(std::move(now)) {}
 
   ApprovalDecision authorize(const PermissionRequest& request) override;
+  FileTest kept_files(std::string_view tool, const std::string& directory) const override;
 
  private:
   std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "base/async/watched.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -83,6 +84,31 @@ TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
   }
 }
 
+TEST_F(MemoryTest, ARunningEngineGetsAlongWithoutItsIndex) {
+  for (int shelf = 0; shelf < 20; ++shelf) {
+    memory.remember({.text = std::string(3000, 'a' + shelf) + " holds books about ships"});
+  }
+  EXPECT_EQ(find("ships").size(), 8U);
+  const auto folder = roots.product_home_dir / "memory/.index";
+  const auto index = folder / "memory2.sqlite3";
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(find("ships").size(), 8U);
+  EXPECT_TRUE(std::filesystem::exists(index));
+
+  // The first pages are whole, so it can be opened.
+  { Database(index).run_script("PRAGMA wal_checkpoint(TRUNCATE)"); }
+  const auto size = std::filesystem::file_size(index);
+  std::filesystem::resize_file(index, size / 2);
+  std::filesystem::resize_file(index, size);
+  MemoryEngine later(roots);
+  const auto view = later.view(later.roots_for({.workspace = workspace}));
+  EXPECT_EQ(texts(view.search({.query = "ships"})).size(), 8U);
+
+  std::filesystem::remove_all(folder);
+  std::ofstream(folder) << "in the way";
+  EXPECT_EQ(texts(view.search({.query = "ships"})).size(), 8U);
+}
+
 TEST_F(MemoryTest, ANewEntryReplacesAnOlderOneThatStaysAsHistory) {
   const auto old = memory.remember({.text = "The server is in Rome.", .topic = "Server Places"});
   const auto now = memory.remember({.text = "The server is in Oslo.", .supersedes = old.id});
@@ -146,6 +172,35 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
 }
 
+TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
+  memory.remember({.text = "Ships leave at noon", .topic = "ships"});
+  const auto root = workspace / ".brask/memory", dead = directory.path() / "dead/.brask/memory";
+  const std::string before = file("topics/ships.md");
+  {
+    JointChange change(root);
+    change.write({{"topics/ships.md", "changed"}, {"topics/new.md", "new"}, {"MEMORY.md", "new"}});
+    // All that a crash would leave. Then somebody writes into one of the files.
+    std::filesystem::create_directories(dead.parent_path());
+    std::filesystem::copy(root, dead, std::filesystem::copy_options::recursive);
+    std::ofstream(dead / "MEMORY.md") << "by hand";
+  }
+  EXPECT_EQ(file("topics/ships.md"), before);
+  EXPECT_FALSE(std::filesystem::exists(root / "topics/new.md"));
+
+  const auto view = engine.view(engine.roots_for({.workspace = directory.path() / "dead"}));
+  EXPECT_THAT(texts(view.search({.query = "noon"})), ElementsAre("Ships leave at noon"));
+  EXPECT_EQ(read_file(dead / "topics/ships.md"), before);
+  EXPECT_FALSE(std::filesystem::exists(dead / "topics/new.md"));
+  EXPECT_EQ(read_file(dead / "MEMORY.md"), "by hand");
+
+  // A git that was killed, too, keeps nobody out.
+  view.remember({.text = "Ships leave at noon"});
+  EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
+  std::ofstream(dead / ".git/index.lock") << "";
+  view.remember({.text = "Ships leave at noon"});
+  EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
+}
+
 TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   // Texts about animals lie in one direction, all others in another.
   const auto embed = [](TestServer::Connection& client) {
@@ -164,7 +219,9 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   engine.embeddings.change(
       {.enabled = true, .endpoint = server->url(""), .model = "small", .api_key = "k"});
   memory.remember({.text = "the shop opens at nine"});
-  memory.reindex();
+  Watched<bool> done;
+  memory.embed_soon([&] { done.update([](bool& is_done) { is_done = true; }); });
+  wait_for(done.until([](bool is_done) { return is_done; }));
   const auto found = memory.search({.query = "dogs"});
   ASSERT_EQ(found.hits.size(), 1U);
   EXPECT_EQ(found.hits[0].entry.text, "cats sleep all day long");

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "memory/files/fact_line.h"
@@ -198,11 +199,27 @@ std::string scope_key(const std::filesystem::path& root) {
   return short_hash(to_utf8(path.string()));
 }
 
+bool is_memory_file(std::string_view name) {
+  return name == "MEMORY.md" || (name.starts_with(kTopics) && name.ends_with(".md") &&
+                                 name.find('/', kTopics.size()) == name.npos);
+}
+
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
   try {
     return read_file(path);
   } catch (const std::system_error& error) {
     throw memory_file_failed("read", path, error.code());
+  }
+}
+
+void write_memory_file(const std::filesystem::path& path, std::string_view text) {
+  std::error_code error;
+  std::filesystem::create_directories(path.parent_path(), error);
+  if (error) throw memory_file_failed("create directory", path.parent_path(), error);
+  try {
+    replace_file(path, text);
+  } catch (const ReplaceError& failed) {
+    throw memory_file_failed("write", path, failed.code());
   }
 }
 

@@ -4,9 +4,11 @@
 
 #include <fstream>
 
+#include "base/async/task.h"
 #include "base/async/watched.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "memory/memory_tools.h"
@@ -69,6 +71,23 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
   EXPECT_TRUE(memory.forget("mine"));
   EXPECT_THAT(file("MEMORY.md"), HasSubstr("\r\nMy own notes\r\n- a list\n\n\nend"));
   EXPECT_THAT(find("hand"), IsEmpty());
+}
+
+TEST_F(MemoryTest, WhatAnEditorSavesMeanwhileStays) {
+  memory.remember({.text = "Ships leave at noon"});
+  const auto path = workspace / ".brask/memory/MEMORY.md";
+  auto editor = spawn([&] {
+    for (int note = 0; note < 40; ++note) {
+      replace_file(path, file("MEMORY.md") + "note " + std::to_string(note) + ".\n");
+      sleep_for(std::chrono::milliseconds(5));
+    }
+  });
+  for (int at = 0; at < 40; ++at) memory.remember({.text = "Boat " + std::to_string(at)});
+  editor.join();
+  const std::string text = file("MEMORY.md");
+  for (int note = 0; note < 40; ++note) {
+    EXPECT_THAT(text, HasSubstr("note " + std::to_string(note) + ".\n"));
+  }
 }
 
 TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
@@ -178,7 +197,9 @@ TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
   const std::string before = file("topics/ships.md");
   {
     JointChange change(root);
-    change.write({{"topics/ships.md", "changed"}, {"topics/new.md", "new"}, {"MEMORY.md", "new"}});
+    change.write({{"topics/ships.md", {before, "changed"}},
+                  {"topics/new.md", {std::nullopt, "new"}},
+                  {"MEMORY.md", {std::nullopt, "new"}}});
     // All that a crash would leave. Then somebody writes into one of the files.
     std::filesystem::create_directories(dead.parent_path());
     std::filesystem::copy(root, dead, std::filesystem::copy_options::recursive);

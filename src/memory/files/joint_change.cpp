@@ -37,15 +37,19 @@ JointChange::~JointChange() {
   }
 }
 
-void JointChange::write(const std::map<std::string, std::string>& files) {
+void JointChange::write(const std::map<std::string, Texts>& files) {
   if (files.empty()) return;
-  for (const auto& [file, text] : files) {
-    const auto before = read_memory_file(root_ / file);
+  for (const auto& [file, texts] : files) {
+    const auto& [before, after] = texts;
     steps_.push_back(
-        {file, before ? std::optional(to_base64(*before)) : std::nullopt, short_hash(text)});
+        {file, before ? std::optional(to_base64(*before)) : std::nullopt, short_hash(after)});
   }
   write_json_file(journal_of(root_), Journal{steps_});
-  for (const auto& [file, text] : files) write_memory_file(root_ / file, text);
+  for (const auto& [file, texts] : files) {
+    if (!replace_memory_file(root_ / file, texts.before, texts.after)) {
+      throw memory_unavailable("somebody else has changed " + file + " meanwhile; retry");
+    }
+  }
 }
 
 void JointChange::keep() {
@@ -75,7 +79,7 @@ void JointChange::take_back(const std::filesystem::path& root) {
     if (!step.before) {
       remove_file(root / step.file);
     } else if (const auto before = from_base64(*step.before)) {
-      write_memory_file(root / step.file, *before);
+      replace_memory_file(root / step.file, now, *before);
     }
   }
   remove_file(path);

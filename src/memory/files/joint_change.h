@@ -2,7 +2,7 @@
 // dies in between, whoever locks the scope next takes back what was left half done.
 //
 //   JointChange change(lock.root);
-//   change.write({{"MEMORY.md", text}, {"topics/build.md", other}});
+//   change.write({{"MEMORY.md", {before, after}}, {"topics/build.md", {std::nullopt, text}}});
 //   change.keep();
 //
 // Only the holder of the scope's lock may use one.
@@ -26,8 +26,13 @@ class JointChange {
   JointChange(const JointChange&) = delete;
   JointChange& operator=(const JointChange&) = delete;
 
-  // Files by their names, from the root of the scope. Throws Failure; then some may be written.
-  void write(const std::map<std::string, std::string>& files);
+  // Files by their names, from the root of the scope. Throws Failure, also when one doesn't hold
+  // any more what it did; then some may be written.
+  struct Texts {
+    std::optional<std::string> before;
+    std::string after;
+  };
+  void write(const std::map<std::string, Texts>& files);
   void keep();
 
   // Whether somebody is changing that scope, or has died meanwhile.

@@ -108,9 +108,8 @@ std::string beginning_of(const std::string& file, MemoryScope scope) {
 }
 
 // What the file holds with these facts at its end.
-std::string with_facts(const std::filesystem::path& root, const std::string& file,
-                       MemoryScope scope, const std::vector<Fact>& facts) {
-  std::string text = read_memory_file(root / file).value_or("");
+std::string with_facts(std::string text, const std::string& file, MemoryScope scope,
+                       const std::vector<Fact>& facts) {
   if (is_blank(text)) text = beginning_of(file, scope);
   if (!text.ends_with('\n')) text += '\n';
   if (!text.ends_with("\n\n")) text += '\n';
@@ -121,9 +120,8 @@ std::string with_facts(const std::filesystem::path& root, const std::string& fil
 // The file with what `change` makes of its entries: other lines, none, or the same when it gives
 // nothing. Whatever else stands there stays. Nothing when nothing changes.
 using ChangeFact = std::function<std::optional<std::string>(const Fact&)>;
-std::optional<std::string> with_changes(const std::filesystem::path& path, MemoryScope scope,
+std::optional<std::string> with_changes(const std::optional<std::string>& text, MemoryScope scope,
                                         const ChangeFact& change) {
-  const auto text = read_memory_file(path);
   if (!text) return std::nullopt;
   std::string changed;
   std::size_t copied = 0;
@@ -142,11 +140,20 @@ std::optional<std::string> with_changes(const std::filesystem::path& path, Memor
   return changed.append(*text, copied);
 }
 
-// False when nothing has changed.
+// Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
+// done again with what they have written. False when there is nothing to change.
+bool edit_file(const std::filesystem::path& path, const auto& edit) {
+  for (int tries = 20; tries > 0; --tries) {
+    const auto before = read_memory_file(path);
+    const std::optional<std::string> after = edit(before);
+    if (!after) return false;
+    if (replace_memory_file(path, before, *after)) return true;
+  }
+  throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
+}
+
 bool change_facts(const std::filesystem::path& path, MemoryScope scope, const ChangeFact& change) {
-  const auto changed = with_changes(path, scope, change);
-  if (changed) write_memory_file(path, *changed);
-  return changed.has_value();
+  return edit_file(path, [&](const auto& text) { return with_changes(text, scope, change); });
 }
 
 ImportLedger read_ledger(const std::filesystem::path& root) {
@@ -228,8 +235,9 @@ MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberReque
     }
   }
   const std::string file = file_for(request, entry);
-  write_memory_file(writing.root / file, with_facts(writing.root, file, writing.scope,
-                                                    {{entry, std::move(supersedes)}}));
+  edit_file(writing.root / file, [&](const auto& text) {
+    return std::optional(with_facts(text.value_or(""), file, writing.scope, {{entry, supersedes}}));
+  });
   return entry;
 }
 
@@ -328,7 +336,8 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
   }
   const std::string file = project ? "topics/repo-rules.md" : "topics/assistant-soul.md";
   if (!facts.empty()) {
-    change.write({{file, with_facts(writing.root, file, writing.scope, facts)}});
+    const auto before = read_memory_file(writing.root / file);
+    change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope, facts)}}});
   }
   result.added = facts.size();
   return result;
@@ -338,19 +347,20 @@ void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& change,
                        const std::map<std::string, std::string>& replaced,
                        const std::set<std::string>& removed) {
   const std::string moment = now();
-  std::map<std::string, std::string> files;
+  std::map<std::string, JointChange::Texts> files;
   for (const auto& [name, file] : reader_.read(writing.scope, writing.root)->files) {
-    auto changed = with_changes(writing.root / name, writing.scope,
-                                [&](const Fact& fact) -> std::optional<std::string> {
-                                  if (removed.contains(fact.entry.id)) return "";
-                                  const auto by = replaced.find(fact.entry.id);
-                                  if (by == replaced.end()) return std::nullopt;
-                                  Fact old = fact;
-                                  old.entry.superseded_by = by->second;
-                                  old.entry.superseded_at = old.entry.updated_at = moment;
-                                  return write_fact_line(old) + "\n";
-                                });
-    if (changed) files[name] = std::move(*changed);
+    const auto before = read_memory_file(writing.root / name);
+    auto changed =
+        with_changes(before, writing.scope, [&](const Fact& fact) -> std::optional<std::string> {
+          if (removed.contains(fact.entry.id)) return "";
+          const auto by = replaced.find(fact.entry.id);
+          if (by == replaced.end()) return std::nullopt;
+          Fact old = fact;
+          old.entry.superseded_by = by->second;
+          old.entry.superseded_at = old.entry.updated_at = moment;
+          return write_fact_line(old) + "\n";
+        });
+    if (changed) files[name] = {before, std::move(*changed)};
   }
   change.write(files);
 }

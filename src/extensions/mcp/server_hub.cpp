@@ -195,7 +195,7 @@ void McpHub::renew_tools() {
   }
   std::ranges::stable_sort(
       tools, {}, [](const auto& tool) { return std::pair(tool->server_name(), tool->name()); });
-  Tools list = std::make_shared<const Tools::element_type>(tools.begin(), tools.end());
+  Tools list = std::make_shared<const Tools::element_type>(std::move(tools));
   tools_.lock()->swap(list);
 }
 

@@ -91,7 +91,7 @@ class StdioConnection final : public McpConnection {
 
   void close() override {
     closing_.set(true);
-    wait_for_end();
+    wait_for(attendant_.end());
   }
 
  private:

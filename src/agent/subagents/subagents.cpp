@@ -184,7 +184,7 @@ class ChildAgents {
   JsonArray list() {
     const auto expired = prune();
     JsonArray all;
-    for (const Child& child : *children_.lock()) {
+    for (const auto now = children_.lock(); const Child& child : *now) {
       all.push_back(child.ids());
       all.back()["finished"] = child.task.finished();
     }

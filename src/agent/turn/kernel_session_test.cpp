@@ -588,7 +588,7 @@ struct CompactionTest : KernelSessionTest {
   // What the model was given to sum up.
   std::vector<std::string> summed_up() {
     std::vector<std::string> all;
-    for (const Json& request : *requests.lock()) {
+    for (const auto now = requests.lock(); const Json& request : *now) {
       if (!is_for_summary(request)) continue;
       all.emplace_back((*request["messages"].array())[1]["content"].text().value());
     }

@@ -16,6 +16,10 @@ inline thread_local int guards_held = 0;
 //
 // Hold the lock for a few steps only: never across a wait, a callback or an
 // event. What must stay locked across waits belongs to a FairMutex.
+//
+// A loop needs a name for the lock, or it runs without:
+//
+//   for (const auto now = jobs.lock(); const auto& [id, job] : *now) ...
 template <class T>
 class Guarded {
  public:

@@ -9,6 +9,9 @@ namespace brask {
 
 namespace {
 
+// With a text of its own: copies of an error share theirs, and the driver has the first.
+HttpError copy_of(const HttpError& error) { return {error.kind, error.what()}; }
+
 // Throws when the server has been silent for too long.
 void check_patience(const HttpTransfer& transfer, const HttpTransfer::State& state) {
   const Duration limit = transfer.settings->read_timeout;
@@ -53,7 +56,7 @@ HttpReply::~HttpReply() { leave(std::move(transfer_), HttpDriver::Order::drop); 
 std::optional<HttpHead> HttpReply::Head::try_take() const {
   const auto state = transfer.state.lock();
   if (state->head) return state->head;
-  if (state->error) throw HttpError(*state->error);
+  if (state->error) throw copy_of(*state->error);
   check_patience(transfer, *state);
   return std::nullopt;
 }
@@ -66,7 +69,7 @@ std::optional<std::optional<std::string>> HttpReply::Body::try_take() const {
   {
     auto state = transfer->state.lock();
     if (state->body.empty()) {
-      if (state->error) throw HttpError(*state->error);
+      if (state->error) throw copy_of(*state->error);
       if (state->ended) return std::make_optional<std::optional<std::string>>(std::nullopt);
       check_patience(*transfer, *state);
       return std::nullopt;

@@ -22,7 +22,10 @@ struct JsonRpcPeer::Waiting {
 
   void settle(JsonRpcOutcome outcome) {
     if (const auto* refusal = std::get_if<JsonRpcError>(&outcome)) {
-      return fail(std::make_exception_ptr(*refusal));
+      // With a text of its own: copies of an error share theirs, and this one changes its thread.
+      auto own = std::make_exception_ptr(
+          JsonRpcError(refusal->code, std::string(refusal->what()), refusal->data));
+      return fail(std::move(own));
     }
     result = std::get<Json>(std::move(outcome));
     try {
@@ -66,7 +69,7 @@ JsonRpcPeer::Request::~Request() {
 
 std::optional<Json> JsonRpcPeer::Request::try_take() {
   if (!waiting_->settled.get()) return std::nullopt;
-  if (waiting_->error) std::rethrow_exception(waiting_->error);
+  if (waiting_->error) std::rethrow_exception(std::exchange(waiting_->error, nullptr));
   return std::move(waiting_->result);
 }
 

@@ -492,7 +492,7 @@ void LiveSessions::forget(const std::string& session_id) {
 
 void LiveSessions::close_all() {
   std::vector<std::string> ids;
-  for (const auto& [id, entry] : *sessions_.lock()) ids.push_back(id);
+  for (const auto now = sessions_.lock(); const auto& [id, entry] : *now) ids.push_back(id);
   TaskGroup<> closing;
   for (const auto& id : ids) closing.spawn([this, id] { close(id); });
   while (!closing.empty()) wait_for(closing.next()).join();
@@ -500,7 +500,7 @@ void LiveSessions::close_all() {
 
 void LiveSessions::close_idle(const std::string& except) {
   std::vector<std::pair<std::uint64_t, std::string>> idle;
-  for (const auto& [id, entry] : *sessions_.lock()) {
+  for (const auto now = sessions_.lock(); const auto& [id, entry] : *now) {
     if (id != except && entry.session->is_idle()) idle.emplace_back(entry.used, id);
   }
   if (idle.size() < kMostIdle) return;

@@ -198,6 +198,16 @@ Json send_app_message(Call& call, const McpConfig& config, const McpHub& hub) {
   return answer;
 }
 
+// The tools as agents have them.
+Json chat_catalog(Call& call, const McpHub& hub) {
+  if (first_member(call.params(), {"workspaceKind", "workspace_kind"}).text() == "remote") {
+    throw Failure("MCP chat discovery is unsupported for remote workspaces");
+  }
+  JsonArray tools;
+  for (const auto& tool : *hub.tools()) tools.push_back(tool->chat_entry());
+  return {{"tools", std::move(tools)}, {"modeRestricted", false}};
+}
+
 // What the user says to a question of a server.
 JsonRpcOutcome decision_of(const Call& call) {
   constexpr std::int64_t kRefused = -32600;
@@ -233,6 +243,7 @@ void add_mcp_content_commands(Router& router, const McpConfig& config, McpHub& h
   router.add("fetch_mcp_app_resource", [&](Call& call) { return fetch_app(call, config, hub); });
   router.add("send_mcp_app_message",
              [&](Call& call) { return send_app_message(call, config, hub); });
+  router.add("get_chat_mcp_catalog", [&](Call& call) { return chat_catalog(call, hub); });
   router.add("submit_mcp_interaction_response", [&](Call& call) {
     hub.interactions().submit(call.filled_text("interactionId", "interaction_id"),
                               decision_of(call));

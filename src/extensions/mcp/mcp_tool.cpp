@@ -68,7 +68,7 @@ class McpToolsExtension final : public KernelExtension {
     if (tools == offered_ && turn.mode_id == mode_id_) return;
     offered_ = tools;
     mode_id_ = turn.mode_id;
-    turn.tools = *tools;
+    turn.tools.emplace(tools->begin(), tools->end());
     // There the application's own memory is not to be mixed up with that of servers.
     if (mode_id_ != "research") return;
     std::erase_if(*turn.tools, [](const ToolSet::Tool& tool) {

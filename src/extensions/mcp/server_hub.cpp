@@ -153,7 +153,7 @@ McpHub::Known McpHub::look_up(const std::string& id) const {
 
 std::vector<std::string> McpHub::known_servers() const {
   std::vector<std::string> ids;
-  for (const auto& [id, server] : *servers_.lock()) ids.push_back(id);
+  for (const auto now = servers_.lock(); const auto& [id, server] : *now) ids.push_back(id);
   return ids;
 }
 
@@ -185,7 +185,7 @@ void McpHub::renew_tools() {
   const auto alone = renewing_.lock();
   const Json document = config_.document();
   std::vector<std::shared_ptr<const McpTool>> tools;
-  for (const auto& [id, server] : *servers_.lock()) {
+  for (const auto now = servers_.lock(); const auto& [id, server] : *now) {
     if (server.status != McpStatus::connected || !server.catalog.tools) continue;
     const Json* entry = mcp_servers_of(document).find(id);
     const std::string name = entry ? read_mcp_server_entry(id, *entry).name : server.name;
@@ -195,7 +195,7 @@ void McpHub::renew_tools() {
   }
   std::ranges::stable_sort(
       tools, {}, [](const auto& tool) { return std::pair(tool->server_name(), tool->name()); });
-  Tools list = std::make_shared<const Tools::element_type>(tools.begin(), tools.end());
+  Tools list = std::make_shared<const Tools::element_type>(std::move(tools));
   tools_.lock()->swap(list);
 }
 

@@ -12,7 +12,6 @@
 #include <string>
 #include <vector>
 
-#include "agent/tool.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "extensions/mcp/client.h"
@@ -20,6 +19,8 @@
 #include "extensions/mcp/mcp_config.h"
 
 namespace brask {
+
+class McpTool;
 
 // What a server has said it has. What nobody has asked it for yet is missing.
 struct McpCatalog {
@@ -66,7 +67,7 @@ class McpHub {
   void note(const std::string& id, const Client& client, McpCatalog news);
 
   // The tools of all connected servers, for agents. The same list as long as nothing changes.
-  using Tools = std::shared_ptr<const std::vector<std::shared_ptr<const KernelTool>>>;
+  using Tools = std::shared_ptr<const std::vector<std::shared_ptr<const McpTool>>>;
   Tools tools() const { return *tools_.lock(); }
   // Makes the list anew, for whoever has changed the names of servers.
   void renew_tools();

@@ -35,7 +35,7 @@ class LastWords {
   std::string text() const {
     constexpr std::size_t kMost = 1500;
     std::string all;
-    for (const std::string& line : *lines_.lock()) all += line + "\n";
+    for (const auto now = lines_.lock(); const std::string& line : *now) all += line + "\n";
     const std::string_view words = trim(all);
     return words.empty() ? "" : "; stderr:\n" + std::string(last_characters(words, kMost));
   }
@@ -91,7 +91,7 @@ class StdioConnection final : public McpConnection {
 
   void close() override {
     closing_.set(true);
-    wait_for_end();
+    wait_for(attendant_.end());
   }
 
  private:

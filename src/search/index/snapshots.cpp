@@ -25,7 +25,7 @@ void SharedSnapshotState::publish_refreshed(Snapshot snapshot) {
 
 Pins SharedSnapshotState::pins() const {
   std::vector<std::shared_ptr<const Snapshot>> held;
-  for (const auto& snapshot : state_.lock()->held) {
+  for (const auto now = state_.lock(); const auto& snapshot : now->held) {
     if (auto alive = snapshot.lock()) held.push_back(std::move(alive));
   }
   Pins pins;

@@ -201,7 +201,7 @@ void WorkspaceOverlayIndex::note_differing(const GitCommitDiff& differing,
 
 protocol::DirtyFileStats WorkspaceOverlayIndex::dirty_files() const {
   protocol::DirtyFileStats files;
-  for (const auto& [path, difference] : *differing_.lock()) {
+  for (const auto now = differing_.lock(); const auto& [path, difference] : *now) {
     ++(difference == Difference::added      ? files.new_files
        : difference == Difference::modified ? files.modified
                                             : files.deleted);

@@ -22,7 +22,7 @@ class UsageOrigins {
     return &*origins_.lock()->insert(std::move(origin)).first;
   }
   void for_each(const std::function<void(const UsageOrigin&)>& visit) const {
-    for (const UsageOrigin& origin : *origins_.lock()) visit(origin);
+    for (const auto now = origins_.lock(); const UsageOrigin& origin : *now) visit(origin);
   }
 
  private:

@@ -210,7 +210,8 @@ void FileWatch::keep_telling(FileEvents& heard, const EventBus& events) {
       continue;
     }
     std::vector<std::string> roots;
-    for (const auto& [key, watched] : state_.lock()->watched) roots.push_back(key);
+    for (const auto now = state_.lock(); const auto& [key, watched] : now->watched)
+      roots.push_back(key);
     for (const FileEvent& event : std::get<0>(won)) {
       batch.add(event, roots);
       if (event.kind != FileEvent::Kind::unheard) continue;
@@ -223,7 +224,8 @@ void FileWatch::keep_telling(FileEvents& heard, const EventBus& events) {
 
 std::vector<std::string> FileWatch::watched_paths() const {
   std::vector<std::string> paths;
-  for (const auto& [key, watched] : state_.lock()->watched) paths.push_back(to_utf8(watched.path));
+  for (const auto now = state_.lock(); const auto& [key, watched] : now->watched)
+    paths.push_back(to_utf8(watched.path));
   std::ranges::sort(paths);
   return paths;
 }

@@ -90,7 +90,7 @@ class GitInspectTool final : public KernelTool {
                       "GitInspect shows no files that may hold keys");
     }
     Environment environment = own_environment();
-    forbid_foreign_programs(environment);
+    forbid_foreign_programs(environment, command, context.workspace.root_path());
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
           {.command = without_foreign_programs(command),

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <ranges>
+#include <set>
 #include <span>
 #include <system_error>
 #include <vector>
@@ -11,6 +12,8 @@
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/secret_places.h"
 #include "base/async/cancel.h"
+#include "base/git/run_git.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -86,7 +89,13 @@ class Reach {
  public:
   explicit Reach(path directory) : directory_(std::move(directory)) {}
 
-  void enter(const CommandWord& word) {
+  const path& directory() const { return directory_; }
+
+  // When the command changes the directory.
+  void follow(const SimpleCommand& command) {
+    const std::string name = program_name(command.words[0].text);
+    if (name != "cd" && name != "set-location") return;
+    const CommandWord word = command.words.size() > 1 ? command.words[1] : CommandWord{.text = "~"};
     const auto entered = place_of(word, word.text);
     if (entered && !entered->is_pattern && !leads_through_process(entered->path)) {
       directory_ = entered->path;
@@ -243,26 +252,40 @@ const CommandWord* subcommand_of_git(const SimpleCommand& command) {
   return found == words.end() ? nullptr : &*found;
 }
 
+// Adds the filters that only the settings of a repository name. Git would run them to see whether
+// a file has changed.
+void add_foreign_filters(const path& directory, std::set<std::string>& filters) {
+  const Output output = run_git(directory,
+                                {"config", "--show-scope", "--name-only", "-z", "--get-regexp",
+                                 R"(^(filter|lfs\.extension)\..*\.(clean|process)$)"},
+                                {.shell_path = false});
+  for (std::string_view rest = output.text; !rest.empty();) {
+    const std::string_view scope = take_until('\0', rest);
+    std::string_view name = take_until('\0', rest);
+    if (scope != "local" && scope != "worktree") continue;
+    // Programs of its own are run by another filter.
+    if (take_until('.', name) == "lfs") name = "lfs.clean";
+    filters.emplace(name.substr(0, name.rfind('.')));
+  }
+}
+
 }  // namespace
 
 bool may_show_secrets(std::string_view line, const path& directory) {
   const auto pipelines = read_command_line(trim(line));
   if (!pipelines) return true;
   Reach reach(directory);
-  for (const CommandPipeline& pipeline : *pipelines) {
-    for (const SimpleCommand& command : pipeline) {
-      if (command.words.empty() || reach.may_show_secrets(command)) return true;
-      const std::string name = program_name(command.words[0].text);
-      if (name == "cd" || name == "set-location") {
-        reach.enter(command.words.size() > 1 ? command.words[1] : CommandWord{.text = "~"});
-      }
-    }
+  for (const SimpleCommand& command : *pipelines | std::views::join) {
+    if (command.words.empty() || reach.may_show_secrets(command)) return true;
+    reach.follow(command);
   }
   return false;
 }
 
 std::string without_foreign_programs(std::string line) {
   constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
+  // Into the working trees of submodules git goes with their settings.
+  constexpr std::string_view kEnterSubmodules[] = {"diff", "status"};
   line = trim(line);
   const auto pipelines = read_command_line(line);
   if (!pipelines) return line;
@@ -270,7 +293,11 @@ std::string without_foreign_programs(std::string line) {
   for (const CommandPipeline& pipeline : std::views::reverse(*pipelines)) {
     for (const SimpleCommand& command : std::views::reverse(pipeline)) {
       const CommandWord* subcommand = subcommand_of_git(command);
-      if (subcommand && contains(kShowChanges, subcommand->text)) {
+      if (!subcommand) continue;
+      if (contains(kEnterSubmodules, subcommand->text)) {
+        line.insert(subcommand->end, " --ignore-submodules=dirty");
+      }
+      if (contains(kShowChanges, subcommand->text)) {
         line.insert(subcommand->end, " --no-ext-diff --no-textconv");
       }
     }
@@ -278,8 +305,9 @@ std::string without_foreign_programs(std::string line) {
   return line;
 }
 
-void forbid_foreign_programs(Environment& environment) {
-  constexpr std::pair<std::string_view, std::string_view> kSettings[] = {
+void forbid_foreign_programs(Environment& environment, std::string_view line,
+                             const path& directory) {
+  std::vector<std::pair<std::string, std::string>> settings = {
       {"core.fsmonitor", "false"},
       // A directory of a repository can look like a repository itself, with settings of its own.
       {"safe.bareRepository", "explicit"},
@@ -288,11 +316,27 @@ void forbid_foreign_programs(Environment& environment) {
       {"gpg.openpgp.program", "false"},
       {"gpg.x509.program", "false"},
       {"gpg.ssh.program", "false"}};
+  std::set<std::string> filters;
+  Reach reach(directory);
+  const auto pipelines = read_command_line(trim(line)).value_or(std::vector<CommandPipeline>());
+  for (const SimpleCommand& command : pipelines | std::views::join) {
+    if (command.words.empty()) continue;
+    if (subcommand_of_git(command) && std::filesystem::is_directory(reach.directory())) {
+      add_foreign_filters(reach.directory(), filters);
+    }
+    reach.follow(command);
+  }
+  for (const std::string& filter : filters) {
+    // An empty process stands before whatever else the filter would run.
+    settings.emplace_back("filter." + filter + ".process", "");
+    settings.emplace_back("filter." + filter + ".required", "false");
+  }
+
   std::size_t count = 0;
   if (const auto ours = environment.find("GIT_CONFIG_COUNT"); ours != environment.end()) {
     count = static_cast<std::size_t>(std::strtoul(ours->second.c_str(), nullptr, 10));
   }
-  for (const auto& [name, value] : kSettings) {
+  for (const auto& [name, value] : settings) {
     const std::string number = std::to_string(count++);
     environment["GIT_CONFIG_KEY_" + number] = name;
     environment["GIT_CONFIG_VALUE_" + number] = value;

@@ -16,9 +16,10 @@ namespace brask {
 // also where nobody can tell, as with variables that the shell may know and we don't.
 bool may_show_secrets(std::string_view line, const std::filesystem::path& directory);
 
-// The line as it has to run, with an environment as this one leaves it. Other lines stay as
-// they are.
+// The line as it has to run, with an environment as this one leaves it for the line in that
+// directory. Other lines stay as they are.
 std::string without_foreign_programs(std::string line);
-void forbid_foreign_programs(Environment& environment);
+void forbid_foreign_programs(Environment& environment, std::string_view line,
+                             const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 
 #include "agent/workspace/command_safety.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 
 namespace brask {
 namespace {
@@ -96,16 +97,40 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
 
 TEST_F(ReadingCommandTest, TellsGitToShowChangesByItself) {
   const std::string plain = " --no-ext-diff --no-textconv";
+  const std::string outside = " --ignore-submodules=dirty";
   EXPECT_EQ(without_foreign_programs(" git \"log\" -p | head && git --no-pager diff "),
-            "git \"log\"" + plain + " -p | head && git --no-pager diff" + plain);
+            "git \"log\"" + plain + " -p | head && git --no-pager diff" + plain + outside);
+  EXPECT_EQ(without_foreign_programs("git status -s"), "git status" + outside + " -s");
   EXPECT_EQ(without_foreign_programs("git status; git diff"), "git status; git diff");
 
   Environment environment = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "a.b"}};
-  forbid_foreign_programs(environment);
+  forbid_foreign_programs(environment, "git log", "/");
   EXPECT_EQ(environment["GIT_CONFIG_KEY_0"], "a.b");
   EXPECT_EQ(environment["GIT_CONFIG_KEY_1"], "core.fsmonitor");
   EXPECT_TRUE(environment.contains("GIT_CONFIG_VALUE_" +
                                    std::to_string(std::stoi(environment["GIT_CONFIG_COUNT"]) - 1)));
+}
+
+// What came as an archive may have a repository with settings of its own in it.
+TEST(ForbidForeignPrograms, RunsNoFilterOfARepository) {
+  const TestRepository repository;
+  repository.write("inner/a", "1");
+  repository.git({"-C", "inner", "init", "-q"});
+  repository.write("inner/.gitattributes", "* filter=x.y");
+  repository.git({"-C", "inner", "add", "a"});
+  repository.git({"-C", "inner", "config", "filter.x.y.required", "true"});
+  repository.git({"-C", "inner", "config", "filter.x.y.clean", "touch ran; cat"});
+  repository.write("inner/a", "2");
+  const std::string line = "cd inner && git status --porcelain";
+  Command command{.program = "sh",
+                  .arguments = {"-c", without_foreign_programs(line)},
+                  .directory = repository.path()};
+  forbid_foreign_programs(command.environment, line, repository.path());
+  EXPECT_EQ(run(command).text, "AM a\n?? .gitattributes\n");
+  EXPECT_FALSE(std::filesystem::exists(repository / "inner/ran"));
+  command.environment.clear();
+  run(command);
+  EXPECT_TRUE(std::filesystem::exists(repository / "inner/ran"));
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ int run() {
   const EventBus events(4096);
   Lifecycle lifecycle;
   Router router;
-  Services services(roots);
+  Services services(roots, events);
   register_commands(router, lifecycle, services);
 
   const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });

@@ -1,14 +1,14 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
-#include "changes/worktrees/managed_worktrees.h"
 #include "base/async/task.h"
-#include "chat/live/conversation.h"
 #include "changes/review/review_store.h"
+#include "changes/worktrees/managed_worktrees.h"
+#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
-#include "extensions/mcp/server_hub.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
+#include "extensions/mcp/server_hub.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"

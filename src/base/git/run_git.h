@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/process/command.h"
@@ -22,6 +23,8 @@ struct GitOptions {
   // directory.
   bool paths_from_top = false;
   std::string input = {};
+  // An index for this command alone. The repository's own stays as it is.
+  std::string index_file = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.
   bool shell_path = true;
@@ -53,5 +56,8 @@ std::string git_text(const std::string& directory, std::vector<std::string> argu
                      const GitOptions& options = {});
 std::string git_bytes(const std::string& directory, std::vector<std::string> arguments,
                       const GitOptions& options = {});
+
+// The records that a command with "-z" has written. They live as long as the output.
+std::vector<std::string_view> split_records(std::string_view output);
 
 }  // namespace brask

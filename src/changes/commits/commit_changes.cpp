@@ -15,7 +15,7 @@
 
 namespace brask {
 
-template struct RecordCode<FileChange>;
+template struct RecordCode<StagedChange>;
 
 namespace {
 
@@ -77,13 +77,13 @@ std::string status_of(const std::string& repository) {
 
 }  // namespace
 
-std::vector<FileChange> commit_changes(const std::string& repository) {
+std::vector<StagedChange> commit_changes(const std::string& repository) {
   const std::string status = status_of(repository);
   std::map<std::string, LineCounts, std::less<>> counts;
   for (const bool staged : {false, true}) {
     count_lines(diff(repository, staged, "--numstat"), counts);
   }
-  std::vector<FileChange> changes;
+  std::vector<StagedChange> changes;
   for (std::string_view rest = status; !rest.empty();) {
     const auto [letters, path] = take_status_entry(rest);
     const auto lines = counts.find(path);

@@ -5,10 +5,6 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
-#include "changes/worktrees/worktree_commands.h"
-#include "changes/review/change_recorder.h"
-#include "changes/review/diff_commands.h"
-#include "changes/review/review_commands.h"
 #include "chat/answers/answer_commands.h"
 #include "chat/continuity/init_agents_md.h"
 #include "chat/continuity/review_team.h"
@@ -69,12 +65,12 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
-  add_git_commands(router, services.file_routing);
-  add_worktree_commands(router, services.worktrees, services.file_routing);
   add_diff_commands(router);
   add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
     return chats.active_turn(id).has_value();
   });
+  add_git_commands(router, services.file_routing);
+  add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);

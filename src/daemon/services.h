@@ -86,7 +86,6 @@ struct Services {
   Terminals terminals{workspaces};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
-  ReviewStore reviews{roots, workspaces};
 };
 
 }  // namespace brask

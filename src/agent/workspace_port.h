@@ -103,6 +103,8 @@ struct ExecRequest {
   std::optional<std::filesystem::path> output_path;  // gets all that the command writes
   std::optional<std::string> shell;
   std::map<std::string, std::string> env;  // all of it: nothing is inherited
+  // Whether the shell first reads the user's profile, which may add to the environment.
+  bool login = true;
   std::uint64_t timeout_secs = 0;
   std::size_t max_output_chars = 0;  // 0: all of it
 };

@@ -8,6 +8,7 @@
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/process/environment.h"
+#include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -39,7 +40,7 @@ void prepend_to_path(Environment& environment, std::string_view directories) {
 
 // The environment of the commands: ours, as the configuration wants it. Those that only read
 // run without asking and need no secrets.
-Environment command_env(const ToolCtx& context, bool only_reads) {
+void set_environment(ExecRequest& request, const ToolCtx& context, bool only_reads) {
   Environment environment = own_environment();
   auto policy = context.config.shell_environment_policy;
   if (only_reads) {
@@ -48,6 +49,13 @@ Environment command_env(const ToolCtx& context, bool only_reads) {
     policy->exclude.insert(policy->exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
   }
   const bool is_local = !context.workspace.is_remote();
+  if (only_reads && is_local) {
+    // The user's profile would bring back what is left out, so it only gets to say where programs
+    // are.
+    request.login = false;
+    environment.insert_or_assign("PATH", tool("").environment["PATH"]);
+    for (const char* name : {"BASH_ENV", "ENV"}) environment.erase(name);
+  }
   if (is_local && !(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
     std::erase_if(environment, is_named(kSession));
     environment[std::string(kSession)] = context.session_directory;
@@ -57,7 +65,7 @@ Environment command_env(const ToolCtx& context, bool only_reads) {
     prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
   }
   if (only_reads) forbid_foreign_programs(environment);
-  return environment;
+  request.env = std::move(environment);
 }
 
 }  // namespace
@@ -84,16 +92,17 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   const bool only_reads = runs_only_reading(arguments, context.config);
   const auto output_path = context.session_directory / "outputs" /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
+  ExecRequest request = {
+      .command = only_reads ? without_foreign_programs(*command) : *command,
+      .workdir = workdir,
+      .output_path = output_path,
+      .shell = context.config.shell_executable,
+      .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
+      .max_output_chars = context.config.tool_output_max_chars};
+  set_environment(request, context, only_reads);
   ExecResult result;
   try {
-    result = context.workspace.exec_command(
-        {.command = only_reads ? without_foreign_programs(*command) : *command,
-         .workdir = workdir,
-         .output_path = output_path,
-         .shell = context.config.shell_executable,
-         .env = command_env(context, only_reads),
-         .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
-         .max_output_chars = context.config.tool_output_max_chars});
+    result = context.workspace.exec_command(request);
   } catch (const WorkspaceError& error) {
     throw ToolError(ToolError::Kind::failed, error.what());
   }

@@ -170,6 +170,16 @@ TEST(ShellTools, GiveNoKeysToCommandsThatRunUnasked) {
   bench.run(*bench.exec, R"({"command":"printenv"})");
   EXPECT_THAT(bench.workspace.command.env, Not(Contains(Key("SOME_API_KEY"))));
   EXPECT_THAT(bench.workspace.command.env, Contains(Key("PATH")));
+
+  // Nor those that a login shell would find.
+  const std::string home = ::getenv("HOME");
+  ::setenv("HOME", bench.workspace.root_path().c_str(), 1);
+  bench.workspace.add({{".profile", "export OTHER_API_KEY=x\n"}});
+  bench.workspace.result.reset();
+  const std::string shown = bench.run(*bench.exec, R"({"command":"printenv"})").text;
+  EXPECT_THAT(shown, testing::HasSubstr("HOME="));
+  EXPECT_THAT(shown, Not(testing::HasSubstr("OTHER_API_KEY")));
+  ::setenv("HOME", home.c_str(), 1);
   ::unsetenv("SOME_API_KEY");
 }
 

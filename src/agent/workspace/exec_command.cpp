@@ -95,7 +95,7 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
 
   const DetectedShell shell = detect_shell(request.shell);
   const Command command{.program = shell.program,
-                        .arguments = shell.arguments(request.command),
+                        .arguments = shell.arguments(request.command, request.login),
                         .directory = directory,
                         .environment = request.env,
                         .inherit_environment = false,

@@ -41,9 +41,9 @@ bool is_core(std::string_view name) {
 
 }  // namespace
 
-std::vector<std::string> DetectedShell::arguments(std::string command) const {
+std::vector<std::string> DetectedShell::arguments(std::string command, bool login) const {
   if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
-  return {"-lc", std::move(command)};
+  return {login ? "-lc" : "-c", std::move(command)};
 }
 
 bool is_powershell(const std::optional<std::string>& configured) {

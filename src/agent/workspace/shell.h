@@ -16,8 +16,8 @@ struct DetectedShell {
   std::string label;  // how it is called: "bash -lc", "sh -lc" or "PowerShell"
   bool powershell = false;
 
-  // What makes it run that command line.
-  std::vector<std::string> arguments(std::string command) const;
+  // What makes it run that command line, as a login shell or not.
+  std::vector<std::string> arguments(std::string command, bool login = true) const;
 };
 
 // The configured shell, whether it exists or not, or else the best one on our PATH.

@@ -41,7 +41,7 @@ LineDiffOptions read_options(const Json& value) {
 // One of the texts, as it is or from a file.
 std::string read_side(const Json& params, const char* side, MemberNames content, MemberNames path) {
   if (const auto text = deciding_text(params, content)) return std::string(*text);
-  const auto file = trimmed_text(Json(deciding_text(params, path)));
+  const auto file = filled_deciding_text(params, path);
   if (!file) {
     throw Failure(fill_in("Missing '{}' or '{}' parameter", *content.begin(), *path.begin()));
   }

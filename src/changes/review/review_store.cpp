@@ -6,7 +6,6 @@
 #include <set>
 #include <system_error>
 
-#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
@@ -20,17 +19,7 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-// The directories are on users' disks.
-std::string ReviewScope::key() const {
-  constexpr std::size_t kMostCharacters = 24;
-  std::string name;
-  for (const char c : workspace_id) {
-    const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                          (c >= '0' && c <= '9') || c == '_' || c == '-';
-    if (is_plain && name.size() < kMostCharacters) name += c;
-  }
-  return (name.empty() ? "ws" : name) + "-" + fnv1a_hex(workspace_id);
-}
+std::string ReviewScope::key() const { return readable_key(workspace_id); }
 
 std::string review_id_of_path(const std::string& path) {
   const std::string_view trimmed = trim(path);
@@ -42,9 +31,7 @@ std::string review_id_of_path(const std::string& path) {
 }
 
 ReviewScope ReviewStore::scope_of(const Json& request) const {
-  const auto text = [&](MemberNames names) {
-    return trimmed_text(Json(deciding_text(request, names)));
-  };
+  const auto text = [&](MemberNames names) { return filled_deciding_text(request, names); };
   return scope_of(text({"workspaceId", "workspace_id"}), text({"workspacePath", "workspace_path"}));
 }
 

@@ -46,9 +46,9 @@ struct McpHubTest : testing::Test {
     int count = 0;
     std::error_code gone;
     for (const auto& process : std::filesystem::directory_iterator("/proc", gone)) {
-      std::ifstream file(process.path() / "cmdline");
-      const std::string line(std::istreambuf_iterator<char>(file), {});
-      count += line.find(diary) != line.npos;
+      std::ostringstream line;
+      line << std::ifstream(process.path() / "cmdline").rdbuf();  // of one that ends: nothing
+      count += line.str().find(diary) != std::string::npos;
     }
     return count;
   }

@@ -1,10 +1,18 @@
 #include "daemon/register_commands.h"
 
 #include "agent/subagents/subagents.h"
+#include "changes/checkpoints/checkpoint_commands.h"
+#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
+#include "changes/git/git_commands.h"
+#include "chat/answers/answer_commands.h"
+#include "chat/continuity/init_agents_md.h"
+#include "chat/continuity/review_team.h"
+#include "chat/continuity/trajectory.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
+#include "changes/worktrees/worktree_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
@@ -51,6 +59,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                                take_installer_handoff(directory, services.config);
                              }});
 
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
+
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
@@ -67,6 +77,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
     return chats.active_turn(id).has_value();
   });
+  add_git_commands(router, services.file_routing);
+  add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);
@@ -99,19 +111,38 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_mode_commands(router, services.config, services.places, services.projects);
   add_instruction_commands(router, services.places, services.projects);
   add_hook_commands(router, services.places, services.projects);
+  services.chats.add_ports(
+      [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
+        const std::string workspace_id = config.metadata_value("workspace_id");
+        ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+            services.checkpoints, services.workspaces, workspace_id, config.workdir);
+        ports.mutations = std::make_shared<ChangeRecorder>(
+            services.reviews,
+            services.reviews.scope_of(
+                {{"workspaceId", workspace_id}, {"workspacePath", config.workdir}}),
+            config.workdir, events);
+      });
+  add_checkpoint_commands(router, services.checkpoints, services.workspaces);
+  add_rewind_command(router, services.rewind);
+  add_rollback_command(router, services.rollback);
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  add_memory_commands(router, services.memory, services.workspaces);
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
-  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
-  add_memory_commands(router, services.memory, services.workspaces);
-  services.chats.set_recorder([&reviews = services.reviews](const SessionScope& scope,
-                                                            const std::string& workdir,
-                                                            const EventBus& events) {
-    return std::make_shared<ChangeRecorder>(
-        reviews, reviews.scope_of(scope.workspace_id, scope.workspace_path), workdir, events);
-  });
   add_dialog_commands(router, services.chats);
+  add_goal_commands(router, services.goals);
+  add_control_conversation_commands(router, services.control_conversation,
+                                    services.roots.user_root / "control-conversation");
+  add_project_permission_commands(router, services.project_permissions);
+  add_session_upkeep_commands(router, services.sessions, services.memory_modes,
+                              services.roots.product_home_dir / "memory");
+  add_review_team_commands(router);
+  add_trajectory_commands(router, services.sessions);
+  add_init_commands(router, services.chats, services.sessions, services.config);
+  add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
+                               services.models, services.usage});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -122,6 +153,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   services.chats.when_deleted([&](const std::string& session) {
     services.dialog_queue.forget(session);
     services.turn_queue.forget(session);
+    services.checkpoints.forget(session);
   });
   lifecycle.start.push_back({"The queues of prompts", [&] {
                                services.turn_queue.recover();
@@ -132,8 +164,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                              }});
 
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
+  lifecycle.stop.push_back({"Answers beside them", [&] { services.answers.cancel_all(); }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

@@ -4,12 +4,25 @@
 #include "base/async/task.h"
 #include "changes/review/review_store.h"
 #include "chat/live/conversation.h"
+#include "chat/answers/running_answers.h"
+#include "chat/continuity/control_conversation.h"
+#include "chat/continuity/goals.h"
+#include "chat/continuity/project_permissions.h"
+#include "chat/continuity/session_upkeep.h"
+#include "chat/live/conversation.h"
+#include "changes/review/review_store.h"
+#include "changes/rewind/session_rewind.h"
+#include "changes/rollback/session_rollback.h"
+#include "changes/worktrees/managed_worktrees.h"
+#include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
 #include "extensions/project_roots.h"
 #include "extensions/user_places.h"
+#include "memory/digest/memory_upkeep.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
@@ -53,16 +66,32 @@ struct Services {
   SessionStore sessions{workspaces};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  MemoryEngine memory{roots};
+  MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
-  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
+  CheckpointStore checkpoints{roots};
+  ReviewStore reviews{roots, workspaces};
+  const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
+  LiveSessionHold hold{chats, sessions.engine_sessions(), [this](const std::string& session) {
+                         return turn_queue.has_waiting(session) ||
+                                dialog_queue.has_waiting(session);
+                       }};
+  SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
+  RunningAnswers answers;
+  SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
+  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
+  ControlConversation control_conversation{
+      roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
+  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
-  ReviewStore reviews{roots, workspaces};
+  SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
+  ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 
 }  // namespace brask

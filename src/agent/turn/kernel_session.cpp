@@ -43,7 +43,15 @@ SessionMeta load_meta(const std::filesystem::path& directory, const std::string&
   return meta;
 }
 
+std::filesystem::path turn_lock(const std::filesystem::path& directory) {
+  return directory / ".state" / "turn.lock";
+}
+
 }  // namespace
+
+std::optional<FileLock> KernelSession::try_lock(const std::filesystem::path& directory) {
+  return FileLock::try_acquire(turn_lock(directory));
+}
 
 KernelSession::KernelSession(std::filesystem::path directory, std::string session_id,
                              AgentMode mode, CorvaleConfig config, KernelPorts ports,
@@ -128,7 +136,7 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
   if (!token.cancelled()) {
     try {
       const UseToken use(token);
-      alone = FileLock::acquire(core_.directory / ".state" / "turn.lock");
+      alone = FileLock::acquire(turn_lock(core_.directory));
       begin(turn);
       outcome = work(turn);
     } catch (const Cancelled&) {
@@ -157,7 +165,7 @@ void KernelSession::read_history() {
 }
 
 void KernelSession::switch_branch(const std::string& entry_id, std::string_view summary) {
-  const auto alone = FileLock::try_acquire(core_.directory / ".state" / "turn.lock");
+  const auto alone = try_lock(core_.directory);
   if (!alone) throw Failure("Cannot switch branch while session is busy");
   read_history();
   core_.tree.switch_branch(entry_id, summary);

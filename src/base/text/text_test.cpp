@@ -15,6 +15,11 @@
 namespace brask {
 namespace {
 
+TEST(Utf8, KnowsControlCharacters) {
+  for (const char* text : {"a\t", "\x7F", "\u0080", "é\u009F"}) EXPECT_TRUE(has_control(text));
+  for (const char* text : {"", "a b", "\u00A0", "€é"}) EXPECT_FALSE(has_control(text));
+}
+
 TEST(Utf8, ReplacesWhatIsInvalidAndNothingElse) {
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"", ""},
@@ -64,6 +69,7 @@ TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {
   EXPECT_EQ(trim(" \t\u3000a b\u00A0\r\n"), "a b");
   EXPECT_EQ(trim("\u2003"), "");
   EXPECT_EQ(trim("\u200B"), "\u200B");  // a joiner, no space
+  EXPECT_EQ(one_line(" a\r\n\t b\u3000c "), "a b c");
 }
 
 TEST(InQuotes, ShowsWhatCannotBeSeen) {

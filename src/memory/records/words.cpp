@@ -125,6 +125,15 @@ float token_similarity(const Tokens& a, const Tokens& b) {
   return std::min(std::max(jaccard, overlap), 1.0F);
 }
 
+bool says_it_already(const Tokens& known, const Tokens& text, float least) {
+  if (token_similarity(known, text) < least) return false;
+  if (std::ranges::includes(known, text)) return true;
+  std::vector<std::string_view> shared;
+  std::ranges::set_intersection(known, text, std::back_inserter(shared));
+  const auto all = known.size() + text.size() - shared.size();
+  return static_cast<float>(shared.size()) / static_cast<float>(all) >= least;
+}
+
 float cosine_similarity(std::span<const float> a, std::span<const float> b) {
   if (a.size() != b.size() || a.empty()) return 0;
   float product = 0, a_squares = 0, b_squares = 0;
@@ -154,20 +163,6 @@ std::vector<std::string> query_tokens(std::string_view query) {
     }
   }
   return tokens.empty() ? tokens_of(query) : tokens;
-}
-
-std::string one_line(std::string_view text) {
-  std::string line;
-  line.reserve(text.size());
-  for (text = trim(text); !text.empty(); text = trim_start(text)) {
-    if (!line.empty()) line += ' ';
-    // Trimming knows the white space of all scripts.
-    std::size_t end = 1;
-    while (end < text.size() && trim_start(text.substr(end)).size() == text.size() - end) ++end;
-    line += text.substr(0, end);
-    text.remove_prefix(end);
-  }
-  return line;
 }
 
 std::string cut_characters(std::string_view text, std::size_t most, std::string_view end) {

@@ -69,6 +69,9 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_terminal_commands(router, services.terminals);
   add_account_commands(router, services.account);
   add_provider_commands(router, services.config, services.models, services.known_models);
+  add_ssh_commands(router, services.ssh);
+  add_remote_file_commands(router, services.ssh);
+  add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));

@@ -4,16 +4,14 @@
 #include "base/async/task.h"
 #include "changes/review/review_store.h"
 #include "chat/live/conversation.h"
+#include "changes/rewind/session_rewind.h"
+#include "changes/rollback/session_rollback.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/answers/running_answers.h"
 #include "chat/continuity/control_conversation.h"
 #include "chat/continuity/goals.h"
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/session_upkeep.h"
-#include "chat/live/conversation.h"
-#include "changes/review/review_store.h"
-#include "changes/rewind/session_rewind.h"
-#include "changes/rollback/session_rollback.h"
-#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
@@ -34,6 +32,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "ssh/ssh_commands.h"
 #include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -90,6 +89,8 @@ struct Services {
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
+  SshConnections ssh{roots};
+  RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

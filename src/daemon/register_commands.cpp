@@ -105,15 +105,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
-  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
-  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
-  add_skill_commands(router, services.config, services.places, services.projects);
-  add_skill_market_commands(router, services.config, services.places, services.projects,
-                            ManagedRuntimes(runtimes_root(services.roots)));
-  add_agent_commands(router, services.config, services.places, services.projects);
-  add_mode_commands(router, services.config, services.places, services.projects);
-  add_instruction_commands(router, services.places, services.projects);
-  add_hook_commands(router, services.places, services.projects);
   services.chats.add_ports(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
         const std::string workspace_id = config.metadata_value("workspace_id");
@@ -130,6 +121,15 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_rollback_command(router, services.rollback);
   services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
   add_memory_commands(router, services.memory, services.workspaces);
+  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
+  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
+  add_skill_commands(router, services.config, services.places, services.projects);
+  add_skill_market_commands(router, services.config, services.places, services.projects,
+                            ManagedRuntimes(runtimes_root(services.roots)));
+  add_agent_commands(router, services.config, services.places, services.projects);
+  add_mode_commands(router, services.config, services.places, services.projects);
+  add_instruction_commands(router, services.places, services.projects);
+  add_hook_commands(router, services.places, services.projects);
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);

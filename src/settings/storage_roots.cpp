@@ -64,11 +64,10 @@ path account_identity_path(const StorageRoots& roots) {
       .value_or(roots.user_root / "account_identity.json");
 }
 
+path memory_vault(const StorageRoots& roots) { return roots.user_data_dir / "memory"; }
 path runtimes_root(const StorageRoots& roots) {
   return from_environment({"BRASK_RUNTIME_DIR"}).value_or(roots.user_root / "runtimes");
 }
-
-path memory_vault(const StorageRoots& roots) { return roots.user_data_dir / "memory"; }
 
 std::vector<path> secret_paths(const StorageRoots& roots) {
   const path settings = config_path(roots);

@@ -23,12 +23,11 @@ std::filesystem::path config_path(const StorageRoots& roots);
 // Who is signed in: BRASK_ACCOUNT_IDENTITY_PATH, else a file in the user root.
 std::filesystem::path account_identity_path(const StorageRoots& roots);
 
+// The directory with the keys that memories are searched with.
+std::filesystem::path memory_vault(const StorageRoots& roots);
 // The runtimes that the application has installed: BRASK_RUNTIME_DIR, else "runtimes" in the user
 // root.
 std::filesystem::path runtimes_root(const StorageRoots& roots);
-
-// The directory with the keys that memories are searched with.
-std::filesystem::path memory_vault(const StorageRoots& roots);
 
 // The files and directories with keys and passwords, which no agent gets to see. Who keeps
 // such things at a new place adds it here.

@@ -112,7 +112,10 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
   const fs::path root = normalized_root(given);
   const auto program = find_server_program();
   try {
-    if (fs::exists(root / ".gitignore")) add_ignore_line(root / ".gitignore", ".brask/");
+    // The server would ignore its own folder only, and a second line would follow later.
+    if (fs::exists(root / ".gitignore") || fs::exists(root / ".git")) {
+      add_ignore_line(root / ".gitignore", ".brask/");
+    }
   } catch (const std::system_error& error) {
     log_warning("quarrix",
                 "Failed to ensure workspace .gitignore ignores .brask before search "

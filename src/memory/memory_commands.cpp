@@ -196,9 +196,14 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
   });
   router.add("memory_cloud_embedding_get_config",
              [&engine](Call&) { return to_json(engine.embeddings.view()); });
-  router.add("memory_cloud_embedding_set_config", [&engine](Call& call) {
+  router.add("memory_cloud_embedding_set_config", [=, &engine](Call& call) {
+    const auto here = memory(call);
     const auto view = engine.embeddings.change(read_embedding_config(call));
-    if (view.enabled) engine.embed_soon();
+    if (view.enabled && view.has_api_key) {
+      here.embed_soon([events = call.events()] {
+        events.emit("memory://updated", {{"action", "embedding_backfill_completed"}});
+      });
+    }
     call.events().emit("memory://updated", {{"action", "embedding_config_updated"}});
     return to_json(view);
   });

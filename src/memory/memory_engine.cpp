@@ -93,13 +93,33 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
 }
 
 auto MemoryEngine::with_index(auto work) {
+  const auto path = global_ / ".index" / "memory2.sqlite3";
   const auto turn = indexing_.lock();
   try {
-    if (!index_) index_.emplace(global_ / ".index" / "memory2.sqlite3");
-    return work(*index_);
+    if (index_ && !index_->is_current()) index_.reset();
+    if (!index_) open_index(path);
+    try {
+      return work(*index_);
+    } catch (const SqliteError& error) {
+      if (!error.damaged()) throw;
+      index_.reset();
+      MemoryIndex::put_aside(path, error.what());
+      open_index(path);
+      return work(*index_);
+    }
   } catch (const SqliteError& error) {
-    index_.reset();  // a damaged one is made anew the next time
+    index_.reset();
     throw Failure("Memory index error: " + std::string(error.what()));
+  }
+}
+
+void MemoryEngine::open_index(const std::filesystem::path& path) {
+  try {
+    index_.emplace(path);
+  } catch (const Failure& failure) {
+    // It is only a copy, so a search gets along without the file.
+    log_warning("memory", "the index is kept in memory: " + std::string(failure.what()));
+    index_.emplace(path, MemoryIndex::Kept::in_memory);
   }
 }
 
@@ -122,7 +142,8 @@ void MemoryEngine::embed_all() {
   }
 }
 
-void MemoryEngine::embed_soon() {
+void MemoryEngine::embed_soon(std::function<void()> done) {
+  if (done) *when_embedded_.lock() = std::move(done);
   written_.update([](int& count) { ++count; });
   const auto feeder = feeder_.lock();
   if (*feeder) return;
@@ -131,7 +152,9 @@ void MemoryEngine::embed_soon() {
     for (int done = 0;;) {
       done = wait_for(written_.until([done](int count) { return count != done; }));
       try {
+        const auto tell = std::exchange(*when_embedded_.lock(), nullptr);
         embed_all();
+        if (tell) tell();
       } catch (const Failure& failure) {
         log_warning("memory", "embedding deferred: " + std::string(failure.what()));
       }
@@ -150,13 +173,26 @@ void MemoryEngine::forget_all() {
 
 MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }
 
+MemorySnapshot MemoryView::read(const std::vector<MemoryScope>& scopes) const {
+  for (const MemoryScope scope : scopes) {
+    const auto root = roots_.of(scope);
+    if (!root || !JointChange::unfinished(*root)) continue;
+    try {
+      files().lock(scope);  // waits for the end of the change, or takes it back
+    } catch (const Failure& failure) {
+      log_warning("memory", "reading a change that isn't whole: " + std::string(failure.what()));
+    }
+  }
+  return engine_.reader_.read(roots_, scopes);
+}
+
 MemorySnapshot MemoryView::snapshot(std::optional<MemoryScope> scope) const {
-  if (!scope) return engine_.reader_.read(roots_, roots_.scopes());
+  if (!scope) return read(roots_.scopes());
   if (!roots_.of(*scope)) {
     throw memory_unavailable("the " + std::string(to_word(*scope)) +
                              " memory scope is not configured");
   }
-  return engine_.reader_.read(roots_, {*scope});
+  return read({*scope});
 }
 
 MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
@@ -170,26 +206,27 @@ MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
                              " memory scope is not configured for this workspace");
   }
   const MemoryEntry entry = files().remember(request);
-  written();
+  embed_soon();
   return entry;
 }
 
 MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& patch) const {
   if (patch.empty()) throw invalid_memory("memory update carries no fields");
   const MemoryEntry entry = files().update(id, patch);
-  written();
+  embed_soon();
   return entry;
 }
 
 // Only entries that the index knows get a meaning, and that only when the user wants it.
-void MemoryView::written() const {
+void MemoryView::embed_soon(std::function<void()> done) const {
   try {
     if (!engine_.embeddings.enabled()) return;
     const auto all = snapshot();
     engine_.with_index([&](MemoryIndex& index) { index.update(all); });
-    engine_.embed_soon();
+    engine_.embed_soon(std::move(done));
   } catch (const Failure& failure) {
-    log_warning("memory", "the entry is written, its index isn't: " + std::string(failure.what()));
+    log_warning("memory", "embedding deferred, since the index can't be written: " +
+                              std::string(failure.what()));
   }
 }
 
@@ -199,7 +236,7 @@ MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
                                          bool include_superseded) const {
   std::vector<MemoryScope> shown = roots_.scopes();
   std::erase(shown, MemoryScope::session);
-  const auto snapshot = engine_.reader_.read(roots_, shown);
+  const auto snapshot = read(shown);
   MemoryWorkbenchSnapshot answer{.generated_at = to_rfc3339_milliseconds(system_clock::now())};
   for (const MemoryScope one : shown) {
     answer.scopes.push_back({.id = one, .path = to_utf8(roots_.of(one)->string())});
@@ -309,21 +346,29 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
 
   // All of it or nothing: who doesn't wait for it any longer gets it all the same.
   const CancelShield whole;
-  const auto rules = files.import_rules(lock);
+  JointChange change(*root);
+  const auto rules = files.import_rules(lock, change);
   const auto plan = plan_consolidation(*engine_.reader_.read(scope, *root));
-  files.tidy(lock, plan.merged, plan.pruned);
+  files.tidy(lock, change, plan.merged, plan.pruned);
   Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
   done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
                  std::to_string(plan.pruned.size()) + " pruned, " + std::to_string(rules.added) +
                  " imported, " + std::to_string(rules.known) + " already known";
   if (!done.changed) return done;
-  if (const auto commit = snapshots.commit("Memory consolidation: " + done.summary)) {
+  const auto commit = snapshots.commit("Memory consolidation: " + done.summary);
+  change.keep();
+  if (commit) {
     const LastConsolidation last{scope, *commit, to_rfc3339_milliseconds(system_clock::now()),
                                  done.summary};
-    engine_.with_index(
-        [&](MemoryIndex& index) { index.set_note(kLastConsolidation, write_record(last)); });
+    try {
+      engine_.with_index(
+          [&](MemoryIndex& index) { index.set_note(kLastConsolidation, write_record(last)); });
+    } catch (const Failure& failure) {
+      log_warning("memory", "consolidation committed but latest-diff metadata failed: " +
+                                std::string(failure.what()));
+    }
   }
-  written();
+  embed_soon();
   return done;
 }
 
@@ -358,12 +403,17 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
   const MemoryScope scope = scope_of_commit(commit);
   const auto lock = files().lock(scope);
   const auto result = MemorySnapshots(lock.root).roll_back(commit);
-  engine_.with_index([&](MemoryIndex& index) {
-    if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {
-      index.set_note(kLastConsolidation, std::nullopt);
-    }
-  });
-  written();
+  try {
+    engine_.with_index([&](MemoryIndex& index) {
+      if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {
+        index.set_note(kLastConsolidation, std::nullopt);
+      }
+    });
+  } catch (const Failure& failure) {
+    log_warning("memory", "rollback cleared snapshots but index metadata update failed: " +
+                              std::string(failure.what()));
+  }
+  embed_soon();
   return result;
 }
 

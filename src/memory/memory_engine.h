@@ -8,6 +8,7 @@
 // is behind. All daemons, and several of them, share both.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -43,6 +44,11 @@ class MemoryView {
   std::optional<NearDuplicateHint> near_duplicate(std::string_view text,
                                                   std::optional<MemoryScope> scope) const;
 
+  // Learns in the background what these entries mean, if the user wants that, and then calls
+  // `done`. Never fails; `done` isn't called when the service fails, or when somebody asks again
+  // meanwhile.
+  void embed_soon(std::function<void()> done = {}) const;
+
   // Makes the index anew, and learns what all entries mean. Gives the number of entries.
   std::size_t reindex() const;
 
@@ -65,7 +71,7 @@ class MemoryView {
   friend class MemoryEngine;
   MemoryView(MemoryEngine& engine, MemoryRoots roots) : engine_(engine), roots_(std::move(roots)) {}
   MemoryFiles files() const;
-  void written() const;
+  MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
   // The scope whose history has that commit. Throws when none has.
   MemoryScope scope_of_commit(const std::string& commit) const;
 
@@ -84,7 +90,7 @@ class MemoryEngine {
   // known yet. Throws Failure.
   void embed_all();
   // The same in the background, without failing. Whoever writes doesn't wait for the network.
-  void embed_soon();
+  void embed_soon(std::function<void()> done = {});
 
   // Removes all that isn't kept with a project or an assistant, settings included.
   void forget_all();
@@ -102,6 +108,7 @@ class MemoryEngine {
 
   // Gives `work` the index, which knows the memories of all places.
   auto with_index(auto work);
+  void open_index(const std::filesystem::path& path);
 
   const std::filesystem::path global_;
   ScopeReader reader_;
@@ -110,6 +117,7 @@ class MemoryEngine {
 
   FairMutex embedding_;
   Watched<int> written_;  // counts what embed_soon() is asked for
+  Guarded<std::function<void()>> when_embedded_;
   Guarded<Task<>> feeder_;
 };
 

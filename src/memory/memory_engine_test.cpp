@@ -4,8 +4,11 @@
 
 #include <fstream>
 
+#include "base/async/task.h"
+#include "base/async/watched.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "memory/memory_tools.h"
@@ -70,6 +73,23 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
   EXPECT_THAT(find("hand"), IsEmpty());
 }
 
+TEST_F(MemoryTest, WhatAnEditorSavesMeanwhileStays) {
+  memory.remember({.text = "Ships leave at noon"});
+  const auto path = workspace / ".brask/memory/MEMORY.md";
+  auto editor = spawn([&] {
+    for (int note = 0; note < 40; ++note) {
+      replace_file(path, file("MEMORY.md") + "note " + std::to_string(note) + ".\n");
+      sleep_for(std::chrono::milliseconds(5));
+    }
+  });
+  for (int at = 0; at < 40; ++at) memory.remember({.text = "Boat " + std::to_string(at)});
+  editor.join();
+  const std::string text = file("MEMORY.md");
+  for (int note = 0; note < 40; ++note) {
+    EXPECT_THAT(text, HasSubstr("note " + std::to_string(note) + ".\n"));
+  }
+}
+
 TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
   memory.remember({.text = "Tests run with ctest."});
   EXPECT_THAT(find("ctest"), ElementsAre("Tests run with ctest."));
@@ -81,6 +101,31 @@ TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
     const auto view = later.view(later.roots_for({.workspace = workspace}));
     EXPECT_THAT(texts(view.search({.query = "ctest"})), ElementsAre("Tests run with ctest."));
   }
+}
+
+TEST_F(MemoryTest, ARunningEngineGetsAlongWithoutItsIndex) {
+  for (int shelf = 0; shelf < 20; ++shelf) {
+    memory.remember({.text = std::string(3000, 'a' + shelf) + " holds books about ships"});
+  }
+  EXPECT_EQ(find("ships").size(), 8U);
+  const auto folder = roots.product_home_dir / "memory/.index";
+  const auto index = folder / "memory2.sqlite3";
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(find("ships").size(), 8U);
+  EXPECT_TRUE(std::filesystem::exists(index));
+
+  // The first pages are whole, so it can be opened.
+  { Database(index).run_script("PRAGMA wal_checkpoint(TRUNCATE)"); }
+  const auto size = std::filesystem::file_size(index);
+  std::filesystem::resize_file(index, size / 2);
+  std::filesystem::resize_file(index, size);
+  MemoryEngine later(roots);
+  const auto view = later.view(later.roots_for({.workspace = workspace}));
+  EXPECT_EQ(texts(view.search({.query = "ships"})).size(), 8U);
+
+  std::filesystem::remove_all(folder);
+  std::ofstream(folder) << "in the way";
+  EXPECT_EQ(texts(view.search({.query = "ships"})).size(), 8U);
 }
 
 TEST_F(MemoryTest, ANewEntryReplacesAnOlderOneThatStaysAsHistory) {
@@ -146,6 +191,37 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
 }
 
+TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
+  memory.remember({.text = "Ships leave at noon", .topic = "ships"});
+  const auto root = workspace / ".brask/memory", dead = directory.path() / "dead/.brask/memory";
+  const std::string before = file("topics/ships.md");
+  {
+    JointChange change(root);
+    change.write({{"topics/ships.md", {before, "changed"}},
+                  {"topics/new.md", {std::nullopt, "new"}},
+                  {"MEMORY.md", {std::nullopt, "new"}}});
+    // All that a crash would leave. Then somebody writes into one of the files.
+    std::filesystem::create_directories(dead.parent_path());
+    std::filesystem::copy(root, dead, std::filesystem::copy_options::recursive);
+    std::ofstream(dead / "MEMORY.md") << "by hand";
+  }
+  EXPECT_EQ(file("topics/ships.md"), before);
+  EXPECT_FALSE(std::filesystem::exists(root / "topics/new.md"));
+
+  const auto view = engine.view(engine.roots_for({.workspace = directory.path() / "dead"}));
+  EXPECT_THAT(texts(view.search({.query = "noon"})), ElementsAre("Ships leave at noon"));
+  EXPECT_EQ(read_file(dead / "topics/ships.md"), before);
+  EXPECT_FALSE(std::filesystem::exists(dead / "topics/new.md"));
+  EXPECT_EQ(read_file(dead / "MEMORY.md"), "by hand");
+
+  // A git that was killed, too, keeps nobody out.
+  view.remember({.text = "Ships leave at noon"});
+  EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
+  std::ofstream(dead / ".git/index.lock") << "";
+  view.remember({.text = "Ships leave at noon"});
+  EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
+}
+
 TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   // Texts about animals lie in one direction, all others in another.
   const auto embed = [](TestServer::Connection& client) {
@@ -164,7 +240,9 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   engine.embeddings.change(
       {.enabled = true, .endpoint = server->url(""), .model = "small", .api_key = "k"});
   memory.remember({.text = "the shop opens at nine"});
-  memory.reindex();
+  Watched<bool> done;
+  memory.embed_soon([&] { done.update([](bool& is_done) { is_done = true; }); });
+  wait_for(done.until([](bool is_done) { return is_done; }));
   const auto found = memory.search({.query = "dogs"});
   ASSERT_EQ(found.hits.size(), 1U);
   EXPECT_EQ(found.hits[0].entry.text, "cats sleep all day long");

@@ -496,12 +496,30 @@ void KernelSession::append_input(const SessionTurn& turn, const std::string& tex
 // Whether there was any.
 bool KernelSession::inject_steering(const SessionTurn& turn) {
   const auto inputs = queue_->drain_steering();
-  for (const QueuedInput& input : inputs) {
-    append_input(turn, input.text, input.images, "steering");
-    accepted_.remove(input.id);
-    emit(kernel::SteeringInjected{input.id, input.text});
-  }
+  for (const QueuedInput& input : inputs) steer(turn, input);
   return !inputs.empty();
+}
+
+void KernelSession::steer(const SessionTurn& turn, const QueuedInput& input) {
+  append_input(turn, input.text, input.images, "steering");
+  accepted_.remove(input.id);
+  emit(kernel::SteeringInjected{input.id, input.text});
+}
+
+// The turn is over. What it didn't get to runs next. After a failure the next turn sees it, and
+// only whoever cancels a turn takes that back as well.
+void KernelSession::close_steering(const SessionTurn& turn, TerminalStatus status) {
+  for (const QueuedInput& input : queue_->close_steering(status == TerminalStatus::completed)) {
+    if (status == TerminalStatus::cancelled) {
+      accepted_.remove(input.id);
+      continue;
+    }
+    try {
+      steer(turn, input);
+    } catch (const std::exception& error) {
+      emit(kernel::Notice{std::string("Failed to persist steering: ") + error.what()});
+    }
+  }
 }
 
 void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome, bool has_begun) {
@@ -510,8 +528,7 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   const bool is_there = std::filesystem::exists(core_.directory / "session.jsonl");
   if (has_begun) {
     if (!turn.is_compaction) {
-      const bool keep = outcome.status == TerminalStatus::completed;
-      for (const QueuedInput& input : queue_->close_steering(keep)) accepted_.remove(input.id);
+      close_steering(turn, is_there ? outcome.status : TerminalStatus::cancelled);
     }
     core_.meta.status = to_word(outcome.status);
     core_.meta.finish_summary = outcome.text;

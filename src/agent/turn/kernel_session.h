@@ -102,6 +102,8 @@ class KernelSession {
                     const std::vector<Json>& images, const std::string& what,
                     const std::vector<std::string>& before = {});
   bool inject_steering(const SessionTurn& turn);
+  void steer(const SessionTurn& turn, const QueuedInput& input);
+  void close_steering(const SessionTurn& turn, TerminalStatus status);
   void end_turn(const SessionTurn& turn, const TurnOutcome& outcome, bool has_begun);
   void capture(const SessionTurn& turn, CheckpointPort::Boundary boundary);
   void emit(KernelEvent event) const { core_.emit(std::move(event)); }

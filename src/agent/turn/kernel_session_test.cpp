@@ -322,6 +322,18 @@ TEST_F(KernelSessionTest, TakesInputWhileItWorks) {
   EXPECT_THAT(*events->seen.lock(), ElementsAre("steered also", "completed", "completed"));
 }
 
+TEST_F(KernelSessionTest, KeepsWhatWasSaidToATurnThatFails) {
+  auto session = open();
+  answers.lock()->push_back([&](const Json&) -> Json {
+    session.queue()->push_steering("also");
+    return {{"error", {{"message", "no such model"}}}};
+  });
+  run(session, "go");
+  run(session, "again");
+  EXPECT_THAT(conversation(), ElementsAre("system prompt", "user go", "user also", "user again"));
+  EXPECT_THAT(*events->seen.lock(), ElementsAre("steered also", "error", "completed"));
+}
+
 TEST_F(KernelSessionTest, TellsAModelThatRepeatsItself) {
   tool("Read", [] { return std::string("text"); });
   auto session = open();

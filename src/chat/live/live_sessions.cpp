@@ -480,6 +480,7 @@ void LiveSessions::end(const std::string& session_id) {
 }
 
 void LiveSessions::forget(const std::string& session_id) {
+  for (const Forget& drop : std::vector(*dropping_.lock())) drop(session_id);
   close(session_id);
   for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
   journals_.release(session_id);

@@ -64,8 +64,10 @@ class LiveSessions {
       std::function<void(const CorvaleConfig& config, const EventBus& events, KernelPorts& ports)>;
   void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
 
-  // Is told of each session that is deleted.
   using Forget = std::function<void(const std::string& session_id)>;
+  // Is told of each session that is about to be deleted, and starts no turn there any more.
+  void before_deleting(Forget forget) { dropping_.lock()->push_back(std::move(forget)); }
+  // Is told of each session that is deleted, when its last turn has ended.
   void when_deleted(Forget forget) { forgetting_.lock()->push_back(std::move(forget)); }
 
   // Names each session that has nothing left to do.
@@ -184,6 +186,7 @@ class LiveSessions {
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
   Guarded<std::vector<CompletePorts>> ports_;
+  Guarded<std::vector<Forget>> dropping_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;

@@ -76,6 +76,7 @@ Json DialogQueue::tell(const std::string& session_id, DialogQueueItem receipt) {
 Json DialogQueue::list(const std::string& session_id) { return snapshot(session_id); }
 
 bool DialogQueue::has_waiting(const std::string& session_id) {
+  const auto alone = sessions_.lock(session_id);
   return with_queue(session_id, [](const Queue& queue) { return !queue.waiting.empty(); });
 }
 

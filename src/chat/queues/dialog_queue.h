@@ -31,6 +31,7 @@ class DialogQueue {
       : find_(std::move(find)), events_(std::move(events)) {}
 
   Json list(const std::string& session_id);
+  // Waits for one that is being started.
   bool has_waiting(const std::string& session_id);
   Json get(const std::string& session_id, const std::string& turn_id);
 
@@ -46,6 +47,7 @@ class DialogQueue {
 
   // The session has nothing left to do: starts the next message.
   void drain(const std::string& session_id);
+  // The session is about to be deleted. Starts nothing of it any more.
   void forget(const std::string& session_id);
 
  private:

@@ -29,12 +29,34 @@ void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
 
 }  // namespace
 
+// Every change also saves the outcomes that couldn't be saved before: a prompt that stayed
+// "dispatching" would keep back all behind it.
+template <class Change>
+auto TurnQueue::save(Change change) {
+  std::map<std::string, std::string> outcomes;
+  try {
+    return file_.change([&](BraskTurnQueueFile& queue) {
+      outcomes_.lock()->swap(outcomes);
+      for (const auto& [id, status] : outcomes) {
+        // Another process that has just started may have given it up for lost. What the user has
+        // cancelled meanwhile stays so.
+        BraskTurnQueuePrompt* found = queue.find(id);
+        if (found && found->status != "cancelled") found->settle(status);
+      }
+      return change(queue);
+    });
+  } catch (...) {
+    outcomes_.lock()->merge(outcomes);  // newer ones hold
+    throw;
+  }
+}
+
 // Saves the change and tells the application of it, with a prompt that it wouldn't see otherwise.
 template <class Change>
 auto TurnQueue::change(const std::string& session_id, Change change, std::string_view also_shown) {
   const auto in_order = order_.lock();
   std::vector<BraskTurnQueuePrompt> shown;
-  auto result = file_.change([&](BraskTurnQueueFile& queue) {
+  auto result = save([&](BraskTurnQueueFile& queue) {
     auto result = change(queue);
     if (const auto* also = queue.find(also_shown)) shown.push_back(also->public_view());
     queue.prune_terminal();
@@ -60,13 +82,16 @@ void TurnQueue::recover() {
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   const std::string session = prompt.session_id;
   const auto conversation = find_(session);
-  const bool running = conversation->active_turn().has_value();
-  const auto waits = [&](const auto& it) { return it.session_id == session && it.is_active(); };
-  if (running && prompt.mode == "steer") {
-    if (conversation->steer(input_of(prompt))) prompt.settle("dispatched");
-  } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
-    start(*conversation, prompt);
-    prompt.settle("dispatched");
+  {
+    const auto alone = starting_.lock(session);
+    const bool running = conversation->active_turn().has_value();
+    const auto waits = [&](const auto& it) { return it.session_id == session && it.is_active(); };
+    if (running && prompt.mode == "steer") {
+      if (conversation->steer(input_of(prompt))) prompt.settle("dispatched");
+    } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
+      start(*conversation, prompt);
+      prompt.settle("dispatched");
+    }
   }
   std::string id = prompt.id;
   try {
@@ -96,7 +121,8 @@ std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) c
   return prompts;
 }
 
-bool TurnQueue::has_waiting(std::string_view session_id) const {
+bool TurnQueue::has_waiting(const std::string& session_id) {
+  const auto alone = starting_.lock(session_id);
   return std::ranges::any_of(file_.get()->shown(session_id),
                              [](const auto& it) { return it.status == "pending"; });
 }
@@ -146,6 +172,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
   if (!waiting) return std::nullopt;
   if (waiting->is_delivery()) throw Failure("Chief delivery cannot interrupt an active dialog");
   const auto conversation = find_(waiting->session_id);
+  std::optional alone = starting_.lock(waiting->session_id);
   const auto active = conversation->active_turn();
   const bool goes_now = interrupt ? !active : mode == "steer";
   auto prompt = change(waiting->session_id,
@@ -174,20 +201,22 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
     throw;
   }
   prompt = settle(*std::move(prompt), taken ? "dispatched" : "pending");
-  if (!taken) drain(prompt->session_id);
+  alone.reset();
+  drain(prompt->session_id);  // its turn may have ended already
   return as_it_is(*prompt);
 }
 
-// Gives the prompt as it is now. What the user has cancelled meanwhile stays so.
+// Gives the prompt as it is now. Never fails, since it has happened.
 BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_view status) {
   const CancelShield shield;
   prompt.settle(status);
-  change(prompt.session_id, [&](BraskTurnQueueFile& queue) {
-    // Another process that has just started may have given it up for lost.
-    BraskTurnQueuePrompt* found = queue.find(prompt.id);
-    if (found && found->status != "cancelled") found->settle(status);
-    return 0;
-  });
+  outcomes_.lock()->insert_or_assign(prompt.id, std::string(status));
+  try {
+    change(prompt.session_id, [](const BraskTurnQueueFile&) { return 0; });
+  } catch (const std::exception& error) {
+    log_warning("chat",
+                "What became of a queued prompt isn't saved yet: " + std::string(error.what()));
+  }
   return prompt;
 }
 
@@ -197,7 +226,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& sess
     return it.session_id == session_id && it.status == "pending";
   };
   if (std::ranges::none_of(file_.get()->prompts, waits)) return std::nullopt;
-  return file_.change([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
+  return save([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
     BraskTurnQueuePrompt* next = queue.next(session_id);
     if (!next) return std::nullopt;
     next->status = "dispatching";
@@ -206,6 +235,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& sess
 }
 
 void TurnQueue::drain(const std::string& session_id) {
+  const auto alone = starting_.lock(session_id);
   const auto conversation = find_(session_id);
   while (!conversation->active_turn()) {
     const auto next = take_next(session_id);
@@ -225,6 +255,7 @@ void TurnQueue::drain(const std::string& session_id) {
 }
 
 void TurnQueue::forget(const std::string& session_id) {
+  const auto alone = starting_.lock(session_id);
   const auto belongs = [&](const auto& it) { return it.session_id == session_id; };
   if (std::ranges::none_of(file_.get()->prompts, belongs)) return;
   change(session_id,

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <string>
 #include <string_view>
 
 #include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
 #include "base/files/saved_document.h"
 #include "base/rpc/event_bus.h"
 #include "chat/live/conversation.h"
@@ -28,7 +30,8 @@ class TurnQueue {
   BraskTurnQueuePrompt enqueue(BraskTurnQueuePrompt prompt);
 
   std::vector<BraskTurnQueuePrompt> list(std::string_view session_id) const;
-  bool has_waiting(std::string_view session_id) const;
+  // Waits for one that is being started.
+  bool has_waiting(const std::string& session_id);
 
   // These change only prompts that wait. False when it doesn't.
   bool cancel(std::string_view id);
@@ -45,10 +48,12 @@ class TurnQueue {
 
   // Starts what waits for the session, as long as that is free.
   void drain(const std::string& session_id);
-  // The session is deleted, and all that waits for it.
+  // The session is about to be deleted, and all that waits for it. Starts none of that any more.
   void forget(const std::string& session_id);
 
  private:
+  template <class Change>
+  auto save(Change change);
   template <class Change>
   auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
   std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
@@ -56,6 +61,9 @@ class TurnQueue {
   std::optional<BraskTurnQueuePrompt> find_waiting(std::string_view id) const;
   BraskTurnQueuePrompt settle(BraskTurnQueuePrompt prompt, std::string_view status);
 
+  KeyedMutex<std::string> starting_;  // held while a prompt of the session is being started
+  // What became of prompts, by their ids, until it is saved.
+  Guarded<std::map<std::string, std::string>> outcomes_;
   FairMutex order_;  // of the events, which is that of the changes
   SavedDocument<BraskTurnQueueFile> file_;
   const FindConversation find_;

@@ -38,15 +38,6 @@ void make_directory(const std::filesystem::path& directory) {
   if (error) throw memory_file_failed("create directory", directory, error);
 }
 
-void write(const std::filesystem::path& path, std::string_view text) {
-  make_directory(path.parent_path());
-  try {
-    replace_file(path, text);
-  } catch (const ReplaceError& error) {
-    throw memory_file_failed("write", path, error.code());
-  }
-}
-
 void throw_if_superseded(const MemoryEntry& entry) {
   if (!entry.superseded()) return;
   throw Failure("Memory entry " + entry.id + " was superseded by " +
@@ -116,22 +107,22 @@ std::string beginning_of(const std::string& file, MemoryScope scope) {
   return text + "updated_at: " + now() + "\n---\n\n# " + heading + "\n\n";
 }
 
-void append(const std::filesystem::path& root, const std::string& file, MemoryScope scope,
-            const std::vector<Fact>& facts) {
-  std::string text = read_memory_file(root / file).value_or("");
+// What the file holds with these facts at its end.
+std::string with_facts(std::string text, const std::string& file, MemoryScope scope,
+                       const std::vector<Fact>& facts) {
   if (is_blank(text)) text = beginning_of(file, scope);
   if (!text.ends_with('\n')) text += '\n';
   if (!text.ends_with("\n\n")) text += '\n';
   for (const Fact& fact : facts) text += write_fact_line(fact) + "\n";
-  write(root / file, text);
+  return text;
 }
 
-// Writes the file anew with what `change` makes of its entries: other lines, none, or the same when
-// it gives nothing. Whatever else stands there stays. False when nothing has changed.
+// The file with what `change` makes of its entries: other lines, none, or the same when it gives
+// nothing. Whatever else stands there stays. Nothing when nothing changes.
 using ChangeFact = std::function<std::optional<std::string>(const Fact&)>;
-bool change_facts(const std::filesystem::path& path, MemoryScope scope, const ChangeFact& change) {
-  const auto text = read_memory_file(path);
-  if (!text) return false;
+std::optional<std::string> with_changes(const std::optional<std::string>& text, MemoryScope scope,
+                                        const ChangeFact& change) {
+  if (!text) return std::nullopt;
   std::string changed;
   std::size_t copied = 0;
   for (std::size_t at = 0; at < text->size();) {
@@ -145,9 +136,24 @@ bool change_facts(const std::filesystem::path& path, MemoryScope scope, const Ch
     }
     at = next;
   }
-  if (copied == 0) return false;
-  write(path, changed.append(*text, copied));
-  return true;
+  if (copied == 0) return std::nullopt;
+  return changed.append(*text, copied);
+}
+
+// Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
+// done again with what they have written. False when there is nothing to change.
+bool edit_file(const std::filesystem::path& path, const auto& edit) {
+  for (int tries = 20; tries > 0; --tries) {
+    const auto before = read_memory_file(path);
+    const std::optional<std::string> after = edit(before);
+    if (!after) return false;
+    if (replace_memory_file(path, before, *after)) return true;
+  }
+  throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
+}
+
+bool change_facts(const std::filesystem::path& path, MemoryScope scope, const ChangeFact& change) {
+  return edit_file(path, [&](const auto& text) { return with_changes(text, scope, change); });
 }
 
 ImportLedger read_ledger(const std::filesystem::path& root) {
@@ -198,6 +204,7 @@ MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
     throw memory_file_failed("acquire write lock", path,
                              "another memory writer is still active; retry the operation");
   }
+  JointChange::take_back(*root);
   return {scope, *root, std::move(*lock)};
 }
 
@@ -221,12 +228,16 @@ MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberReque
     const auto ignored = writing.root / ".gitignore";
     std::error_code error;
     if (!std::filesystem::exists(ignored, error)) {
-      write(ignored,
-            "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
-            "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
+      write_memory_file(
+          ignored,
+          "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
+          "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
     }
   }
-  append(writing.root, file_for(request, entry), writing.scope, {{entry, std::move(supersedes)}});
+  const std::string file = file_for(request, entry);
+  edit_file(writing.root / file, [&](const auto& text) {
+    return std::optional(with_facts(text.value_or(""), file, writing.scope, {{entry, supersedes}}));
+  });
   return entry;
 }
 
@@ -288,14 +299,15 @@ bool MemoryFiles::forget(const std::string& id) {
     std::set<std::string> forgotten(ledger.forgotten.begin(), ledger.forgotten.end());
     forgotten.insert(id);
     ledger.forgotten.assign(forgotten.begin(), forgotten.end());
-    write(writing.root / "imports.json", write_record_pretty(ledger) + "\n");
+    write_memory_file(writing.root / "imports.json", write_record_pretty(ledger) + "\n");
   }
   return change_facts(writing.root / old.file, writing.scope, [&](const Fact& fact) {
     return fact.entry.id == id ? std::optional<std::string>("") : std::nullopt;
   });
 }
 
-MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing) {
+MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing,
+                                                     JointChange& change) {
   const bool project = writing.scope == MemoryScope::project;
   const auto& folder = project ? roots_.project_workspace : roots_.assistant;
   if ((!project && writing.scope != MemoryScope::assistant) || !folder) return {};
@@ -323,27 +335,34 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
     }
   }
   const std::string file = project ? "topics/repo-rules.md" : "topics/assistant-soul.md";
-  if (!facts.empty()) append(writing.root, file, writing.scope, facts);
+  if (!facts.empty()) {
+    const auto before = read_memory_file(writing.root / file);
+    change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope, facts)}}});
+  }
   result.added = facts.size();
   return result;
 }
 
-void MemoryFiles::tidy(const MemoryScopeLock& writing,
+void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& change,
                        const std::map<std::string, std::string>& replaced,
                        const std::set<std::string>& removed) {
   const std::string moment = now();
+  std::map<std::string, JointChange::Texts> files;
   for (const auto& [name, file] : reader_.read(writing.scope, writing.root)->files) {
-    change_facts(writing.root / name, writing.scope,
-                 [&](const Fact& fact) -> std::optional<std::string> {
-                   if (removed.contains(fact.entry.id)) return "";
-                   const auto by = replaced.find(fact.entry.id);
-                   if (by == replaced.end()) return std::nullopt;
-                   Fact old = fact;
-                   old.entry.superseded_by = by->second;
-                   old.entry.superseded_at = old.entry.updated_at = moment;
-                   return write_fact_line(old) + "\n";
-                 });
+    const auto before = read_memory_file(writing.root / name);
+    auto changed =
+        with_changes(before, writing.scope, [&](const Fact& fact) -> std::optional<std::string> {
+          if (removed.contains(fact.entry.id)) return "";
+          const auto by = replaced.find(fact.entry.id);
+          if (by == replaced.end()) return std::nullopt;
+          Fact old = fact;
+          old.entry.superseded_by = by->second;
+          old.entry.superseded_at = old.entry.updated_at = moment;
+          return write_fact_line(old) + "\n";
+        });
+    if (changed) files[name] = {before, std::move(*changed)};
   }
+  change.write(files);
 }
 
 }  // namespace brask

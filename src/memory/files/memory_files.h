@@ -7,6 +7,7 @@
 
 #include "base/files/file_lock.h"
 #include "memory/files/fact_line.h"
+#include "memory/files/joint_change.h"
 #include "memory/files/scope_files.h"
 
 namespace brask {
@@ -39,10 +40,11 @@ class MemoryFiles {
     std::size_t added = 0;
     std::size_t known = 0;
   };
-  ImportedRules import_rules(const MemoryScopeLock& lock);
+  ImportedRules import_rules(const MemoryScopeLock& lock, JointChange& change);
 
   // Marks entries as replaced by others, and removes some. Each file is written once.
-  void tidy(const MemoryScopeLock& lock, const std::map<std::string, std::string>& replaced,
+  void tidy(const MemoryScopeLock& lock, JointChange& change,
+            const std::map<std::string, std::string>& replaced,
             const std::set<std::string>& removed);
 
  private:

@@ -1,8 +1,12 @@
 #include "memory/files/scope_files.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cstdio>
+
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "memory/files/fact_line.h"
@@ -198,12 +202,67 @@ std::string scope_key(const std::filesystem::path& root) {
   return short_hash(to_utf8(path.string()));
 }
 
+bool is_memory_file(std::string_view name) {
+  return name == "MEMORY.md" || (name.starts_with(kTopics) && name.ends_with(".md") &&
+                                 name.find('/', kTopics.size()) == name.npos);
+}
+
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
   try {
     return read_file(path);
   } catch (const std::system_error& error) {
     throw memory_file_failed("read", path, error.code());
   }
+}
+
+void write_memory_file(const std::filesystem::path& path, std::string_view text) {
+  std::error_code error;
+  std::filesystem::create_directories(path.parent_path(), error);
+  if (error) throw memory_file_failed("create directory", path.parent_path(), error);
+  try {
+    replace_file(path, text);
+  } catch (const ReplaceError& failed) {
+    throw memory_file_failed("write", path, failed.code());
+  }
+}
+
+bool replace_memory_file(const std::filesystem::path& path,
+                         const std::optional<std::string>& before, std::string_view text) {
+  if (read_memory_file(path) != before) return false;
+  struct stat file {};
+  if (!before || stat(path.c_str(), &file) != 0) {
+    write_memory_file(path, text);
+    return true;
+  }
+  // Both files change places, so whatever an editor has saved last is still there to be looked at.
+  const std::filesystem::path other = path.string() + ".tmp";
+  try {
+    replace_file(other, text, {.mode = file.st_mode & 0777});
+  } catch (const ReplaceError& failed) {
+    throw memory_file_failed("write", path, failed.code());
+  }
+  const auto exchange = [&] {
+    return renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
+  };
+  std::error_code error;
+  if (!exchange()) {
+    // Not every file system can do that.
+    std::filesystem::remove(other, error);
+    write_memory_file(path, text);
+    return true;
+  }
+  auto taken_out = read_memory_file(other);
+  const bool done = taken_out == before;
+  if (!done) {
+    // Back again, until nothing comes out but what was put in.
+    for (std::optional<std::string> put_in(text); exchange();) {
+      const auto next = read_memory_file(other);
+      if (next == put_in) break;
+      put_in = std::exchange(taken_out, next);
+    }
+  }
+  std::filesystem::remove(other, error);
+  return done;
 }
 
 }  // namespace brask

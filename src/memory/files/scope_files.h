@@ -67,7 +67,16 @@ class ScopeReader {
 // The whole path without links, hashed.
 std::string scope_key(const std::filesystem::path& root);
 
+// Whether a file of that name, from the root of a scope, holds memories.
+bool is_memory_file(std::string_view name);
+
 // One file's text; nothing when there is none. Throws Failure.
 std::optional<std::string> read_memory_file(const std::filesystem::path& path);
+// Replaces it whole, and makes its directory if need be. Throws Failure.
+void write_memory_file(const std::filesystem::path& path, std::string_view text);
+// The same for what people may be editing. False when the file holds anything else than `before`
+// by now: then it stays as they have saved it.
+bool replace_memory_file(const std::filesystem::path& path,
+                         const std::optional<std::string>& before, std::string_view text);
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/async/cancel.h"
+#include "base/async/wait.h"
 #include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -10,6 +11,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "memory/files/scope_files.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
 
@@ -23,12 +25,6 @@ namespace {
 constexpr std::string_view kBaseline = "Memory workspace baseline",
                            kConsolidation = "Memory consolidation: ";
 const std::vector<std::string> kMemoryFiles{"--", ":(top,glob)MEMORY.md", ":(top,glob)topics/*.md"};
-
-bool is_memory_path(std::string_view path) {
-  constexpr std::string_view kTopics = "topics/";
-  return path == "MEMORY.md" || (path.starts_with(kTopics) && path.ends_with(".md") &&
-                                 path.find('/', kTopics.size()) == path.npos);
-}
 
 std::vector<std::string> split_at_zero(std::string_view text) {
   std::vector<std::string> parts;
@@ -139,7 +135,7 @@ std::vector<std::string> MemorySnapshots::files(const std::string& directory) co
       directory);
   if (listed.status.code != 0) throw command_failed("list Memory paths", listed);
   std::vector<std::string> paths = split_at_zero(listed.text);
-  std::erase_if(paths, [](const auto& path) { return !is_memory_path(path); });
+  std::erase_if(paths, [](const auto& path) { return !is_memory_file(path); });
   std::ranges::sort(paths);
   paths.erase(std::ranges::unique(paths).begin(), paths.end());
   for (const std::string& path : paths) {
@@ -167,9 +163,27 @@ void MemorySnapshots::commit_paths(const std::string& message,
   if (committed.status.code != 0) throw command_failed("commit Memory paths", committed);
 }
 
+// A git that was killed leaves its locks, and they would keep out every later one. Nobody but the
+// holder of the scope's lock changes this repository; at most a dead daemon's git is still busy.
+void MemorySnapshots::remove_old_locks() const {
+  constexpr std::chrono::seconds kPatience(3);
+  const auto patience = after(kPatience);
+  for (const char* directory : {".git", ".git/refs/heads"}) {
+    std::error_code error;
+    for (const auto& file : std::filesystem::directory_iterator(root_ / directory, error)) {
+      if (file.path().extension() != ".lock") continue;
+      while (std::filesystem::exists(file.path(), error) && Clock::now() < patience) {
+        sleep_for(std::chrono::milliseconds(50));
+      }
+      std::filesystem::remove(file.path(), error);
+    }
+  }
+}
+
 void MemorySnapshots::prepare() const {
   if (exists()) {
     check_ours();
+    remove_old_locks();
     abandon_rollback();
     return;
   }
@@ -266,6 +280,7 @@ MemoryRollbackResult MemorySnapshots::roll_back(const std::string& id) const {
   const auto commit = find(id);
   if (!commit) throw no_such_commit(id);
   check_ours();
+  remove_old_locks();
   if (!read("git log", {"log", "-1", "--format=%s", *commit}).starts_with(kConsolidation)) {
     throw invalid_memory("only consolidation commits can be rolled back");
   }
@@ -302,7 +317,7 @@ MemoryRollbackResult MemorySnapshots::roll_back(const std::string& id) const {
   const auto paths = split_at_zero(read("git diff --cached --name-only",
                                         {"diff", "--cached", "--no-renames", "--name-only", "-z"}));
   try {
-    if (!std::ranges::all_of(paths, is_memory_path)) {
+    if (!std::ranges::all_of(paths, is_memory_file)) {
       throw unavailable("refusing to commit paths outside Memory");
     }
     if (!paths.empty()) {

@@ -72,6 +72,7 @@ class MemorySnapshots {
   std::string read(const std::string& what, std::vector<std::string> arguments) const;
   bool exists() const;
   void check_ours() const;
+  void remove_old_locks() const;
   void abandon_rollback() const;
   void commit_paths(const std::string& message, const std::vector<std::string>& paths,
                     const std::string& directory = ".git") const;

@@ -1,5 +1,7 @@
 #include "memory/index/memory_index.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -185,6 +187,11 @@ bool has_column(Database& database, std::string_view name) {
       .has_value();
 }
 
+std::optional<std::uint64_t> inode_of(const std::filesystem::path& path) {
+  struct stat file {};
+  return stat(path.c_str(), &file) == 0 ? std::optional<std::uint64_t>(file.st_ino) : std::nullopt;
+}
+
 // Another process may do the same at the same time.
 void add_column(Database& database, const std::string& name) {
   if (has_column(database, name)) return;
@@ -197,7 +204,12 @@ void add_column(Database& database, const std::string& name) {
 
 }  // namespace
 
-MemoryIndex::MemoryIndex(const std::filesystem::path& path) {
+MemoryIndex::MemoryIndex(const std::filesystem::path& path, Kept kept) : path_(path) {
+  if (kept == Kept::in_memory) {
+    database_.emplace();
+    make_tables();
+    return;
+  }
   std::error_code error;
   std::filesystem::create_directories(path.parent_path(), error);
   if (error) throw memory_file_failed("create index directory", path.parent_path(), error);
@@ -207,11 +219,19 @@ MemoryIndex::MemoryIndex(const std::filesystem::path& path) {
   } catch (const SqliteError& error) {
     if (!error.damaged()) throw;
     database_.reset();
-    set_aside(path, error.what());
-    for (const char* part : {"-wal", "-shm"}) std::filesystem::remove(path.string() + part);
+    put_aside(path, error.what());
     database_.emplace(path);
     make_tables();
   }
+  inode_ = inode_of(path);
+}
+
+bool MemoryIndex::is_current() const { return inode_of(path_) == inode_; }
+
+void MemoryIndex::put_aside(const std::filesystem::path& path, const std::string& why) {
+  set_aside(path, why);
+  std::error_code error;
+  for (const char* part : {"-wal", "-shm"}) std::filesystem::remove(path.string() + part, error);
 }
 
 void MemoryIndex::make_tables() {

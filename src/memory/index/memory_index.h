@@ -25,7 +25,15 @@ struct MemoryFilter {
 class MemoryIndex {
  public:
   // Opens the file, or makes it. One that is damaged is put aside and made anew.
-  explicit MemoryIndex(const std::filesystem::path& path);
+  // One that is kept in memory only stands in for a file that can't be used.
+  enum class Kept { in_file, in_memory };
+  explicit MemoryIndex(const std::filesystem::path& path, Kept kept = Kept::in_file);
+
+  // False when the file was deleted, or another one has taken its place.
+  bool is_current() const;
+
+  // Puts a damaged file out of the way.
+  static void put_aside(const std::filesystem::path& path, const std::string& why);
 
   // Brings the index in line with the files. `all` reads also what hasn't changed. Gives the
   // number of entries that are new, other or gone.
@@ -77,6 +85,8 @@ class MemoryIndex {
   void add_topics(std::string_view query, const MemoryFilter& filter, CandidatePools& pools);
 
   std::optional<Database> database_;
+  const std::filesystem::path path_;
+  std::optional<std::uint64_t> inode_;
 };
 
 }  // namespace brask

@@ -1,0 +1,88 @@
+#include "chat/queues/turn_queue.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <fstream>
+#include <functional>
+
+#include "base/async/task.h"
+#include "base/async/wait.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct ScriptedConversation : Conversation {
+  std::vector<std::string> started;
+  std::optional<std::string> active = "first";
+  std::function<void()> on_start = [] {};
+
+  void start(ConversationPrompt prompt) override {
+    on_start();
+    started.push_back(prompt.input.text);
+    active = prompt.turn_id;
+  }
+  std::optional<std::string> steer(UserInput) override { return std::nullopt; }
+  void cancel(const std::string&) override {}
+  std::optional<std::string> active_turn() const override { return active; }
+  std::shared_ptr<SessionEventJournal> events() override { return nullptr; }
+};
+
+struct TurnQueueTest : testing::Test {
+  const TemporaryDirectory files;
+  const std::shared_ptr<ScriptedConversation> chat = std::make_shared<ScriptedConversation>();
+  TurnQueue queue{files / "data" / "queue.json", [this](const std::string&) { return chat; },
+                  EventBus(64)};
+
+  TurnQueueTest() {
+    std::filesystem::create_directory(files / "data");
+    for (const char* text : {"one", "two"}) {
+      queue.enqueue({.id = text, .session_id = "s", .content = text, .mode = "queue"});
+    }
+  }
+  void end_turn() {
+    chat->active.reset();
+    queue.drain("s");
+  }
+};
+
+TEST_F(TurnQueueTest, GoesOnWhenTheDiskFailedAfterAStart) {
+  chat->on_start = [&] {
+    std::filesystem::rename(files / "data", files / "away");
+    std::ofstream(files / "data") << "no directory";
+  };
+  end_turn();
+  std::filesystem::remove(files / "data");
+  std::filesystem::rename(files / "away", files / "data");
+  chat->on_start = [] {};
+  end_turn();
+  EXPECT_THAT(chat->started, ElementsAre("one", "two"));
+  for (const auto& prompt : queue.list("s")) EXPECT_EQ(prompt.status, "dispatched");
+}
+
+// Else the turn would begin in a session that is deleted already.
+TEST_F(TurnQueueTest, ForgetsASessionOnlyWhenNothingIsBeingStartedThere) {
+  Task<> forgetting;
+  std::atomic<bool> forgotten = false;
+  chat->on_start = [&] {
+    forgetting = spawn([&] {
+      queue.forget("s");
+      forgotten = true;
+    });
+    sleep_for(std::chrono::milliseconds(30));
+    EXPECT_FALSE(forgotten);
+  };
+  end_turn();
+  forgetting.join();
+  end_turn();
+  EXPECT_THAT(chat->started, ElementsAre("one"));
+  EXPECT_THAT(queue.list("s"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace brask

@@ -88,8 +88,8 @@ struct Services {
   ControlConversation control_conversation{
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
-  Terminals terminals{workspaces};
   SshConnections ssh{roots};
+  Terminals terminals{workspaces, ssh};
   RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};

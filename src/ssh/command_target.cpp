@@ -55,8 +55,8 @@ bool is_valid(const CommandTarget::Ssh& ssh) {
 }
 
 std::vector<std::string> container_arguments(const CommandTarget::Container& container,
-                                             const std::string& script) {
-  std::vector<std::string> all{"exec", "-i"};
+                                             const std::string& script, bool terminal = false) {
+  std::vector<std::string> all{"exec", terminal ? "-it" : "-i"};
   if (!container.user.empty()) all.insert(all.end(), {"-u", container.user});
   all.insert(all.end(), {container.name, "sh", "-c", script});
   return all;
@@ -126,19 +126,30 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
   return target;
 }
 
-Command CommandTarget::command(const std::string& script) const {
+Command CommandTarget::command(const std::string& script) const { return start(script, false); }
+
+Command CommandTarget::terminal(const std::string& directory) const {
+  const std::string enter =
+      directory.empty() ? "" : "cd -- " + shell_quote(directory) + " || exit 1; ";
+  const std::string script = enter + "exec \"${SHELL:-sh}\" -l";
+  return start("exec sh -c " + shell_quote(script), true);
+}
+
+Command CommandTarget::start(const std::string& script, bool terminal) const {
   if (!ssh) {
     if (!container) return {.program = "sh", .arguments = {"-c", script}};
-    return tool(container->program, container_arguments(*container, script));
+    return tool(container->program, container_arguments(*container, script, terminal));
   }
   std::string there = script;
   if (container) {
     there = shell_quote(container->program);
-    for (const std::string& argument : container_arguments(*container, script)) {
+    for (const std::string& argument : container_arguments(*container, script, terminal)) {
       there += " " + shell_quote(argument);
     }
   }
   auto arguments = ssh_arguments(*ssh);
+  // What the person types is for the shell, also a "~".
+  if (terminal) arguments.insert(arguments.begin(), {"-tt", "-e", "none"});
   arguments.push_back(there);
   return tool("ssh", std::move(arguments));
 }

@@ -37,12 +37,17 @@ struct CommandTarget {
   bool is_this_machine() const { return !ssh && !container; }
 
   Command command(const std::string& script) const;
+  // A shell for a person, who has a terminal. Without a directory it begins where it likes.
+  Command terminal(const std::string& directory) const;
   // The script to its end, whatever status that has. Throws Failure when it can't be started, takes
   // too long, or writes too much.
   Output run(const std::string& script, const std::string& input = {},
              Duration time = std::chrono::seconds(30)) const;
   // The same; throws Failure with `what` and what the script said when it fails.
   std::string read(const std::string& what, const std::string& script) const;
+
+ private:
+  Command start(const std::string& script, bool terminal) const;
 };
 
 // The arguments of the SSH client up to the host.

@@ -1,19 +1,15 @@
 #include <gmock/gmock.h>
-#include <pwd.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <fstream>
 
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/net/http_client.h"
 #include "base/net/test_server.h"
-#include "base/process/child.h"
 #include "ssh/client_config.h"
 #include "ssh/remote_files.h"
-#include "ssh/ssh_connections.h"
+#include "ssh/test_machine.h"
 
 namespace brask {
 namespace {
@@ -52,51 +48,11 @@ TEST(SshEndpoint, NeverLooksLikeAnOption) {
   }
 }
 
-// A real server of our own, which lets in whoever has the key.
-class SshTest : public testing::Test {
+class SshTest : public testing::Test, public TestMachine {
  protected:
-  void SetUp() override {
-    const auto key = [&](const char* name) {
-      const auto made = run({.program = "ssh-keygen",
-                             .arguments = {"-q", "-t", "ed25519", "-N", "", "-f", files / name}});
-      ASSERT_TRUE(made.status.success()) << made.errors;
-    };
-    key("host");
-    key("user");
-    ::mkdir("/run/sshd", 0755);  // for servers that run as root
-    std::ofstream(files / "sshd") << "HostKey " << (files / "host").string()
-                                  << "\nAuthorizedKeysFile " << (files / "user.pub").string()
-                                  << "\nStrictModes no\nUsePAM no\nPidFile none\nSetEnv HOME="
-                                  << files.path().string() << "\n";
-    std::ofstream(files / "config")
-        << "UserKnownHostsFile " << (files / "known").string() << "\nLogLevel ERROR\n";
-    ::setenv("BRASK_SSH_CONFIG_PATH", (files / "config").c_str(), 1);
-    // A port that is free now.
-    port = static_cast<std::uint16_t>(TestServer([](auto&) {}).port());
-    server.emplace(Command{.program = "/usr/sbin/sshd",
-                           .arguments = {"-D", "-e", "-f", files / "sshd", "-p",
-                                         std::to_string(port), "-o", "ListenAddress=127.0.0.1"}});
-    for (int tries = 0; tries < 100; ++tries) {
-      result = connections.connect(config());
-      if (result.success) return;
-      sleep_for(std::chrono::milliseconds(50));
-    }
-    FAIL() << result.error.value_or("");
-  }
+  void SetUp() override { connect(connections); }
 
-  SshConnectionConfig config() const {
-    return {.id = "c1",
-            .host = "127.0.0.1",
-            .port = port,
-            .username = ::getpwuid(::geteuid())->pw_name,
-            .auth = PrivateKeyAuth{.key_path = files / "user"}};
-  }
-
-  TemporaryDirectory files;
-  std::uint16_t port = 0;
-  std::optional<Child> server;
   SshConnections connections{StorageRoots::from_user_root(files.path())};
-  SshConnectionResult result;
 };
 
 TEST_F(SshTest, ReachesFilesOfTheOtherSide) {

@@ -17,6 +17,8 @@ class ShellType {
   // Nothing for names that we don't know.
   static std::optional<ShellType> parse(std::string_view name);
   static ShellType from_executable(const std::string& path);
+  // Whatever another machine has.
+  static ShellType remote() { return ShellType(nullptr, "Remote"); }
 
   std::string display_name() const;
   std::string wire_name() const;

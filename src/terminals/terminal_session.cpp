@@ -37,6 +37,12 @@ constexpr std::size_t kMostUnheard = 64;
 constexpr milliseconds kPatience(500);
 
 Child start_shell(const TerminalSession::Plan& plan) {
+  if (plan.way) {
+    Command command = *plan.way;
+    command.environment["TERM"] = "xterm-256color";
+    command.terminal = plan.size;
+    return Child(command);
+  }
   Command command{.program = plan.shell.path,
                   .arguments = plan.shell.type.interactive_arguments(),
                   .directory = plan.directory,
@@ -97,11 +103,11 @@ SessionResponse TerminalSession::describe() const {
           .shell_type = plan_.shell.type.wire_name(),
           .cwd = state->directory,
           .initial_cwd = plan_.directory,
-          .pid = static_cast<std::uint32_t>(pid_),
+          .pid = plan_.way ? std::nullopt : std::optional(static_cast<std::uint32_t>(pid_)),
           .status = kWords[static_cast<std::size_t>(state->status)],
           .cols = state->size.columns,
           .rows = state->size.rows,
-          .connection_id = {},
+          .connection_id = plan_.connection_id,
           .source = plan_.source};
 }
 
@@ -196,7 +202,16 @@ void TerminalSession::serve() {
 
   const ExitStatus status = child_.wait();
   state_.lock()->status = stopping_.get() ? Status::stopped : Status::exited;
-  tell("Exit", {{"exit_code", status.signal == 0 ? Json(status.code) : Json()}});
+  Json code = status.signal == 0 ? Json(status.code) : Json();
+  // So the SSH client says that it has lost the other side.
+  if (plan_.way && status.code == 255) {
+    code = {};
+    if (!stopping_.get()) {
+      tell("Error", {{"code", "SSH_PTY_DISCONNECTED"},
+                     {"message", "The SSH terminal channel was disconnected"}});
+    }
+  }
+  tell("Exit", {{"exit_code", std::move(code)}});
   ended_at_.set(unix_milliseconds());
 }
 

@@ -32,6 +32,9 @@ class TerminalSession {
     std::string directory;
     Environment environment;
     TerminalSize size;
+    // What leads to a shell on another machine, and the connection's id.
+    std::optional<Command> way = {};
+    std::optional<std::string> connection_id = {};
   };
 
   // Starts the shell. Throws Failure when it can't be started.

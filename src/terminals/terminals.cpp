@@ -37,6 +37,7 @@ bool is_directory(const std::string& path) {
 constexpr std::pair<std::string_view, std::string_view> kRemoteFailures[] = {
     {"SSH_NOT_CONNECTED", "No authenticated SSH transport is active for this connection"},
     {"SSH_TARGET_MISMATCH", "Specify either an SSH connection or a host terminal target"},
+    {"SSH_INVALID_CWD", "The remote working directory contains terminal control characters"},
     {"SSH_PTY_CAPTURE_UNSUPPORTED",
      "Use terminal_send_command or terminal_write on this SSH session"}};
 
@@ -71,31 +72,46 @@ Terminals::Session Terminals::create(const CreateSessionRequest& request, const 
   forget_ended();
   const std::string id = filled(request.session_id).value_or(new_uuid());
   if (sessions_.lock()->contains(id)) refuse_taken(id);
-  if (filled(request.connection_id)) {
-    refuse_remote(request.host_workspace_target ? "SSH_TARGET_MISMATCH" : "SSH_NOT_CONNECTED", id,
-                  events);
-  }
-
-  Shell shell = resolve_shell(request.shell_id, request.shell_type);
   const std::string source = to_lower(filled(request.source).value_or(""));
-  const auto session = std::make_shared<TerminalSession>(
-      TerminalSession::Plan{
-          .id = id,
-          .name = filled(request.name).value_or(shell.type.display_name()),
-          .workspace_id = filled(request.workspace_id),
-          .source = source == "agent" ? "agent" : "manual",
-          .shell = std::move(shell),
-          .directory = directory_for(request),
-          .environment = request.env.value_or(Environment()),
-          .size = {.columns = size_or(request.cols, 80), .rows = size_or(request.rows, 24)}},
-      events);
+  TerminalSession::Plan plan{
+      .id = id,
+      .name = {},
+      .workspace_id = filled(request.workspace_id),
+      .source = source == "agent" ? "agent" : "manual",
+      .shell = {.type = ShellType::remote(), .path = {}},
+      .directory = {},
+      .environment = {},
+      .size = {.columns = size_or(request.cols, 80), .rows = size_or(request.rows, 24)}};
+  if (filled(request.connection_id)) {
+    lead_to_other_machine(plan, request, events);
+  } else {
+    plan.shell = resolve_shell(request.shell_id, request.shell_type);
+    plan.directory = directory_for(request);
+    plan.environment = request.env.value_or(Environment());
+  }
+  plan.name = filled(request.name).value_or(plan.shell.type.display_name());
+  const auto session = std::make_shared<TerminalSession>(std::move(plan), events);
   if (!sessions_.lock()->try_emplace(id, session).second) refuse_taken(id);
 
   for (const char* type : {"SessionCreated", "Ready"}) {
-    session->tell(type, {{"cwd", session->plan().directory}, {"pid", session->pid()}});
+    session->tell(type, {{"cwd", session->plan().directory}, {"pid", session->describe().pid}});
   }
   session->begin();
   return session;
+}
+
+void Terminals::lead_to_other_machine(TerminalSession::Plan& plan,
+                                      const CreateSessionRequest& request,
+                                      const EventBus& events) const {
+  if (request.host_workspace_target) refuse_remote("SSH_TARGET_MISMATCH", plan.id, events);
+  plan.connection_id = filled(request.connection_id);
+  const auto connection = connections_.find(*plan.connection_id);
+  if (!connection) refuse_remote("SSH_NOT_CONNECTED", plan.id, events);
+  const std::string directory = request.cwd.value_or("");
+  const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
+  if (std::ranges::any_of(directory, is_control)) refuse_remote("SSH_INVALID_CWD", plan.id, events);
+  plan.way = connection->target.terminal(directory);
+  plan.directory = connection->server.home_dir.empty() ? "~" : connection->server.home_dir;
 }
 
 std::string Terminals::directory_for(const CreateSessionRequest& request) const {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/async/guarded.h"
+#include "ssh/ssh_connections.h"
 #include "terminals/terminal_session.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -19,9 +20,10 @@ class Terminals {
  public:
   using Session = std::shared_ptr<TerminalSession>;
 
-  explicit Terminals(const WorkspaceStore& workspaces) : workspaces_(workspaces) {}
+  Terminals(const WorkspaceStore& workspaces, const SshConnections& connections)
+      : workspaces_(workspaces), connections_(connections) {}
 
-  // Starts a shell. Throws Failure, as they all do.
+  // Starts a shell, here or on another machine. Throws Failure, as they all do.
   Session create(const CreateSessionRequest& request, const EventBus& events);
 
   Session get(const std::string& id) const;
@@ -40,8 +42,11 @@ class Terminals {
   using Sessions = std::map<std::string, Session>;
   void forget_ended();
   std::string directory_for(const CreateSessionRequest& request) const;
+  void lead_to_other_machine(TerminalSession::Plan& plan, const CreateSessionRequest& request,
+                             const EventBus& events) const;
 
   const WorkspaceStore& workspaces_;
+  const SshConnections& connections_;
   Guarded<Sessions> sessions_;
 };
 

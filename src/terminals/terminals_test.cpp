@@ -10,6 +10,7 @@
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
+#include "ssh/test_machine.h"
 #include "terminals/terminal_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 
@@ -83,7 +84,8 @@ class TerminalsTest : public testing::Test {
   const EventBus bus_{4096};
   EventBus::Receiver events_ = bus_.subscribe();
   WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
-  Terminals terminals_{workspaces_};
+  SshConnections connections_{StorageRoots::from_user_root(files_ / "user")};
+  Terminals terminals_{workspaces_, connections_};
   std::map<std::string, std::string> unseen_;
   Router router_;
 };
@@ -197,6 +199,24 @@ TEST_F(TerminalsTest, RunCommandsWithALimit) {
   EXPECT_EQ(call("terminal_execute", {{"command", "sleep 20 & echo done"}})["output"],
             Json("done\n"));
   EXPECT_LT(Clock::now() - begun, 10s);
+}
+
+TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
+  const TestMachine machine;
+  machine.connect(connections_);
+  const Json opened =
+      call("terminal_create",
+           {{"sessionId", "far"}, {"connectionId", "c1"}, {"cwd", machine.files.path().string()}});
+  EXPECT_EQ(opened["name"], Json("Remote"));
+  EXPECT_EQ(opened["connectionId"], Json("c1"));
+  EXPECT_TRUE(opened["pid"].is_null());
+  type("far", "echo \"$PWD\" [$SSH_TTY] $(stty size)\r");
+  see("far", machine.files.path().string() + " [/dev/");
+  see("far", "] 24 80");
+  call("terminal_resize", {{"sessionId", "far"}, {"cols", 100}, {"rows", 30}});
+  type("far", "stty size; exit 3\r");
+  see("far", "30 100");
+  EXPECT_EQ(event("far", "Exit")["exit_code"], Json(3));
 }
 
 TEST_F(TerminalsTest, RefuseWhatMakesNoSense) {

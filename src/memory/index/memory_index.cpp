@@ -202,6 +202,22 @@ void add_column(Database& database, const std::string& name) {
   }
 }
 
+// Terms with fewer characters aren't in the index of words.
+bool is_indexed(const std::string& term) { return count_characters(term) >= 3; }
+
+// What the index of words is asked for entries with all these terms.
+std::string all_of(const std::vector<std::string>& terms) {
+  std::string match;
+  for (const std::string& term : terms) {
+    if (!match.empty()) match += " AND ";
+    // In quotes no term is taken for an operator.
+    match += '"';
+    for (const char c : term) match += c == '"' ? std::string(2, c) : std::string(1, c);
+    match += '"';
+  }
+  return match;
+}
+
 }  // namespace
 
 MemoryIndex::MemoryIndex(const std::filesystem::path& path, Kept kept) : path_(path) {
@@ -362,11 +378,10 @@ CandidatePools MemoryIndex::find(std::string_view query, const MemoryFilter& fil
 
 MemoryIndex::Hits MemoryIndex::find_general(std::string_view query, const std::string& extra,
                                             const MemoryFilter& filter) {
-  constexpr std::size_t kMostTokens = 24, kShortest = 2, kIndexed = 3;
+  constexpr std::size_t kMostTokens = 24, kShortest = 2;
   const auto terms = query_terms(query);
   if (terms.empty() || filter.scopes.empty()) return {};
   const std::string where = condition(filter) + " AND " + extra;
-  const auto is_indexed = [](const auto& term) { return count_characters(term) >= kIndexed; };
   Hits hits = std::ranges::all_of(terms, is_indexed) ? find_words(terms, where, filter)
                                                      : find_parts(terms, " AND ", where, filter);
   if (hits.empty() && terms.size() > 1) hits = find_parts(terms, " OR ", where, filter);
@@ -380,20 +395,12 @@ MemoryIndex::Hits MemoryIndex::find_general(std::string_view query, const std::s
 
 MemoryIndex::Hits MemoryIndex::find_words(const std::vector<std::string>& terms,
                                           const std::string& where, const MemoryFilter& filter) {
-  // In quotes no term is taken for an operator.
-  std::string match;
-  for (const std::string& term : terms) {
-    if (!match.empty()) match += " AND ";
-    match += '"';
-    for (const char c : term) match += c == '"' ? std::string(2, c) : std::string(1, c);
-    match += '"';
-  }
   Query query(*database_, "SELECT " + std::string(kColumns) +
                               ", bm25(entries_fts, 8, 4, 3) AS rank " +
                               "FROM entries e JOIN entries_fts ON entries_fts.rowid = e.rowid " +
                               "WHERE entries_fts MATCH ? AND " + where +
                               " ORDER BY rank, e.pinned DESC, e.id LIMIT ?");
-  query.bind(1, match);
+  query.bind(1, all_of(terms));
   bind_filter(query, 2, filter);
   return hits_of(query, -1);
 }
@@ -410,9 +417,18 @@ MemoryIndex::Hits MemoryIndex::find_parts(const std::vector<std::string>& terms,
     matches.push_back("(" + title + " OR " + text + " OR " + tags + ")");
     scores.push_back("(3.0*(" + title + ")+(" + text + ")+0.5*(" + tags + "))");
   }
+  // Reading all entries takes long, so the index of words tells first where those terms are that it
+  // knows.
+  std::vector<std::string> indexed;
+  if (between == " AND ") {
+    std::ranges::copy_if(terms, std::back_inserter(indexed), is_indexed);
+  }
+  const std::string among =
+      indexed.empty() ? ""
+                      : "e.rowid IN (SELECT rowid FROM entries_fts WHERE entries_fts MATCH ?) AND ";
   Query query(*database_, "SELECT " + std::string(kColumns) + ", (" + joined(scores, "+") + ")/" +
                               std::to_string(3 * terms.size()) + " AS relevance FROM entries e " +
-                              "WHERE (" + joined(matches, between) + ") AND " + where +
+                              "WHERE (" + joined(matches, between) + ") AND " + among + where +
                               " ORDER BY relevance DESC, e.pinned DESC, e.updated_at DESC, e.id" +
                               " LIMIT ?");
   int place = 0;
@@ -424,6 +440,7 @@ MemoryIndex::Hits MemoryIndex::find_parts(const std::vector<std::string>& terms,
     }
     query.bind(++place, pattern + "%");
   }
+  if (!indexed.empty()) query.bind(++place, all_of(indexed));
   bind_filter(query, place + 1, filter);
   return hits_of(query, 1);
 }

@@ -2,12 +2,12 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "chat/session_model.h"
+#include "chat/live_sessions.h"
 
 namespace brask {
 
 // All of them have to outlive the router.
 void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
-                               SessionStore& store, const DaemonModelCatalog& models);
+                               LiveSessions& sessions);
 
 }  // namespace brask

@@ -38,7 +38,7 @@ int run() {
   Lifecycle lifecycle;
   Router router;
   Services services(roots);
-  register_commands(router, lifecycle, services);
+  register_commands(router, lifecycle, services, events);
 
   const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
   const auto cleaning = spawn([&] {

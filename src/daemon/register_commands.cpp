@@ -3,11 +3,14 @@
 #include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
 #include "chat/dialog_commands.h"
+#include "chat/direct_tool_commands.h"
 #include "chat/model_target_commands.h"
 #include "daemon/bootstrap_commands.h"
+#include "daemon/health_commands.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
+#include "models/providers/search_settings.h"
 #include "sessions/session_commands.h"
 #include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
@@ -28,20 +31,25 @@
 
 namespace brask {
 
-void register_commands(Router& router, Lifecycle& lifecycle, Services& services) {
+void register_commands(Router& router, Lifecycle& lifecycle, Services& services,
+                       const EventBus& events) {
   lifecycle.start.push_back({"The installer's choices", [&] {
                                const auto directory = config_path(services.roots).parent_path();
                                take_installer_handoff(directory, services.config);
                              }});
+  lifecycle.start.push_back(
+      {"The catalogue of models", [&] { services.known_models.refresh_soon(events); }});
 
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
+  add_health_commands(router, services);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
   add_terminal_commands(router, services.terminals);
   add_account_commands(router, services.account);
-  add_provider_commands(router, services.config, services.models, services.known_models);
+  add_provider_commands(router, services.config, services.models, services.known_models,
+                        services.activity);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
@@ -60,8 +68,11 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_commands(router, services.sessions, services.models, services.usage);
   add_usage_commands(router, services.usage, services.config);
   add_model_pool_commands(router, services.pools);
-  add_model_target_commands(router, services.pools, services.config, services.sessions,
-                            services.models);
+  add_model_target_commands(router, services.pools, services.config, services.chats);
+  services.chats.add_settings([&](CorvaleConfig& config) {
+    add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
+                        config);
+  });
   services.chats.add_extension([&models = services.models] {
     return subagents([&models](const std::string& name, CorvaleConfig& config) {
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
@@ -71,6 +82,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
+  add_direct_tool_commands(router, services.workspaces, services.activity);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 

@@ -10,6 +10,7 @@
 #include "sessions/store/session_store.h"
 #include "sessions/usage/token_usage.h"
 #include "settings/account_identity.h"
+#include "settings/activity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
 #include "terminals/terminals.h"
@@ -26,6 +27,7 @@ struct Services {
   explicit Services(const StorageRoots& roots) : roots(roots) {}
 
   const StorageRoots roots;
+  Activity activity;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   PublicCatalogService known_models{roots.user_root / "cache" / "models-dev" / "catalog.json"};

@@ -89,14 +89,13 @@ TEST(ProvidersTest, AModelWritesACommitMessage) {
             "refactor(src): update app.ts");
 }
 
-TEST(ProvidersTest, TheCatalogueOfModelsIsRefreshed) {
+TEST(ProvidersTest, TheCatalogueOfModelsIsRefreshedAtTheStart) {
   ModelServer server;
   server.reply(status(503));
   server.reply(status(503));
   server.reply(status(200, {}, {{"acme", {{"models", {{"m", {{"reasoning", true}}}}}}}}));
   RunningDaemon daemon({{"MARIVEX_MODELS_DEV_URL", server.url("/api.json")}});
-  EXPECT_EQ(daemon.result("get_models_dev_catalog_status")["active_source"], "bundle");
-  EXPECT_EQ(daemon.result("refresh_models_dev_catalog_now")["outcome"], "updated");
+  EXPECT_TRUE(daemon.event("ai://model-catalog-updated")["sha256"].text()) << "without being asked";
   EXPECT_EQ(server.requests(), 3u);
   const Json again = daemon.result("refresh_models_dev_catalog_now");
   EXPECT_EQ(again["outcome"], "throttled");

@@ -79,6 +79,7 @@ class RunningDaemon {
   Command command(std::map<std::string, std::string> environment) {
     environment.emplace("BRASK_DATA_DIR", files_ / "data");
     environment.emplace("BRASK_HOME_DIR", files_ / "home");
+    environment.emplace("MARIVEX_MODELS_DEV_URL", "http://127.0.0.1:1");  // nothing from outside
     const auto bin = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     return {.program = bin / "brask-daemon",
             .environment = std::move(environment),

@@ -2,6 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
+#include "chat/live/session_model.h"
 
 namespace brask {
 

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "chat/live_sessions.h"
+#include "chat/live/live_sessions.h"
+#include "models/pools/model_pools.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 

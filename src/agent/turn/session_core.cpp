@@ -43,7 +43,8 @@ void SessionCore::save_meta() const {
 
 void SessionCore::append_item(const SessionTurn& turn, Json item, DisplayHint hint,
                               const std::string& what, std::optional<FactReceipt> facts) {
-  const bool is_sealed = item["type"] == "reasoning" && item["encrypted_content"].text();
+  const Json& read = item;
+  const bool is_sealed = read["type"] == "reasoning" && read["encrypted_content"].text();
   WireItem said{config.provider, std::move(item), std::move(hint), std::move(facts),
                 is_sealed ? service_host(config) : std::nullopt};
   try {

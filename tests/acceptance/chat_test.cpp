@@ -331,6 +331,47 @@ TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
   EXPECT_THAT(messages(model.request()).back(), HasSubstr("user: [Autopilot round 1/24]"));
 }
 
+TEST_F(ChatTest, LetsAModelEditItsOwnMemory) {
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "corvale"}});
+  daemon->result("set_session_permission_mode",
+                 {{"sessionId", session}, {"mode", "full_access"}});
+  const std::string transcript = files / "data/kernel_sessions" / session / "transcript.json";
+  const auto shell = [&](const char* id, const std::string& command) {
+    return tool_call(id, "bash", {{"command", command}, {"description", "Edit my memory"}});
+  };
+  const auto tell = [&](const std::string& text) {
+    ask(text);
+    daemon->event("agentic://dialog-turn-completed");
+  };
+  model.reply(text({"I will remember the old word."}));
+  tell("The word is cucumber");
+  const ServedRequest first = model.request();
+  EXPECT_THAT(messages(first)[0], HasSubstr("Your editable context is stored in " + transcript));
+  EXPECT_EQ(first.body()["tools"].array()->size(), 1u);
+
+  model.reply(shell("call_1", "sed -i 's/is [a-z]*ber/is SECRET/; s/old word/new word/' " + transcript));
+  model.reply(shell("call_2", "echo '{\"items\": []}' > " + transcript));
+  model.reply(text({"Done."}));
+  tell("Forget it");
+  model.request();
+  const auto edited = messages(model.request());
+  EXPECT_EQ(edited[1], "user: The word is SECRET");
+  EXPECT_EQ(edited[2], "assistant: I will remember the new word.");
+  EXPECT_THAT(edited.back(), HasSubstr("user: [harness] turn 2 | context "));
+  const auto refused = messages(model.request());
+  EXPECT_EQ(refused[1], edited[1]);
+  EXPECT_THAT(refused.back(), HasSubstr("(`items` array cannot be empty)"));
+
+  daemon->close_input();
+  daemon->wait();
+  start();
+  model.reply(text({"No."}));
+  tell("Do you remember?");
+  const ServedRequest last = model.request();
+  EXPECT_EQ(messages(last)[1], edited[1]);
+  EXPECT_THAT(last.bytes, testing::Not(HasSubstr("cucumber")));
+}
+
 TEST_F(ChatTest, HandsTasksToOtherAgents) {
   const auto spawn = [](const char* prompt, bool background) {
     return Json{

@@ -37,8 +37,8 @@ int run() {
   const EventBus events(4096);
   Lifecycle lifecycle;
   Router router;
-  Services services(roots);
-  register_commands(router, lifecycle, services, events);
+  Services services(roots, events);
+  register_commands(router, lifecycle, services);
 
   const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
   const auto cleaning = spawn([&] {

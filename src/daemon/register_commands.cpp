@@ -2,11 +2,20 @@
 
 #include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
+#include "changes/review/change_recorder.h"
+#include "changes/review/diff_commands.h"
+#include "changes/review/review_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/direct_tool_commands.h"
 #include "chat/model_target_commands.h"
+#include "chat/queues/queue_commands.h"
+#include "chat/queues/queue_runner.h"
 #include "daemon/bootstrap_commands.h"
 #include "daemon/health_commands.h"
+#include "extensions/mcp/mcp_commands.h"
+#include "extensions/mcp/mcp_tool.h"
+#include "memory/memory_commands.h"
+#include "memory/memory_extension.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
@@ -31,14 +40,13 @@
 
 namespace brask {
 
-void register_commands(Router& router, Lifecycle& lifecycle, Services& services,
-                       const EventBus& events) {
+void register_commands(Router& router, Lifecycle& lifecycle, Services& services) {
   lifecycle.start.push_back({"The installer's choices", [&] {
                                const auto directory = config_path(services.roots).parent_path();
                                take_installer_handoff(directory, services.config);
                              }});
   lifecycle.start.push_back(
-      {"The catalogue of models", [&] { services.known_models.refresh_soon(events); }});
+      {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
 
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
   add_health_commands(router, services);
@@ -54,6 +62,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services,
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
+  add_diff_commands(router);
+  add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
+    return chats.active_turn(id).has_value();
+  });
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);
@@ -78,7 +90,20 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services,
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+  add_mcp_server_commands(router, services.mcp_config, services.mcp);
+  add_mcp_content_commands(router, services.mcp_config, services.mcp);
+  add_mcp_login_commands(router, services.mcp_config);
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  add_memory_commands(router, services.memory, services.workspaces);
+  services.chats.set_recorder([&reviews = services.reviews](const SessionScope& scope,
+                                                            const std::string& workdir,
+                                                            const EventBus& events) {
+    return std::make_shared<ChangeRecorder>(
+        reviews, reviews.scope_of(scope.workspace_id, scope.workspace_path), workdir, events);
+  });
   add_dialog_commands(router, services.chats);
+  add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
@@ -86,7 +111,21 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services,
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 
+  services.chats.when_deleted([&](const std::string& session) {
+    services.dialog_queue.forget(session);
+    services.turn_queue.forget(session);
+  });
+  lifecycle.start.push_back({"The queues of prompts", [&] {
+                               services.turn_queue.recover();
+                               services.queue_runner = spawn([&] {
+                                 run_queues(services.dialog_queue, services.turn_queue,
+                                            services.chats.idle());
+                               });
+                             }});
+
+  lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

@@ -10,7 +10,6 @@ namespace brask {
 inline constexpr auto kVersion = "1.2.0";
 
 // Adds every family in its order, and what has to happen at the daemon's start and end.
-void register_commands(Router& router, Lifecycle& lifecycle, Services& services,
-                       const EventBus& events);
+void register_commands(Router& router, Lifecycle& lifecycle, Services& services);
 
 }  // namespace brask

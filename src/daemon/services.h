@@ -1,7 +1,14 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
+#include "base/async/task.h"
+#include "chat/live/conversation.h"
+#include "changes/review/review_store.h"
 #include "chat/live/live_sessions.h"
+#include "extensions/mcp/server_hub.h"
+#include "chat/queues/dialog_queue.h"
+#include "chat/queues/turn_queue.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -24,10 +31,11 @@
 namespace brask {
 
 struct Services {
-  explicit Services(const StorageRoots& roots) : roots(roots) {}
+  Services(const StorageRoots& roots, const EventBus& events) : roots(roots), events(events) {}
 
   const StorageRoots roots;
   Activity activity;
+  const EventBus events;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   PublicCatalogService known_models{roots.user_root / "cache" / "models-dev" / "catalog.json"};
@@ -43,8 +51,16 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
+  McpHub mcp{mcp_config, workspaces};
+  MemoryEngine memory{roots};
   LiveSessions chats{config, sessions, models, usage};
+  const FindConversation conversations = engine_conversations(chats, sessions, events);
+  DialogQueue dialog_queue{conversations, events};
+  TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
+  Task<> queue_runner;
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
 };
 
 }  // namespace brask

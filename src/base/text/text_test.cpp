@@ -6,6 +6,7 @@
 #include "base/text/first_bytes.h"
 #include "base/text/in_quotes.h"
 #include "base/text/lines.h"
+#include "base/text/lower_case.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -93,6 +94,8 @@ TEST(Utf8, CutsBetweenCharacters) {
     EXPECT_EQ(first_bytes("aé€", most), text) << most;
   }
 }
+
+TEST(LowerCase, KnowsAllScripts) { EXPECT_EQ(lower_case("ÄB Σ ДА 7"), "äb σ да 7"); }
 
 TEST(Wildcard, FitsTheWholeText) {
   struct Case {

@@ -1,6 +1,7 @@
 // Trimming white space.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 namespace brask {
@@ -12,5 +13,8 @@ std::string_view trim_end(std::string_view text);
 
 // Whether there is nothing but white space.
 inline bool is_blank(std::string_view text) { return trim_start(text).empty(); }
+
+// The words of the text, each one blank from the next.
+std::string collapse_white_space(std::string_view text);
 
 }  // namespace brask

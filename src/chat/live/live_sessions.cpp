@@ -140,7 +140,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
                                                const std::string& turn_id, const EventBus& events) {
   const std::string& id = request.session_id;
   const auto metadata = store_.find_metadata(id, request.scope);
-  if (id.starts_with("acp:") || (metadata && metadata->agent_type.starts_with("acp:"))) {
+  if (is_external_session(id, metadata)) {
     throw Failure("Native compaction is not supported for an external ACP session");
   }
   Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
@@ -241,6 +241,11 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
   import_history(request, setup);
+  SessionScope workspace = request.scope;
+  if (!workspace.names_workspace() && setup.metadata) {
+    workspace.workspace_id = setup.metadata->workspace_id;
+    workspace.workspace_path = setup.metadata->workspace_path;
+  }
   KernelPorts ports{
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
@@ -250,13 +255,14 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
       .events = bridge,
+      .mutations = record_mutations_(workspace, setup.config.workdir, events),
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
   auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
                                       extensions),
-      bridge);
+      bridge, [this, id] { idle_.send(id); });
 }
 
 void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
@@ -381,15 +387,17 @@ std::optional<std::string> LiveSessions::cancel_session(const std::string& sessi
 }
 
 std::string LiveSessions::steer(const std::string& session_id, UserInput input) {
-  return find_open(session_id)
-      ->queue()
-      .push_steering(std::move(input.text), std::move(input.images));
+  return *find_open(session_id)->say(std::move(input), LiveSession::When::in_next_request);
+}
+
+std::optional<std::string> LiveSessions::try_steer(const std::string& session_id, UserInput input) {
+  const auto session = find(session_id);
+  if (!session) return std::nullopt;
+  return session->say(std::move(input), LiveSession::When::in_running_turn);
 }
 
 std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input) {
-  return find_open(session_id)
-      ->queue()
-      .push_follow_up(std::move(input.text), std::move(input.images));
+  return *find_open(session_id)->say(std::move(input), LiveSession::When::after_turn);
 }
 
 std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {
@@ -421,6 +429,7 @@ void LiveSessions::end(const std::string& session_id) {
 
 void LiveSessions::forget(const std::string& session_id) {
   close(session_id);
+  for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
   journals_.release(session_id);
   permissions_->set_session_mode(session_id, std::nullopt);
   permissions_->revoke(session_id, {}, {}, {});

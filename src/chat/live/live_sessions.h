@@ -10,6 +10,7 @@
 #include <string>
 
 #include "agent/user_questions.h"
+#include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
@@ -65,6 +66,18 @@ class LiveSessions {
   using AddSettings = std::function<void(CorvaleConfig&)>;
   void add_settings(AddSettings add) { more_settings_.lock()->push_back(std::move(add)); }
 
+  // Is told of each session that is deleted.
+  using Forget = std::function<void(const std::string& session_id)>;
+  void when_deleted(Forget forget) { forgetting_.lock()->push_back(std::move(forget)); }
+
+  // Names each session that has nothing left to do.
+  Channel<std::string>& idle() { return idle_; }
+  // Whoever learns of what the agents of a session change, made when it's opened. To be given
+  // before anyone else uses this.
+  using RecordMutations = std::function<std::shared_ptr<FileMutationPort>(
+      const SessionScope& scope, const std::string& workdir, const EventBus& events)>;
+  void set_recorder(RecordMutations make) { record_mutations_ = std::move(make); }
+
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
@@ -90,6 +103,8 @@ class LiveSessions {
   // For the running turn, or the next one. Gives the id of the input. Throws Failure when the
   // session isn't open.
   std::string steer(const std::string& session_id, UserInput input);
+  // The same for a running turn only; nothing when there is none.
+  std::optional<std::string> try_steer(const std::string& session_id, UserInput input);
   // For a turn of its own behind the running one.
   std::string queue_follow_up(const std::string& session_id, UserInput input);
 
@@ -170,6 +185,9 @@ class LiveSessions {
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
   Guarded<std::vector<AddSettings>> more_settings_;
+  Guarded<std::vector<Forget>> forgetting_;
+  Channel<std::string> idle_;
+  RecordMutations record_mutations_ = [](const auto&...) { return nullptr; };
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;

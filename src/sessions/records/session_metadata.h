@@ -190,4 +190,8 @@ struct SessionMetadata {
 // The same of the wishes that a session is made with, which name it in several ways.
 bool allows_automatic_compaction(const Json& config);
 
+// Whether the agent of another program answers in a session, as far as its id and what is stored
+// of it tell.
+bool is_external_session(std::string_view id, const std::optional<SessionMetadata>& session);
+
 }  // namespace brask

@@ -1,12 +1,12 @@
 #include "daemon/register_commands.h"
 
-#include "agent/subagents/subagents.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/direct_tool_commands.h"
+#include "chat/live/subagent_host.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
 #include "chat/queues/queue_runner.h"
@@ -85,10 +85,9 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
     add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
                         config);
   });
-  services.chats.add_extension([&models = services.models] {
-    return subagents([&models](const std::string& name, CorvaleConfig& config) {
-      if (const auto model = models.resolve_model(name)) model->apply_to(config);
-    });
+  services.chats.add_extension([&services, events] {
+    return subagents(subagent_host(services.config, services.models, services.chats.journals(),
+                                   services.usage, events));
   });
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);

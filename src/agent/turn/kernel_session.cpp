@@ -506,8 +506,15 @@ SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t 
 }
 
 ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
-  return {core_.id,     core_.directory,       turn.id,          turn.number,
-          core_.config, core_.tools.catalog(), core_.extensions, core_.ports};
+  return {.session_id = core_.id,
+          .session_directory = core_.directory,
+          .turn_id = turn.id,
+          .turn_number = turn.number,
+          .agent = mode_.id,
+          .config = core_.config,
+          .tools = core_.tools.catalog(),
+          .extensions = core_.extensions,
+          .ports = core_.ports};
 }
 
 // The program says something in the user's place.

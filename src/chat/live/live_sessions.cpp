@@ -250,7 +250,10 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
           permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
-          [&config = config_] { return permission_rules(*config.document()); }, events,
+          [&config = config_](std::string_view agent) {
+            return permission_rules(*config.document(), agent);
+          },
+          events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),

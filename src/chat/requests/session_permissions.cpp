@@ -57,7 +57,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
   std::optional<PermissionEffect> rule;
   try {
-    rule = effect_of(rules_(), request.tool_name, intents, root_);
+    rule = effect_of(rules_(request.agent), request.tool_name, intents, root_);
   } catch (const JsonError& error) {
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());

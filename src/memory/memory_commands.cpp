@@ -31,6 +31,16 @@ struct MemoryUpdateEntryRequest {
   }
 };
 
+struct MemoryConsolidateRequest {
+  MemoryScope scope{};
+  static void fields(auto& f, auto& it) { f("scope", it.scope, required); }
+};
+
+struct MemoryRollbackRequest {
+  std::string commit_id;
+  static void fields(auto& f, auto& it) { f("commitId", it.commit_id, required); }
+};
+
 template <class Request>
 Request read(const Call& call) {
   try {
@@ -92,6 +102,16 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
   return place;
 }
 
+// What the application has already, or what it wraps it in.
+CloudEmbeddingConfigWrite read_embedding_config(const Call& call) {
+  const Json* wrapped = call.params().find("config");
+  try {
+    return from_json<CloudEmbeddingConfigWrite>(wrapped ? *wrapped : call.params());
+  } catch (const JsonError& error) {
+    throw Failure("Invalid cloud embedding config parameters: " + std::string(error.what()));
+  }
+}
+
 }  // namespace
 
 void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceStore& workspaces) {
@@ -145,6 +165,45 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
   });
   router.add("memory_workbench_reindex", [=](Call& call) {
     return Json{{"indexedCount", memory(call).reindex()}};
+  });
+
+  router.add("memory_workbench_consolidate", [=](Call& call) {
+    const auto request = read<MemoryConsolidateRequest>(call);
+    const auto done = memory(call).consolidate(request.scope);
+    call.events().emit("memory://updated", {{"action", "consolidated"},
+                                            {"scope", to_word(request.scope)},
+                                            {"changed", done.changed},
+                                            {"summary", done.summary}});
+    return Json{{"changed", done.changed}, {"summary", done.summary}};
+  });
+  router.add("memory_workbench_consolidation_diff", [=](Call& call) {
+    const auto commit = call.params()["commitId"].text();
+    const auto diff = memory(call).consolidation_diff(commit ? std::optional<std::string>(*commit)
+                                                             : std::nullopt);
+    return diff ? to_json(*diff) : Json();
+  });
+  router.add("memory_workbench_rollback_consolidation", [=](Call& call) {
+    const auto request = read<MemoryRollbackRequest>(call);
+    const auto result = memory(call).roll_back_consolidation(request.commit_id);
+    call.events().emit("memory://updated", {{"action", "rolled_back"},
+                                            {"commitId", result.commit_id},
+                                            {"restoredFiles", result.restored_files}});
+    return to_json(result);
+  });
+  router.add("reset_memory", [&engine](Call&) {
+    engine.forget_all();
+    return Json{{"success", true}};
+  });
+  router.add("memory_cloud_embedding_get_config",
+             [&engine](Call&) { return to_json(engine.embeddings.view()); });
+  router.add("memory_cloud_embedding_set_config", [&engine](Call& call) {
+    const auto view = engine.embeddings.change(read_embedding_config(call));
+    if (view.enabled) engine.embed_soon();
+    call.events().emit("memory://updated", {{"action", "embedding_config_updated"}});
+    return to_json(view);
+  });
+  router.add("memory_cloud_embedding_test", [&engine](Call& call) {
+    return to_json(engine.embeddings.test(read<CloudEmbeddingTestRequest>(call)));
   });
 }
 

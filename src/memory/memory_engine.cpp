@@ -4,9 +4,12 @@
 #include <cmath>
 #include <set>
 
+#include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "memory/history/consolidate.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
 
@@ -15,6 +18,21 @@ namespace brask {
 namespace {
 
 using std::chrono::system_clock;
+
+constexpr std::string_view kLastConsolidation = "last_consolidation";
+
+struct LastConsolidation {
+  MemoryScope scope{};
+  std::string commit_id;
+  std::string committed_at;
+  std::string summary;
+  static void fields(auto& f, auto& it) {
+    f("scope", it.scope, required);
+    f("commitId", it.commit_id, required);
+    f("committedAt", it.committed_at, required);
+    f("summary", it.summary, required);
+  }
+};
 
 // A directory of its own for each session, which people can find.
 std::string session_directory(std::string_view id) {
@@ -31,6 +49,32 @@ std::string session_directory(std::string_view id) {
   name.resize(std::min(name.size(), kReadable));
   name.erase(name.find_last_not_of('-') + 1);
   return name + "-" + short_hash(id, kHash);
+}
+
+using Embedded = std::vector<std::pair<MemoryIndex::Unembedded, std::vector<float>>>;
+
+// One text that the service refuses costs only itself its vector.
+Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unembedded> entries) {
+  std::vector<std::string> texts;
+  for (const auto& entry : entries) texts.push_back(entry.text);
+  Embedded embedded;
+  try {
+    const auto vectors = client.embed(texts);
+    for (std::size_t at = 0; at < entries.size(); ++at)
+      embedded.emplace_back(entries[at], vectors[at]);
+  } catch (const EmbeddingRejected& rejected) {
+    const bool about_texts =
+        rejected.status == 400 || rejected.status == 413 || rejected.status == 422;
+    if (!about_texts) throw;
+    if (entries.size() == 1) {
+      log_warning("memory", entries.front().id + " has no vector: " + rejected.what());
+      return {};
+    }
+    const std::size_t half = entries.size() / 2;
+    embedded = embed(client, entries.first(half));
+    std::ranges::move(embed(client, entries.subspan(half)), std::back_inserter(embedded));
+  }
+  return embedded;
 }
 
 }  // namespace
@@ -59,6 +103,51 @@ auto MemoryEngine::with_index(auto work) {
   }
 }
 
+void MemoryEngine::embed_all() {
+  constexpr std::size_t kBatch = 64;
+  const auto client = embeddings.client();
+  if (!client) return;
+  const auto turn = embedding_.lock();
+  for (std::string after;;) {
+    const auto entries = with_index([&](MemoryIndex& index) {
+      return index.unembedded(client->model(), client->fingerprint(), after, kBatch);
+    });
+    if (entries.empty()) return;
+    after = entries.back().id;
+    const auto vectors = embed(*client, entries);
+    const bool current = with_index([&](MemoryIndex& index) {
+      return index.add_vectors(client->model(), client->fingerprint(), vectors);
+    });
+    if (!current) return;
+  }
+}
+
+void MemoryEngine::embed_soon() {
+  written_.update([](int& count) { ++count; });
+  const auto feeder = feeder_.lock();
+  if (*feeder) return;
+  const CancelShield lasting;
+  *feeder = spawn([this] {
+    for (int done = 0;;) {
+      done = wait_for(written_.until([done](int count) { return count != done; }));
+      try {
+        embed_all();
+      } catch (const Failure& failure) {
+        log_warning("memory", "embedding deferred: " + std::string(failure.what()));
+      }
+    }
+  });
+}
+
+void MemoryEngine::forget_all() {
+  const auto turn = indexing_.lock();
+  index_.reset();
+  std::error_code error;
+  std::filesystem::remove_all(global_, error);
+  if (!error) std::filesystem::create_directories(global_, error);
+  if (error) throw memory_file_failed("empty", global_, error);
+}
+
 MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }
 
 MemorySnapshot MemoryView::snapshot(std::optional<MemoryScope> scope) const {
@@ -80,12 +169,28 @@ MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
     throw memory_unavailable("the " + std::string(to_word(*request.scope)) +
                              " memory scope is not configured for this workspace");
   }
-  return files().remember(request);
+  const MemoryEntry entry = files().remember(request);
+  written();
+  return entry;
 }
 
 MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& patch) const {
   if (patch.empty()) throw invalid_memory("memory update carries no fields");
-  return files().update(id, patch);
+  const MemoryEntry entry = files().update(id, patch);
+  written();
+  return entry;
+}
+
+// Only entries that the index knows get a meaning, and that only when the user wants it.
+void MemoryView::written() const {
+  try {
+    if (!engine_.embeddings.enabled()) return;
+    const auto all = snapshot();
+    engine_.with_index([&](MemoryIndex& index) { index.update(all); });
+    engine_.embed_soon();
+  } catch (const Failure& failure) {
+    log_warning("memory", "the entry is written, its index isn't: " + std::string(failure.what()));
+  }
 }
 
 bool MemoryView::forget(const std::string& id) const { return files().forget(id); }
@@ -130,16 +235,37 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) cons
                       .limit = std::max(4 * limit, kFewestCandidates)};
   for (const auto& scope : searched) filter.scopes.emplace_back(scope->scope, scope->key);
 
-  const auto pools = engine_.with_index([&](MemoryIndex& index) {
+  std::optional<MemoryIndex::Meaning> meaning;
+  try {
+    if (const auto client = engine_.embeddings.client()) {
+      meaning = {client->model(), client->fingerprint(), client->embed({response.query}).front()};
+      response.embedding_model = client->model();
+    }
+  } catch (const Failure& failure) {
+    // Words are found all the same.
+    response.degraded = "semantic retrieval degraded: " + std::string(failure.what());
+  }
+
+  std::set<std::string> ids;
+  const auto note_ids = [&](const CandidatePools& pools) {
+    for (const auto* pool : {&pools.general, &pools.rules, &pools.preferred}) {
+      for (const auto& candidate : *pool) ids.insert(candidate.entry.id);
+    }
+  };
+  CandidatePools words;
+  MemoryIndex::Similar similar;
+  engine_.with_index([&](MemoryIndex& index) {
     index.update(searched);
-    return index.find(response.query, filter);
+    words = index.find(response.query, filter);
+    note_ids(words);
+    if (meaning) similar = index.find_similar(response.query, *meaning, filter, ids);
   });
-  std::set<std::string_view> ids;
-  for (const auto* pool : {&pools.general, &pools.rules, &pools.preferred}) {
-    for (const auto& candidate : *pool) ids.insert(candidate.entry.id);
+  note_ids(similar.pools);
+  if (meaning && similar.pools.general.empty()) {
+    response.degraded = "no matching indexed vectors for model " + meaning->model;
   }
   response.candidate_count = ids.size();
-  response.hits = rank_memories(pools, {}, {}, limit, system_clock::now());
+  response.hits = rank_memories(words, similar.pools, similar.vectors, limit, system_clock::now());
   return response;
 }
 
@@ -168,9 +294,85 @@ std::optional<NearDuplicateHint> MemoryView::near_duplicate(
                     nearest->id + "\"` on future edits to avoid duplicate entries."};
 }
 
+MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
+  const std::string name(to_word(scope));
+  if (scope == MemoryScope::session || scope == MemoryScope::room) {
+    throw memory_unavailable("the " + name + " scope does not keep snapshots");
+  }
+  const auto root = roots_.of(scope);
+  if (!root) throw memory_unavailable("the " + name + " scope is not configured");
+  MemoryFiles files = this->files();
+  const auto lock = files.lock(scope);
+  const MemorySnapshots snapshots(*root);
+  snapshots.prepare();
+  snapshots.commit("Memory consolidation input");
+
+  // All of it or nothing: who doesn't wait for it any longer gets it all the same.
+  const CancelShield whole;
+  const auto rules = files.import_rules(lock);
+  const auto plan = plan_consolidation(*engine_.reader_.read(scope, *root));
+  files.tidy(lock, plan.merged, plan.pruned);
+  Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
+  done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
+                 std::to_string(plan.pruned.size()) + " pruned, " + std::to_string(rules.added) +
+                 " imported, " + std::to_string(rules.known) + " already known";
+  if (!done.changed) return done;
+  if (const auto commit = snapshots.commit("Memory consolidation: " + done.summary)) {
+    const LastConsolidation last{scope, *commit, to_rfc3339_milliseconds(system_clock::now()),
+                                 done.summary};
+    engine_.with_index(
+        [&](MemoryIndex& index) { index.set_note(kLastConsolidation, write_record(last)); });
+  }
+  written();
+  return done;
+}
+
+MemoryScope MemoryView::scope_of_commit(const std::string& commit) const {
+  for (const MemoryScope scope : roots_.scopes()) {
+    if (scope != MemoryScope::session && MemorySnapshots(*roots_.of(scope)).find(commit))
+      return scope;
+  }
+  throw Failure("Memory snapshot commit " + commit + " was not found in any memory scope");
+}
+
+std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
+    const std::optional<std::string>& commit) const {
+  if (commit) return MemorySnapshots(*roots_.of(scope_of_commit(*commit))).diff(*commit);
+  const auto note =
+      engine_.with_index([](MemoryIndex& index) { return index.note(kLastConsolidation); });
+  if (!note) return std::nullopt;
+  try {
+    const auto last = parse_record<LastConsolidation>(*note);
+    const auto root = roots_.of(last.scope);
+    // It may be that of another workspace, or have been taken back since.
+    if (!root || !MemorySnapshots(*root).find(last.commit_id)) return std::nullopt;
+    return MemorySnapshots(*root).diff(last.commit_id);
+  } catch (const JsonError& error) {
+    log_warning("memory",
+                "ignoring unreadable last consolidation record: " + std::string(error.what()));
+    return std::nullopt;
+  }
+}
+
+MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& commit) const {
+  const MemoryScope scope = scope_of_commit(commit);
+  const auto lock = files().lock(scope);
+  const auto result = MemorySnapshots(lock.root).roll_back(commit);
+  engine_.with_index([&](MemoryIndex& index) {
+    if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {
+      index.set_note(kLastConsolidation, std::nullopt);
+    }
+  });
+  written();
+  return result;
+}
+
 std::size_t MemoryView::reindex() const {
   const auto all = snapshot();
-  return engine_.with_index([&](MemoryIndex& index) { return index.update(all, true); });
+  const auto count =
+      engine_.with_index([&](MemoryIndex& index) { return index.update(all, true); });
+  engine_.embed_all();
+  return count;
 }
 
 MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes) {

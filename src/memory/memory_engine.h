@@ -13,7 +13,11 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "memory/embeddings/embedding_settings.h"
 #include "memory/files/memory_files.h"
+#include "memory/history/snapshots.h"
 #include "memory/index/memory_index.h"
 #include "settings/storage_roots.h"
 
@@ -39,8 +43,20 @@ class MemoryView {
   std::optional<NearDuplicateHint> near_duplicate(std::string_view text,
                                                   std::optional<MemoryScope> scope) const;
 
-  // Makes the index anew. Gives the number of entries.
+  // Makes the index anew, and learns what all entries mean. Gives the number of entries.
   std::size_t reindex() const;
+
+  // Merges what says the same, drops the oldest of too many, and takes over rules of the user. What
+  // it has done can be looked at, and taken back.
+  struct Consolidation {
+    bool changed = false;
+    std::string summary;
+  };
+  Consolidation consolidate(MemoryScope scope) const;
+  // Of the last one, without an id; nothing when there is none.
+  std::optional<MemoryConsolidationDiff> consolidation_diff(
+      const std::optional<std::string>& commit) const;
+  MemoryRollbackResult roll_back_consolidation(const std::string& commit) const;
 
   // As it is now, for those who look at several things.
   MemorySnapshot snapshot(std::optional<MemoryScope> scope = {}) const;
@@ -49,6 +65,9 @@ class MemoryView {
   friend class MemoryEngine;
   MemoryView(MemoryEngine& engine, MemoryRoots roots) : engine_(engine), roots_(std::move(roots)) {}
   MemoryFiles files() const;
+  void written() const;
+  // The scope whose history has that commit. Throws when none has.
+  MemoryScope scope_of_commit(const std::string& commit) const;
 
   MemoryEngine& engine_;
   MemoryRoots roots_;
@@ -56,7 +75,19 @@ class MemoryView {
 
 class MemoryEngine {
  public:
-  explicit MemoryEngine(const StorageRoots& roots) : global_(roots.product_home_dir / "memory") {}
+  explicit MemoryEngine(const StorageRoots& roots)
+      : embeddings(roots), global_(roots.product_home_dir / "memory") {}
+
+  EmbeddingSettings embeddings;
+
+  // Asks the service for the meaning of all entries that the index knows, and whose meaning isn't
+  // known yet. Throws Failure.
+  void embed_all();
+  // The same in the background, without failing. Whoever writes doesn't wait for the network.
+  void embed_soon();
+
+  // Removes all that isn't kept with a project or an assistant, settings included.
+  void forget_all();
 
   struct Place {
     std::optional<std::filesystem::path> workspace;  // unless it is the assistant's own
@@ -76,6 +107,10 @@ class MemoryEngine {
   ScopeReader reader_;
   FairMutex indexing_;
   std::optional<MemoryIndex> index_;  // for whoever holds the mutex; opened by the first
+
+  FairMutex embedding_;
+  Watched<int> written_;  // counts what embed_soon() is asked for
+  Guarded<Task<>> feeder_;
 };
 
 // The most important memories as a short text for a model, and which they are.

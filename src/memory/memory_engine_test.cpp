@@ -7,6 +7,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/net/test_server.h"
 #include "memory/memory_tools.h"
 
 namespace brask {
@@ -108,16 +109,71 @@ TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
   std::ofstream(workspace / "AGENTS.md")
       << "# Rules\n- Never push to main\n- [ ] a task to do\n"
          "```\n- not a rule at all\n```\n* Use tabs in Makefiles\n";
-  ScopeReader reader;
-  MemoryFiles files(reader, memory.roots());
-  EXPECT_EQ(files.import_rules(MemoryScope::project), 2U);
+  EXPECT_EQ(memory.consolidate(MemoryScope::project).summary,
+            "project: 0 merged, 0 pruned, 2 imported, 0 already known");
   const auto all = memory.list(std::nullopt, false).entries;
   ASSERT_EQ(all.size(), 2U);
   EXPECT_THAT(failure_of([&] { memory.update(all[0].id, {.pinned = true}); }),
               HasSubstr("read-only because it comes from AGENTS.md"));
   EXPECT_TRUE(memory.forget(all[0].id));
-  EXPECT_EQ(files.import_rules(MemoryScope::project), 0U);
+  EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
   EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
+}
+
+TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
+  // A workspace of the user's own, with changes of all kinds in it.
+  const auto root = workspace / ".brask/memory";
+  std::filesystem::create_directories(root);
+  std::ofstream(root / "notes.txt") << "mine";
+  memory.remember({.text = "The build of the shop needs Node 20 and npm 10", .pinned = true});
+  memory.remember({.text = "The build of the shop needs Node 20 and npm"});
+  memory.remember({.text = "The build of the shop needs Node 20 and npm 10 and yarn too"});
+  memory.remember({.text = "The build of the shop never needs Node"});
+  const std::string before = file("MEMORY.md");
+
+  const auto done = memory.consolidate(MemoryScope::project);
+  EXPECT_EQ(done.summary, "project: 1 merged, 0 pruned, 0 imported, 0 already known");
+  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 3U);
+  const auto diff = memory.consolidation_diff(std::nullopt);
+  ASSERT_TRUE(diff);
+  ASSERT_EQ(diff->files.size(), 1U);
+  EXPECT_THAT(diff->files[0].diff, HasSubstr("+- "));
+
+  std::ofstream(root / "notes.txt") << "mine, changed";
+  EXPECT_EQ(memory.roll_back_consolidation(diff->commit_id.substr(0, 10)).restored_files, 1U);
+  EXPECT_EQ(file("MEMORY.md"), before);
+  EXPECT_EQ(file("notes.txt"), "mine, changed");
+  EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
+}
+
+TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
+  // Texts about animals lie in one direction, all others in another.
+  const auto embed = [](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      const Json body = parse_json(request.substr(request.find("\r\n\r\n")));
+      JsonArray data;
+      for (const Json& text : *body["input"].array()) {
+        const bool animal = text.text()->find_first_of("cd") == 0;
+        data.push_back({{"embedding", animal ? JsonArray{1, 0} : JsonArray{0, 1}}});
+      }
+      client.answer(write_json({{"data", data}}));
+    }
+  };
+  std::optional<TestServer> server(embed);
+  memory.remember({.text = "cats sleep all day long"});
+  engine.embeddings.change(
+      {.enabled = true, .endpoint = server->url(""), .model = "small", .api_key = "k"});
+  memory.remember({.text = "the shop opens at nine"});
+  memory.reindex();
+  const auto found = memory.search({.query = "dogs"});
+  ASSERT_EQ(found.hits.size(), 1U);
+  EXPECT_EQ(found.hits[0].entry.text, "cats sleep all day long");
+  EXPECT_EQ(found.hits[0].matched_by, MemoryMatchKind::semantic);
+
+  server.reset();
+  const auto without = memory.search({.query = "cats"});
+  EXPECT_EQ(without.hits.size(), 1U);
+  EXPECT_THAT(without.degraded.value_or(""), HasSubstr("semantic retrieval degraded"));
 }
 
 TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {

@@ -251,8 +251,7 @@ TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
 
 TEST_F(ChatTest, LetsAModelEditItsOwnMemory) {
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "corvale"}});
-  daemon->result("set_session_permission_mode",
-                 {{"sessionId", session}, {"mode", "full_access"}});
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
   const std::string transcript = files / "data/kernel_sessions" / session / "transcript.json";
   const auto shell = [&](const char* id, const std::string& command) {
     return tool_call(id, "bash", {{"command", command}, {"description", "Edit my memory"}});
@@ -267,7 +266,8 @@ TEST_F(ChatTest, LetsAModelEditItsOwnMemory) {
   EXPECT_THAT(messages(first)[0], HasSubstr("Your editable context is stored in " + transcript));
   EXPECT_EQ(first.body()["tools"].array()->size(), 1u);
 
-  model.reply(shell("call_1", "sed -i 's/is [a-z]*ber/is SECRET/; s/old word/new word/' " + transcript));
+  model.reply(
+      shell("call_1", "sed -i 's/is [a-z]*ber/is SECRET/; s/old word/new word/' " + transcript));
   model.reply(shell("call_2", "echo '{\"items\": []}' > " + transcript));
   model.reply(text({"Done."}));
   tell("Forget it");

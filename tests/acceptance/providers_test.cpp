@@ -69,10 +69,9 @@ TEST(ProvidersTest, TheChosenReasoningReachesTheModel) {
   daemon.event("agentic://dialog-turn-completed");
 
   // What is chosen for an open session holds from its next turn on.
-  const Json chosen =
-      daemon.result("update_session_model_selection",
-                    {{"sessionId", session},
-                     {"selection", {{"modelId", "o3"}, {"reasoningPreset", "LOW"}}}});
+  const Json chosen = daemon.result(
+      "update_session_model_selection",
+      {{"sessionId", session}, {"selection", {{"modelId", "o3"}, {"reasoningPreset", "LOW"}}}});
   EXPECT_EQ(chosen["reasoningPreset"], "low");
   model.reply(text({"Hello"}));
   daemon.result("start_dialog_turn", {{"sessionId", session}, {"userInput", "Hi"}});
@@ -80,8 +79,8 @@ TEST(ProvidersTest, TheChosenReasoningReachesTheModel) {
   EXPECT_EQ(request["model"], "o3");
   EXPECT_EQ(request["reasoning_effort"], "low");
   daemon.event("agentic://dialog-turn-completed");
-  const Json switched = daemon.result("brask_kernel_switch_model",
-                                      {{"sessionId", session}, {"modelId", "gpt-5"}});
+  const Json switched =
+      daemon.result("brask_kernel_switch_model", {{"sessionId", session}, {"modelId", "gpt-5"}});
   EXPECT_EQ(switched["model"], "gpt-5");
 }
 

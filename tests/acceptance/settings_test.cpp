@@ -47,7 +47,8 @@ TEST(Settings, BrokenOnesAreToldAsPoorHealth) {
   RunningDaemon daemon;
   EXPECT_EQ(daemon.result("get_health_status")["services"]["ai_client"], Json(false));
   daemon.result("set_config",
-                {{"path", "ai.models"}, {"value", JsonArray{{{"id", "a"}}, {{"id", "b"}, {"enabled", false}}}}});
+                {{"path", "ai.models"},
+                 {"value", JsonArray{{{"id", "a"}}, {{"id", "b"}, {"enabled", false}}}}});
   daemon.result("create_session", {{"sessionName", "Chat"}});
   daemon.result("refresh_model_client");
   const Json statistics = daemon.result("get_statistics");

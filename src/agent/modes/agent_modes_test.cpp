@@ -66,7 +66,7 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   std::vector<std::string> ids;
   for (const auto& info : agent_mode_infos(workspace.root_path())) ids.push_back(info.id);
   EXPECT_THAT(ids, ElementsAre("standard", "plan", "research", "review", "autopilot", "corvale",
-                                         "careful"));
+                               "careful"));
   EXPECT_EQ(agent_mode_infos(workspace.root_path()).back().description,
             "Custom preset based on `standard`.");
 

@@ -146,7 +146,7 @@ class EditableTranscript final : public KernelExtension {
     request.keep();
   }
 
-  std::filesystem::path file_;  // empty when there is none
+  std::filesystem::path file_;          // empty when there is none
   std::optional<std::string> written_;  // the digest of what we have written last
   std::size_t written_items_ = 0;
 };

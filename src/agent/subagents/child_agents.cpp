@@ -100,9 +100,9 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
                              {"parentDialogTurnId", job.parent_turn},
                              {"parentToolCallId", job.parent_call},
                              {"subagentType", job.spec.id}};
-  atomic_write_json(directory / "metadata.json", {{"sessionId", job.session_id},
-                                                  {"sessionKind", "subagent"},
-                                                  {"relationship", relationship}});
+  atomic_write_json(
+      directory / "metadata.json",
+      {{"sessionId", job.session_id}, {"sessionKind", "subagent"}, {"relationship", relationship}});
   const std::string turn = "turn_" + new_hex_id();
   const auto watched = host_.watch({.session_id = job.session_id,
                                     .turn_id = turn,
@@ -121,8 +121,8 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
        .mutations = std::make_shared<ParentsMutations>(
            ports_.mutations,
            TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
-  TurnOutcome outcome = session.run({.text = job.prompt, .turn_id = turn},
-                                    session.queue()->cancel_epoch());
+  TurnOutcome outcome =
+      session.run({.text = job.prompt, .turn_id = turn}, session.queue()->cancel_epoch());
   result.status = to_word(outcome.status);
   result.summary = std::move(outcome.text);
   result.tool_calls = session.counters().tool_calls;

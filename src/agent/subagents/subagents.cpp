@@ -114,15 +114,15 @@ class AgentSpawnTool final : public SubagentTool {
       return ToolOutput::error(fill_in("Unknown subagent `{}`. Available: {}", agent, known));
     }
     ChildJob job{.spec = found->second,
-            .session_id = "brask-subagent-" + new_hex_id(),
-            .prompt = prompt,
-            .wanted_model = std::string(arguments["model_id"].text().value_or("")),
-            .parent_session = context.session_id,
-            .parent_directory = context.session_directory,
-            .parent_turn = context.turn_id,
-            .parent_turn_number = context.turn_number,
-            .parent_call = context.call_id,
-            .config = context.config};
+                 .session_id = "brask-subagent-" + new_hex_id(),
+                 .prompt = prompt,
+                 .wanted_model = std::string(arguments["model_id"].text().value_or("")),
+                 .parent_session = context.session_id,
+                 .parent_directory = context.session_directory,
+                 .parent_turn = context.turn_id,
+                 .parent_turn_number = context.turn_number,
+                 .parent_call = context.call_id,
+                 .config = context.config};
     if (arguments["background"].boolean() == true) {
       const std::string session = job.session_id;
       Json started = children_->start(std::move(job));

@@ -44,7 +44,15 @@ SessionMeta load_meta(const std::filesystem::path& directory, const std::string&
   return meta;
 }
 
+std::filesystem::path turn_lock(const std::filesystem::path& directory) {
+  return directory / ".state" / "turn.lock";
+}
+
 }  // namespace
+
+std::optional<FileLock> KernelSession::try_lock(const std::filesystem::path& directory) {
+  return FileLock::try_acquire(turn_lock(directory));
+}
 
 KernelSession::KernelSession(std::filesystem::path directory, std::string session_id,
                              AgentMode mode, CorvaleConfig config, KernelPorts ports,
@@ -137,7 +145,7 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
   if (!token.cancelled()) {
     try {
       const UseToken use(token);
-      alone = FileLock::acquire(core_.directory / ".state" / "turn.lock");
+      alone = FileLock::acquire(turn_lock(core_.directory));
       begin(turn);
       outcome = work(turn);
     } catch (const Cancelled&) {
@@ -166,7 +174,7 @@ void KernelSession::read_history() {
 }
 
 void KernelSession::switch_branch(const std::string& entry_id, std::string_view summary) {
-  const auto alone = FileLock::try_acquire(core_.directory / ".state" / "turn.lock");
+  const auto alone = try_lock(core_.directory);
   if (!alone) throw Failure("Cannot switch branch while session is busy");
   read_history();
   core_.tree.switch_branch(entry_id, summary);
@@ -321,9 +329,8 @@ ReplyDigest KernelSession::send(const SessionTurn& turn, std::uint64_t round, Wi
 }
 
 bool KernelSession::edit(const SessionTurn& turn, std::uint64_t round, WireItems& items) {
-  const bool edited =
-      core_.extensions.transform_context({core_.id, turn.id, core_.config, round, items,
-                                          [&] { replace_history(turn, items); }});
+  const bool edited = core_.extensions.transform_context(
+      {core_.id, turn.id, core_.config, round, items, [&] { replace_history(turn, items); }});
   if (!edited) return false;
   ++core_.meta.transcript_edits;
   keep_to_image_budget(core_, items);
@@ -345,10 +352,10 @@ void KernelSession::replace_history(const SessionTurn& turn, const WireItems& it
   }
   for (; same < items.size(); ++same) {
     const Json& item = items[same];
-    core_.append_item(turn, item,
-                      display_hint(is_of_model(item) ? "assistant" : "user",
-                                   text_of_content(item["content"])),
-                      "an edited conversation");
+    core_.append_item(
+        turn, item,
+        display_hint(is_of_model(item) ? "assistant" : "user", text_of_content(item["content"])),
+        "an edited conversation");
   }
   core_.prompt_cache = {};
   core_.meta.forget_context();

@@ -15,6 +15,11 @@
 namespace brask {
 namespace {
 
+TEST(Utf8, KnowsControlCharacters) {
+  for (const char* text : {"a\t", "\x7F", "\u0080", "é\u009F"}) EXPECT_TRUE(has_control(text));
+  for (const char* text : {"", "a b", "\u00A0", "€é"}) EXPECT_FALSE(has_control(text));
+}
+
 TEST(Utf8, ReplacesWhatIsInvalidAndNothingElse) {
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"", ""},

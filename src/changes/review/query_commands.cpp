@@ -7,6 +7,7 @@
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/git_isolation.h"
 #include "changes/review/review_commands.h"
 #include "workspaces/files/save_file.h"
 
@@ -188,9 +189,38 @@ Json since_baseline(const Call& call, const OpenReview& review) {
           {"modifiedContent", text_on_disk(review, path).value_or("")}};
 }
 
+Json isolation(const Json& request, const WorkspaceStore& workspaces) {
+  try {
+    return {{"git_isolated", true},
+            {"branch", isolated_branch(request, workspaces)},
+            {"message", "Linked worktree with a dedicated branch or detached HEAD"}};
+  } catch (const Failure& failure) {
+    std::string message = failure.what();
+    try {
+      // Some failures say it in JSON.
+      const Json said = parse_json(message);
+      if (const auto text = said["message"].text()) message = *text;
+    } catch (const JsonError&) {
+      // The others are texts.
+    }
+    return {{"git_isolated", false}, {"message", message}};
+  }
+}
+
 }  // namespace
 
 void add_query_commands(Router& router, ReviewStore& reviews) {
+  router.add("check_git_isolation",
+             [&](Call& call) { return isolation(call.params(), reviews.workspaces()); });
+  router.add("get_snapshot_system_stats", [&](Call& call) -> Json {
+    const Json isolated = isolation(call.params(), reviews.workspaces())["git_isolated"];
+    const OpenReview review = reviews.open(reviews.scope_of(call.params()));
+    return {{"git_isolated", isolated},
+            {"marivex_dir", review.directory().native()},
+            {"total_sessions", review.index().sessions.size()},
+            {"total_operations", all_operations(review).size()},
+            {"total_bytes", directory_size(review.directory())}};
+  });
   const auto add = [&](const char* name, Json (*answer)(const Call&, const OpenReview&)) {
     router.add(name, [&reviews, answer](Call& call) {
       return answer(call, reviews.open(reviews.scope_of(call.params())));

@@ -61,6 +61,7 @@ class ReviewStore {
   [[nodiscard]] OpenReview open(const ReviewScope& scope,
                                 std::shared_ptr<const Hold> held = nullptr);
 
+  const WorkspaceStore& workspaces() const { return workspaces_; }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();

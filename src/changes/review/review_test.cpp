@@ -6,6 +6,7 @@
 #include "base/async/parallel.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/review_commands.h"
@@ -204,6 +205,26 @@ TEST_F(ReviewTest, GetsRidOfOldRecords) {
   EXPECT_EQ(clean("all", (*now["workspaces"].array())[0]["candidates"]), 1u);
   EXPECT_EQ(daemon.call("get_snapshot_sessions"), "[]");
   EXPECT_EQ(daemon.content("b"), "b");
+}
+
+TEST_F(ReviewTest, KnowsWhoHasAWorkingTreeToThemselves) {
+  const TestRepository repository;
+  repository.commit();
+  const std::string linked = files / "linked";
+  repository.git({"worktree", "add", "-q", "-b", "side", linked});
+  const auto ask = [&](const std::string& path) {
+    return answer_of(daemon.router, "check_git_isolation", write_json({{"workspacePath", path}}),
+                     daemon.events);
+  };
+  EXPECT_EQ(ask(linked), R"({"branch":"side","git_isolated":true,"message":)"
+                         R"("Linked worktree with a dedicated branch or detached HEAD"})");
+  EXPECT_EQ(ask(repository.path()),
+            R"({"git_isolated":false,"message":)"
+            R"("The workspace uses the primary checkout, not a linked worktree"})");
+  const std::string none = ask(root);
+  EXPECT_TRUE(none.starts_with(R"({"git_isolated":false,"message":")") &&
+              none.find("code") == none.npos)
+      << none;
 }
 
 // The names of directories on users' disks.

@@ -193,7 +193,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const auto scratch = store_.engine_sessions() / request.session_id;
   const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
-  if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  const bool is_told = request.scope.names_workspace() || !metadata;
+  const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
+  if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
   config.service_tier = request.service_tier;
   if (!config.service_tier && metadata) {
     config.service_tier =
@@ -241,11 +243,6 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
   import_history(request, setup);
-  SessionScope workspace = request.scope;
-  if (!workspace.names_workspace() && setup.metadata) {
-    workspace.workspace_id = setup.metadata->workspace_id;
-    workspace.workspace_path = setup.metadata->workspace_path;
-  }
   KernelPorts ports{
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
@@ -258,8 +255,10 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
       .events = bridge,
-      .mutations = record_mutations_(workspace, setup.config.workdir, events),
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  for (const CompletePorts& complete : std::vector(*ports_.lock())) {
+    complete(setup.config, events, ports);
+  }
   auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
@@ -416,6 +415,15 @@ bool LiveSessions::owns_turn(const std::string& session_id, const std::string& t
 void LiveSessions::close(const std::string& session_id) {
   const auto alone = opening_.lock(session_id);
   end(session_id);
+}
+
+std::optional<LiveSessions::Closed> LiveSessions::close_if_idle(const std::string& session_id) {
+  auto alone = opening_.lock(session_id);
+  const auto session = find(session_id);
+  if (session && !session->while_idle([](KernelSession&) {})) return std::nullopt;
+  end(session_id);
+  journals_.release(session_id);
+  return alone;
 }
 
 // With the session's own lock held, so that the last turn has ended before the session can

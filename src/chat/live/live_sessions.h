@@ -27,6 +27,7 @@ namespace brask {
 class ConfigStore;
 class DaemonModelCatalog;
 class KernelExtension;
+struct KernelPorts;
 class LiveSession;
 class SessionModels;
 class SessionStore;
@@ -66,17 +67,18 @@ class LiveSessions {
   using AddSettings = std::function<void(CorvaleConfig&)>;
   void add_settings(AddSettings add) { more_settings_.lock()->push_back(std::move(add)); }
 
+  // Lets somebody complete the ports of every session from now on. The config says where the
+  // session works.
+  using CompletePorts =
+      std::function<void(const CorvaleConfig& config, const EventBus& events, KernelPorts& ports)>;
+  void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
+
   // Is told of each session that is deleted.
   using Forget = std::function<void(const std::string& session_id)>;
   void when_deleted(Forget forget) { forgetting_.lock()->push_back(std::move(forget)); }
 
   // Names each session that has nothing left to do.
   Channel<std::string>& idle() { return idle_; }
-  // Whoever learns of what the agents of a session change, made when it's opened. To be given
-  // before anyone else uses this.
-  using RecordMutations = std::function<std::shared_ptr<FileMutationPort>(
-      const SessionScope& scope, const std::string& workdir, const EventBus& events)>;
-  void set_recorder(RecordMutations make) { record_mutations_ = std::move(make); }
 
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
@@ -138,6 +140,10 @@ class LiveSessions {
   // Both wait until the last turn has ended. Closing one that isn't open does nothing.
   void close(const std::string& session_id);
   void close_all();
+  // Closes the session, and what was noted for its windows. Nothing, and all as before, while it
+  // does anything. Nobody opens it as long as the result exists.
+  using Closed = KeyedMutex<std::string>::Held;
+  std::optional<Closed> close_if_idle(const std::string& session_id);
 
   // What the session may do without asking, also after a restart. Without a mode the settings
   // decide. Throws Failure when it can't be stored; it holds for now then.
@@ -185,9 +191,9 @@ class LiveSessions {
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
   Guarded<std::vector<AddSettings>> more_settings_;
+  Guarded<std::vector<CompletePorts>> ports_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
-  RecordMutations record_mutations_ = [](const auto&...) { return nullptr; };
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;

@@ -58,8 +58,7 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
               [&settings](const std::string& agent) {
                 return chosen_model(*settings.document(), agent);
               },
-          .most_at_once =
-              [&settings] { return settings.config()->ai.subagent_max_concurrency; },
+          .most_at_once = [&settings] { return settings.config()->ai.subagent_max_concurrency; },
           .watch =
               [&journals, &usage, events](const SubagentStart& child) {
                 tell_of(child, events);

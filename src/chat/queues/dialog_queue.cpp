@@ -75,6 +75,10 @@ Json DialogQueue::tell(const std::string& session_id, DialogQueueItem receipt) {
 
 Json DialogQueue::list(const std::string& session_id) { return snapshot(session_id); }
 
+bool DialogQueue::has_waiting(const std::string& session_id) {
+  return with_queue(session_id, [](const Queue& queue) { return !queue.waiting.empty(); });
+}
+
 Json DialogQueue::get(const std::string& session_id, const std::string& turn_id) {
   return snapshot(session_id,
                   with_queue(session_id, [&](Queue& queue) { return queue.known(turn_id); }));

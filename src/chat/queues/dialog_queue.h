@@ -31,6 +31,7 @@ class DialogQueue {
       : find_(std::move(find)), events_(std::move(events)) {}
 
   Json list(const std::string& session_id);
+  bool has_waiting(const std::string& session_id);
   Json get(const std::string& session_id, const std::string& turn_id);
 
   // Starts it at once when the session is free. A message that is known already changes nothing.

@@ -96,6 +96,11 @@ std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) c
   return prompts;
 }
 
+bool TurnQueue::has_waiting(std::string_view session_id) const {
+  return std::ranges::any_of(file_.get()->shown(session_id),
+                             [](const auto& it) { return it.status == "pending"; });
+}
+
 std::optional<BraskTurnQueuePrompt> TurnQueue::find_waiting(std::string_view id) const {
   const auto queue = file_.get();
   const BraskTurnQueuePrompt* found = queue->find(id);

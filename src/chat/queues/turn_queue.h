@@ -28,6 +28,7 @@ class TurnQueue {
   BraskTurnQueuePrompt enqueue(BraskTurnQueuePrompt prompt);
 
   std::vector<BraskTurnQueuePrompt> list(std::string_view session_id) const;
+  bool has_waiting(std::string_view session_id) const;
 
   // These change only prompts that wait. False when it doesn't.
   bool cancel(std::string_view id);

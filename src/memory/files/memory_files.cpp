@@ -126,25 +126,28 @@ void append(const std::filesystem::path& root, const std::string& file, MemorySc
   write(root / file, text);
 }
 
-// Writes the file anew with another line, or none, in place of the one with that entry. False when
-// there is no such line.
-bool replace_line(const std::filesystem::path& path, const LocatedEntry& old,
-                  const std::function<std::string(const Fact&)>& replacement) {
+// Writes the file anew with what `change` makes of its entries: other lines, none, or the same when
+// it gives nothing. Whatever else stands there stays. False when nothing has changed.
+using ChangeFact = std::function<std::optional<std::string>(const Fact&)>;
+bool change_facts(const std::filesystem::path& path, MemoryScope scope, const ChangeFact& change) {
   const auto text = read_memory_file(path);
   if (!text) return false;
+  std::string changed;
+  std::size_t copied = 0;
   for (std::size_t at = 0; at < text->size();) {
     const std::size_t end = std::min(text->find('\n', at), text->size());
     const auto line = std::string_view(*text).substr(at, end - at);
-    const auto fact = has_fact_mark(line) ? read_fact_line(line, old.entry.scope) : std::nullopt;
-    if (fact && fact->entry.id == old.entry.id) {
-      std::string changed = text->substr(0, at) + replacement(*fact);
-      if (end < text->size()) changed.append(*text, end + 1);
-      write(path, changed);
-      return true;
+    const auto fact = has_fact_mark(line) ? read_fact_line(line, scope) : std::nullopt;
+    const std::size_t next = std::min(end + 1, text->size());
+    if (const auto replacement = fact ? change(*fact) : std::nullopt) {
+      changed.append(*text, copied, at - copied).append(*replacement);
+      copied = next;
     }
-    at = end + 1;
+    at = next;
   }
-  return false;
+  if (copied == 0) return false;
+  write(path, changed.append(*text, copied));
+  return true;
 }
 
 ImportLedger read_ledger(const std::filesystem::path& root) {
@@ -179,14 +182,7 @@ std::vector<std::string> rules_in(std::string_view text) {
 
 }  // namespace
 
-// The right to change a scope.
-struct MemoryFiles::Writing {
-  MemoryScope scope;
-  std::filesystem::path root;
-  FileLock lock;
-};
-
-MemoryFiles::Writing MemoryFiles::lock(MemoryScope scope) {
+MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
   constexpr std::chrono::seconds kPatience(10);
   const auto root = roots_.of(scope);
   if (!root) throw memory_unavailable(std::string(to_word(scope)) + " scope is not configured");
@@ -205,19 +201,19 @@ MemoryFiles::Writing MemoryFiles::lock(MemoryScope scope) {
   return {scope, *root, std::move(*lock)};
 }
 
-std::optional<std::pair<MemoryFiles::Writing, LocatedEntry>> MemoryFiles::lock_entry(
+std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
     const std::string& id) {
   const auto all = reader_.read(roots_, roots_.scopes());
   const LocatedEntry* found = find_entry(all, id);
   if (!found) return std::nullopt;
-  Writing writing = lock(found->entry.scope);
+  MemoryScopeLock writing = lock(found->entry.scope);
   const MemorySnapshot now{reader_.read(writing.scope, writing.root)};
   const LocatedEntry* still = find_entry(now, id);
   if (!still) return std::nullopt;
   return std::pair(std::move(writing), *still);
 }
 
-MemoryEntry MemoryFiles::add(const Writing& writing, MemoryRememberRequest request,
+MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberRequest request,
                              std::optional<std::string> supersedes) {
   MemoryEntry entry = new_entry(writing.scope, request);
   if (writing.scope != MemoryScope::session) {
@@ -234,12 +230,15 @@ MemoryEntry MemoryFiles::add(const Writing& writing, MemoryRememberRequest reque
   return entry;
 }
 
-void MemoryFiles::rewrite(const Writing& writing, const LocatedEntry& old,
+void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& old,
                           const MemoryEntry& entry) {
-  const bool done = replace_line(writing.root / old.file, old, [&](const Fact& fact) {
+  const auto change = [&](const Fact& fact) -> std::optional<std::string> {
+    if (fact.entry.id != old.entry.id) return std::nullopt;
     return write_fact_line({entry, fact.supersedes}) + "\n";
-  });
-  if (!done) throw no_such_memory(old.entry.id);
+  };
+  if (!change_facts(writing.root / old.file, writing.scope, change)) {
+    throw no_such_memory(old.entry.id);
+  }
 }
 
 MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
@@ -291,36 +290,60 @@ bool MemoryFiles::forget(const std::string& id) {
     ledger.forgotten.assign(forgotten.begin(), forgotten.end());
     write(writing.root / "imports.json", write_record_pretty(ledger) + "\n");
   }
-  return replace_line(writing.root / old.file, old, [](const Fact&) { return std::string(); });
+  return change_facts(writing.root / old.file, writing.scope, [&](const Fact& fact) {
+    return fact.entry.id == id ? std::optional<std::string>("") : std::nullopt;
+  });
 }
 
-std::size_t MemoryFiles::import_rules(MemoryScope scope) {
-  const bool project = scope == MemoryScope::project;
+MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing) {
+  const bool project = writing.scope == MemoryScope::project;
   const auto& folder = project ? roots_.project_workspace : roots_.assistant;
-  if ((!project && scope != MemoryScope::assistant) || !folder) return 0;
+  if ((!project && writing.scope != MemoryScope::assistant) || !folder) return {};
   const std::string source = project ? "AGENTS.md" : "SOUL.md";
   std::error_code error;
-  if (!std::filesystem::is_regular_file(*folder / source, error)) return 0;
-  const auto rules = rules_in(read_memory_file(*folder / source).value_or(""));
-  if (rules.empty()) return 0;
+  if (!std::filesystem::is_regular_file(*folder / source, error)) return {};
 
-  const Writing writing = lock(scope);
   const auto forgotten = read_ledger(writing.root).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());
-  const MemorySnapshot there{reader_.read(scope, writing.root)};
+  const MemorySnapshot there{reader_.read(writing.scope, writing.root)};
   for (const auto* entry : entries_of(there)) known.insert(entry->entry.id);
   const std::string prefix =
-      std::string(to_word(scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
+      std::string(to_word(writing.scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
   std::vector<Fact> facts;
-  for (const std::string& rule : rules) {
+  ImportedRules result;
+  for (const std::string& rule : rules_in(read_memory_file(*folder / source).value_or(""))) {
     constexpr std::size_t kDigits = 16;
-    MemoryEntry entry = new_entry(scope, {.text = rule, .tags = {"imported"}, .source = source});
+    MemoryEntry entry =
+        new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});
     entry.id = "ext_" + short_hash(prefix + rule, kDigits);
-    if (known.insert(entry.id).second) facts.push_back({std::move(entry), std::nullopt});
+    if (known.insert(entry.id).second) {
+      facts.push_back({std::move(entry), std::nullopt});
+    } else {
+      ++result.known;
+    }
   }
   const std::string file = project ? "topics/repo-rules.md" : "topics/assistant-soul.md";
-  if (!facts.empty()) append(writing.root, file, scope, facts);
-  return facts.size();
+  if (!facts.empty()) append(writing.root, file, writing.scope, facts);
+  result.added = facts.size();
+  return result;
+}
+
+void MemoryFiles::tidy(const MemoryScopeLock& writing,
+                       const std::map<std::string, std::string>& replaced,
+                       const std::set<std::string>& removed) {
+  const std::string moment = now();
+  for (const auto& [name, file] : reader_.read(writing.scope, writing.root)->files) {
+    change_facts(writing.root / name, writing.scope,
+                 [&](const Fact& fact) -> std::optional<std::string> {
+                   if (removed.contains(fact.entry.id)) return "";
+                   const auto by = replaced.find(fact.entry.id);
+                   if (by == replaced.end()) return std::nullopt;
+                   Fact old = fact;
+                   old.entry.superseded_by = by->second;
+                   old.entry.superseded_at = old.entry.updated_at = moment;
+                   return write_fact_line(old) + "\n";
+                 });
+  }
 }
 
 }  // namespace brask

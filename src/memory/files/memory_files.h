@@ -2,10 +2,21 @@
 // process. Every file is replaced whole, and what people have written in it stays as it is.
 #pragma once
 
+#include <map>
+#include <set>
+
+#include "base/files/file_lock.h"
 #include "memory/files/fact_line.h"
 #include "memory/files/scope_files.h"
 
 namespace brask {
+
+// The right to change a scope, for as long as it lives.
+struct MemoryScopeLock {
+  MemoryScope scope;
+  std::filesystem::path root;
+  FileLock lock;
+};
 
 class MemoryFiles {
  public:
@@ -19,20 +30,27 @@ class MemoryFiles {
   // False when there is no such entry. An imported rule doesn't come back.
   bool forget(const std::string& id);
 
+  // For changes that belong together. Others wait for ten seconds at most.
+  MemoryScopeLock lock(MemoryScope scope);
+
   // Takes over the rules that people have written for agents: a project's AGENTS.md, an
-  // assistant's SOUL.md. Those that are known, or were forgotten, are passed over. Gives the
-  // number of new ones.
-  std::size_t import_rules(MemoryScope scope);
+  // assistant's SOUL.md. Those that are known, or were forgotten, are passed over.
+  struct ImportedRules {
+    std::size_t added = 0;
+    std::size_t known = 0;
+  };
+  ImportedRules import_rules(const MemoryScopeLock& lock);
+
+  // Marks entries as replaced by others, and removes some. Each file is written once.
+  void tidy(const MemoryScopeLock& lock, const std::map<std::string, std::string>& replaced,
+            const std::set<std::string>& removed);
 
  private:
-  struct Writing;
-
-  Writing lock(MemoryScope scope);
   // Takes the lock of its scope and looks again.
-  std::optional<std::pair<Writing, LocatedEntry>> lock_entry(const std::string& id);
-  MemoryEntry add(const Writing& writing, MemoryRememberRequest request,
+  std::optional<std::pair<MemoryScopeLock, LocatedEntry>> lock_entry(const std::string& id);
+  MemoryEntry add(const MemoryScopeLock& lock, MemoryRememberRequest request,
                   std::optional<std::string> supersedes);
-  void rewrite(const Writing& writing, const LocatedEntry& old, const MemoryEntry& entry);
+  void rewrite(const MemoryScopeLock& lock, const LocatedEntry& old, const MemoryEntry& entry);
 
   ScopeReader& reader_;
   const MemoryRoots& roots_;

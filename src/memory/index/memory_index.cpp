@@ -1,8 +1,11 @@
 #include "memory/index/memory_index.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <limits>
 #include <map>
-#include <set>
 
 #include "base/files/json_file.h"
 #include "base/text/utf8.h"
@@ -85,6 +88,7 @@ constexpr std::string_view kUpkeep = R"(
   END;
 )";
 constexpr std::int64_t kVersion = 3;
+constexpr std::string_view kFingerprint = "embedding_fingerprint";
 
 constexpr std::string_view kColumns =
     "e.id, e.scope, e.title, e.text, e.durability, e.pinned, e.tags, e.source, e.created_at, "
@@ -138,6 +142,22 @@ std::string condition(const MemoryFilter& filter) {
     where += " AND e.superseded_by IS NULL AND e.superseded_at IS NULL";
   if (filter.durability) where += " AND e.durability = ?";
   return where;
+}
+
+// The words of a query as they may stand in the name of a topic's file.
+std::vector<std::string> topic_words(std::string_view query) {
+  constexpr std::size_t kMost = 16;
+  auto words = query_terms(query);
+  if (words.size() > kMost) words.resize(kMost);
+  for (std::string& word : words) word = "-" + slug_of(word) + "-";
+  return words;
+}
+
+std::string topic_condition(const std::vector<std::string>& words) {
+  if (words.empty()) return "0";
+  const std::vector<std::string> each(
+      words.size(), "instr('-'||substr(e.file_path,8,length(e.file_path)-10)||'-',?)>0");
+  return "(e.file_path LIKE 'topics/%.md' AND (" + joined(each, " OR ") + "))";
 }
 
 // Fills the places of condition() and the limit behind it.
@@ -388,22 +408,126 @@ MemoryIndex::Hits MemoryIndex::find_parts(const std::vector<std::string>& terms,
   return hits_of(query, 1);
 }
 
+std::optional<std::string> MemoryIndex::note(std::string_view name) {
+  Query query(*database_, "SELECT value FROM meta WHERE key = ?", name);
+  return query.next() ? std::optional(query.text(0)) : std::nullopt;
+}
+
+void MemoryIndex::set_note(std::string_view name, const std::optional<std::string>& text) {
+  if (text) {
+    database_->run("INSERT OR REPLACE INTO meta(key, value) VALUES(?, ?)", name, *text);
+  } else {
+    database_->run("DELETE FROM meta WHERE key = ?", name);
+  }
+}
+
+std::vector<MemoryIndex::Unembedded> MemoryIndex::unembedded(const std::string& model,
+                                                             const std::string& fingerprint,
+                                                             const std::string& after,
+                                                             std::size_t limit) {
+  if (note(kFingerprint) != fingerprint) {
+    Transaction transaction(*database_);
+    database_->run("DELETE FROM embeddings");
+    set_note(kFingerprint, fingerprint);
+    transaction.commit();
+  }
+  std::vector<Unembedded> entries;
+  Query query(*database_,
+              "SELECT e.id, e.content_hash, e.text FROM entries e "
+              "LEFT JOIN embeddings m ON m.entry_id = e.id AND m.model = ? "
+              "WHERE e.superseded_by IS NULL AND e.superseded_at IS NULL AND e.id > ? "
+              "AND (m.entry_id IS NULL OR m.content_hash <> e.content_hash) ORDER BY e.id LIMIT ?",
+              model, after, limit);
+  while (query.next()) entries.push_back({query.text(0), query.text(1), query.text(2)});
+  return entries;
+}
+
+bool MemoryIndex::add_vectors(const std::string& model, const std::string& fingerprint,
+                              const std::vector<std::pair<Unembedded, std::vector<float>>>& all) {
+  Transaction transaction(*database_);
+  if (note(kFingerprint) != fingerprint) return false;
+  const std::string now = to_rfc3339_milliseconds(std::chrono::system_clock::now());
+  Query put(*database_,
+            "INSERT OR REPLACE INTO embeddings(entry_id, model, content_hash, dimensions, vector, "
+            "updated_at) SELECT ?1, ?2, ?3, ?4, ?5, ?6 "
+            "WHERE EXISTS (SELECT 1 FROM entries WHERE id = ?1 AND content_hash = ?3)");
+  for (const auto& [entry, vector] : all) {
+    put.bind_all(entry.id, model, entry.content_hash, vector.size(),
+                 std::as_bytes(std::span(vector)), now);
+    put.next();
+  }
+  transaction.commit();
+  return true;
+}
+
+MemoryIndex::Similar MemoryIndex::find_similar(std::string_view text, const Meaning& meaning,
+                                               const MemoryFilter& filter,
+                                               const std::set<std::string>& known) {
+  constexpr float kLeast = 0.15F;
+  Similar found;
+  if (filter.scopes.empty()) return found;
+  const auto topics = topic_words(text);
+  Query query(*database_, "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
+                              ",0), (e.scope IN ('project','assistant') OR " +
+                              topic_condition(topics) + "), m.vector FROM embeddings m " +
+                              "JOIN entries e ON e.id = m.entry_id AND " +
+                              "e.content_hash = m.content_hash WHERE m.model = ? AND " +
+                              "m.dimensions = ? AND length(m.vector) = 4 * m.dimensions AND " +
+                              "(SELECT value FROM meta WHERE key = 'embedding_fingerprint') = ? " +
+                              "AND " + condition(filter) + " LIMIT ?");
+  int place = 0;
+  for (const std::string& word : topics) query.bind(++place, word);
+  query.bind(++place, meaning.model);
+  query.bind(++place, meaning.vector.size());
+  query.bind(++place, meaning.fingerprint);
+  MemoryFilter all = filter;
+  all.limit = std::numeric_limits<std::int32_t>::max();
+  bind_filter(query, place + 1, all);
+
+  // The best of each pool; entries are read only when they get a place.
+  std::vector<float> vector(meaning.vector.size());
+  const auto add = [&](Hits& hits, float score) {
+    const auto after =
+        std::ranges::upper_bound(hits, score, std::greater(), &MemoryCandidate::score);
+    if (hits.size() == filter.limit && after == hits.end()) return;
+    hits.insert(after, {.entry = entry_in(query), .score = score});
+    if (hits.size() > filter.limit) hits.pop_back();
+  };
+  while (query.next()) {
+    std::memcpy(vector.data(), query.bytes(kScoreColumn + 2).data(), vector.size() * sizeof(float));
+    const float score = cosine_similarity(meaning.vector, vector);
+    if (!std::isfinite(score)) continue;
+    const std::string id = query.text(0);
+    if (score >= kLeast || known.contains(id)) found.vectors[id] = vector;
+    if (score < kLeast) continue;
+    if (query.integer(kScoreColumn) != 0) add(found.pools.rules, score);
+    if (query.integer(kScoreColumn + 1) != 0) add(found.pools.preferred, score);
+    add(found.pools.general, score);
+  }
+  std::set<std::string> wanted = known;
+  for (auto* pool : {&found.pools.general, &found.pools.rules, &found.pools.preferred}) {
+    std::uint64_t rank = 0;
+    for (MemoryCandidate& hit : *pool) {
+      hit.rank = ++rank;
+      wanted.insert(hit.entry.id);
+    }
+  }
+  std::erase_if(found.vectors, [&](const auto& vector) { return !wanted.contains(vector.first); });
+  return found;
+}
+
 // What lies in a file whose name has a word of the query, wherever else that word is.
 void MemoryIndex::add_topics(std::string_view text, const MemoryFilter& filter,
                              CandidatePools& pools) {
-  constexpr std::size_t kMostTerms = 16;
-  auto terms = query_terms(text);
-  if (terms.size() > kMostTerms) terms.resize(kMostTerms);
-  if (terms.empty() || filter.scopes.empty()) return;
-  const std::vector<std::string> each(
-      terms.size(), "instr('-'||substr(e.file_path,8,length(e.file_path)-10)||'-',?)>0");
+  const auto words = topic_words(text);
+  if (words.empty() || filter.scopes.empty()) return;
   Query query(*database_,
               "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
-                  ",0) AS rule FROM entries e WHERE e.file_path LIKE 'topics/%.md' " + "AND (" +
-                  joined(each, " OR ") + ") AND " + condition(filter) +
+                  ",0) AS rule FROM entries e WHERE " + topic_condition(words) + " AND " +
+                  condition(filter) +
                   " ORDER BY rule DESC, e.pinned DESC, e.updated_at DESC, e.id LIMIT ?");
   int place = 0;
-  for (const std::string& term : terms) query.bind(++place, "-" + slug_of(term) + "-");
+  for (const std::string& word : words) query.bind(++place, word);
   bind_filter(query, place + 1, filter);
   const auto add = [](Hits& hits, const MemoryCandidate& hit) {
     const auto is_same = [&](const auto& other) { return other.entry.id == hit.entry.id; };

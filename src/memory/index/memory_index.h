@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,37 @@ class MemoryIndex {
   std::size_t update(const MemorySnapshot& snapshot, bool all = false);
 
   CandidatePools find(std::string_view query, const MemoryFilter& filter);
+
+  // What entries mean is kept as vectors. Those of one service at a time: the fingerprint of
+  // another one empties the table.
+  struct Unembedded {
+    std::string id;
+    std::string content_hash;
+    std::string text;
+  };
+  // Entries without a vector of the model, in the order of their ids from `after` on.
+  std::vector<Unembedded> unembedded(const std::string& model, const std::string& fingerprint,
+                                     const std::string& after, std::size_t limit);
+  // Vectors of entries that have changed meanwhile are left out. False when somebody else uses
+  // another service by now.
+  bool add_vectors(const std::string& model, const std::string& fingerprint,
+                   const std::vector<std::pair<Unembedded, std::vector<float>>>& vectors);
+
+  struct Meaning {
+    std::string model;
+    std::string fingerprint;
+    std::vector<float> vector;
+  };
+  struct Similar {
+    CandidatePools pools;
+    MemoryVectors vectors;  // of these, and of `known`
+  };
+  Similar find_similar(std::string_view query, const Meaning& meaning, const MemoryFilter& filter,
+                       const std::set<std::string>& known);
+
+  // What the last consolidation has done, as its commit tells.
+  std::optional<std::string> note(std::string_view name);
+  void set_note(std::string_view name, const std::optional<std::string>& text);
 
  private:
   using Hits = std::vector<MemoryCandidate>;

@@ -125,6 +125,15 @@ float token_similarity(const Tokens& a, const Tokens& b) {
   return std::min(std::max(jaccard, overlap), 1.0F);
 }
 
+bool says_it_already(const Tokens& known, const Tokens& text, float least) {
+  if (token_similarity(known, text) < least) return false;
+  if (std::ranges::includes(known, text)) return true;
+  std::vector<std::string_view> shared;
+  std::ranges::set_intersection(known, text, std::back_inserter(shared));
+  const auto all = known.size() + text.size() - shared.size();
+  return static_cast<float>(shared.size()) / static_cast<float>(all) >= least;
+}
+
 float cosine_similarity(std::span<const float> a, std::span<const float> b) {
   if (a.size() != b.size() || a.empty()) return 0;
   float product = 0, a_squares = 0, b_squares = 0;

@@ -100,6 +100,10 @@ class SessionStore {
   void change_native(const std::string& session_id, const SessionScope& scope,
                      const std::function<void(SessionMetadata&)>& change);
 
+  // The directory of sessions that has it. Nothing when there is no such session.
+  std::optional<std::filesystem::path> find_directory(const std::string& session_id,
+                                                      const SessionScope& scope);
+
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
 
@@ -118,8 +122,6 @@ class SessionStore {
     std::uint64_t at;
   };
 
-  std::optional<std::filesystem::path> find_directory(const std::string& session_id,
-                                                      const SessionScope& scope);
   std::optional<std::filesystem::path> state_file(const std::string& session_id,
                                                   SessionScope scope);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);

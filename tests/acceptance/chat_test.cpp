@@ -296,13 +296,25 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
         {"name", "AgentSpawn"},
         {"arguments", {{"agent", "Explore"}, {"prompt", prompt}, {"background", background}}}};
   };
+  // Everybody sees the others at work, too.
+  const auto answer = [&] {
+    for (;;) {
+      const Json end = daemon->event("agentic://dialog-turn-completed");
+      if (end.is_null() || end["sessionId"] == session) return end["finalText"];
+    }
+  };
   model.reply(tool_calls({{"call_1", "CallDeferredTool", spawn("Where is tea?", false)},
                           {"call_2", "CallDeferredTool", spawn("Where is milk?", true)}}));
-  model.reply(text({"In the box."}), "Where is tea?");
-  model.reply(text({"In the fridge."}), "Where is milk?");
+  // Only they are told it as such; in the first agent's requests it stands in a call.
+  model.reply(text({"In the box."}), R"("content":"Where is tea?")");
+  model.reply(text({"In the fridge."}), R"("content":"Where is milk?")");
   model.reply(text({"Looking."}));
   ask("Make tea");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Looking.");
+  const Json helper = daemon->event("agentic://subagent-session-linked");
+  EXPECT_EQ(helper["parentSessionId"], session);
+  const Json begun = daemon->event("agentic://dialog-turn-started");
+  EXPECT_EQ(begun["subagentParentInfo"]["sessionId"], session);
+  EXPECT_EQ(answer(), "Looking.");
   std::string told;
   while (told.find("Started background subagent") == told.npos) {
     told.clear();
@@ -319,7 +331,7 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   model.reply(text({"Done."}));
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
   ask("And milk?");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  EXPECT_EQ(answer(), "Done.");
   while (told.find("In the fridge.") == told.npos) {
     told.clear();
     for (const std::string& message : messages(model.request())) told += message;

@@ -59,7 +59,7 @@ std::string other_model(std::string_view model) {
 
 }  // namespace
 
-Json Child::ids() const {
+Json ChildAgent::ids() const {
   return {{"task_id", task_id},  {"bg_task_id", task_id},          {"subagent", agent},
           {"agent_type", agent}, {"child_session_id", session_id}, {"session_id", session_id}};
 }
@@ -131,11 +131,11 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
 
 Json ChildAgents::start(ChildJob job) {
   const CancelShield shield;
-  Child child{.task_id = "bg_" + new_hex_id(),
-              .agent = job.spec.id,
-              .session_id = job.session_id,
-              .task = {},
-              .ended = std::make_shared<Guarded<std::optional<Deadline>>>()};
+  ChildAgent child{.task_id = "bg_" + new_hex_id(),
+                   .agent = job.spec.id,
+                   .session_id = job.session_id,
+                   .task = {},
+                   .ended = std::make_shared<Guarded<std::optional<Deadline>>>()};
   job.task_id = child.task_id;
   const Json ids = child.ids();
   child.task = spawn([this, job = std::move(job), ended = child.ended] {
@@ -147,12 +147,12 @@ Json ChildAgents::start(ChildJob job) {
   return ids;
 }
 
-std::vector<std::optional<Child>> ChildAgents::take(const std::vector<std::string>& ids) {
-  std::vector<std::optional<Child>> taken;
+std::vector<std::optional<ChildAgent>> ChildAgents::take(const std::vector<std::string>& ids) {
+  std::vector<std::optional<ChildAgent>> taken;
   const auto expired = prune();
   const auto children = children_.lock();
   for (const std::string& id : ids) {
-    const auto found = std::ranges::find(*children, id, &Child::task_id);
+    const auto found = std::ranges::find(*children, id, &ChildAgent::task_id);
     taken.emplace_back();
     if (found == children->end()) continue;
     taken.back() = std::move(*found);
@@ -164,7 +164,7 @@ std::vector<std::optional<Child>> ChildAgents::take(const std::vector<std::strin
 JsonArray ChildAgents::list() {
   const auto expired = prune();
   JsonArray all;
-  for (const Child& child : *children_.lock()) {
+  for (const ChildAgent& child : *children_.lock()) {
     all.push_back(child.ids());
     all.back()["finished"] = child.task.finished();
   }
@@ -172,14 +172,14 @@ JsonArray ChildAgents::list() {
 }
 
 void ChildAgents::end_all() {
-  std::vector<Child> all;
+  std::vector<ChildAgent> all;
   children_.lock()->swap(all);
-  for (const Child& child : all) child.task.cancel();
+  for (const ChildAgent& child : all) child.task.cancel();
 }
 
 // Takes out results that nobody wanted for too long, or that are too many.
-std::vector<Child> ChildAgents::prune() {
-  std::vector<Child> expired;
+std::vector<ChildAgent> ChildAgents::prune() {
+  std::vector<ChildAgent> expired;
   const auto children = children_.lock();
   std::size_t unclaimed = 0;
   for (auto child = children->end(); child != children->begin();) {

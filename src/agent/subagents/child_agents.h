@@ -40,7 +40,7 @@ struct ChildJob {
   std::optional<std::string> task_id = {};  // when it works in the background
 };
 
-struct Child {
+struct ChildAgent {
   std::string task_id;
   std::string agent;
   std::string session_id;
@@ -67,18 +67,18 @@ class ChildAgents {
   Json start(ChildJob job);
 
   // Of those ids, in their order. Whoever has a child has its result, or its end, alone.
-  std::vector<std::optional<Child>> take(const std::vector<std::string>& ids);
-  void give_back(Child child) { children_.lock()->push_back(std::move(child)); }
+  std::vector<std::optional<ChildAgent>> take(const std::vector<std::string>& ids);
+  void give_back(ChildAgent child) { children_.lock()->push_back(std::move(child)); }
   JsonArray list();
   void end_all();
 
  private:
-  std::vector<Child> prune();
+  std::vector<ChildAgent> prune();
 
   const KernelPorts ports_;
   const SubagentHost host_;
   Watched<std::size_t> working_{0};
-  Guarded<std::vector<Child>> children_;  // in the background, in the order they were started
+  Guarded<std::vector<ChildAgent>> children_;  // in the background, in the order they were started
 };
 
 }  // namespace brask

@@ -217,7 +217,8 @@ class AgentWaitTool final : public SubagentTool {
   }
 
   // Waits for its end. A cancel ends the child as well.
-  static Json result_of(const std::string& id, std::optional<Child>& child, std::string& section) {
+  static Json result_of(const std::string& id, std::optional<ChildAgent>& child,
+                        std::string& section) {
     std::string fault = not_found(id);
     if (child) {
       try {

@@ -5,6 +5,10 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
+#include "chat/answers/answer_commands.h"
+#include "chat/continuity/init_agents_md.h"
+#include "chat/continuity/review_team.h"
+#include "chat/continuity/trajectory.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
@@ -65,6 +69,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_account_commands(router, services.account);
   add_provider_commands(router, services.config, services.models, services.known_models,
                         services.activity);
+  add_provider_commands(router, services.config, services.models, services.known_models);
+  add_ssh_commands(router, services.ssh);
+  add_remote_file_commands(router, services.ssh);
+  add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
@@ -119,6 +127,17 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
   add_dialog_commands(router, services.chats);
+  add_goal_commands(router, services.goals);
+  add_control_conversation_commands(router, services.control_conversation,
+                                    services.roots.user_root / "control-conversation");
+  add_project_permission_commands(router, services.project_permissions);
+  add_session_upkeep_commands(router, services.sessions, services.memory_modes,
+                              services.roots.product_home_dir / "memory");
+  add_review_team_commands(router);
+  add_trajectory_commands(router, services.sessions);
+  add_init_commands(router, services.chats, services.sessions, services.config);
+  add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
+                               services.models, services.usage});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -141,6 +160,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                              }});
 
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
+  lifecycle.stop.push_back({"Answers beside them", [&] { services.answers.cancel_all(); }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
   lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});

@@ -6,6 +6,11 @@
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "chat/answers/running_answers.h"
+#include "chat/continuity/control_conversation.h"
+#include "chat/continuity/goals.h"
+#include "chat/continuity/project_permissions.h"
+#include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
 #include "chat/live/live_sessions.h"
@@ -25,6 +30,7 @@
 #include "settings/activity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "ssh/ssh_commands.h"
 #include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -62,6 +68,7 @@ struct Services {
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
+  ReviewStore reviews{roots, workspaces};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
@@ -71,9 +78,16 @@ struct Services {
                          return turn_queue.has_waiting(session) ||
                                 dialog_queue.has_waiting(session);
                        }};
-  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
+  SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
+  RunningAnswers answers;
+  SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
+  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
+  ControlConversation control_conversation{
+      roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
+  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
-  ReviewStore reviews{roots, workspaces};
+  SshConnections ssh{roots};
+  RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

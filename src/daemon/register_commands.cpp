@@ -69,7 +69,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_account_commands(router, services.account);
   add_provider_commands(router, services.config, services.models, services.known_models,
                         services.activity);
-  add_provider_commands(router, services.config, services.models, services.known_models);
   add_ssh_commands(router, services.ssh);
   add_remote_file_commands(router, services.ssh);
   add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);

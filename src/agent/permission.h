@@ -77,6 +77,7 @@ struct PermissionRequest {
   BashPermissionPolicy policy = BashPermissionPolicy::smart;
   // What the call reads besides. That needs no permission, but the user may have forbidden it.
   std::vector<std::string> reads = {};
+  std::string agent = {};  // who calls: a mode, or an agent that helps one
 };
 
 struct ApprovalDecision {

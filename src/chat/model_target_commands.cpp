@@ -1,6 +1,8 @@
 #include "chat/model_target_commands.h"
 
+#include "base/json/first_member.h"
 #include "base/text/trim.h"
+#include "chat/live/session_model.h"
 
 namespace brask {
 
@@ -37,8 +39,7 @@ Json set_default(Call& call, const ModelPools& pools, ConfigStore& settings) {
   return written;
 }
 
-Json update_target(Call& call, const ModelPools& pools, SessionStore& store,
-                   const DaemonModelCatalog& models) {
+Json update_target(Call& call, const ModelPools& pools, LiveSessions& sessions) {
   const std::string session = call.deciding_text("sessionId", "session_id");
   const Json* wanted = call.params().find("selection");
   if (!wanted) throw Failure("selection is required");
@@ -58,25 +59,72 @@ Json update_target(Call& call, const ModelPools& pools, SessionStore& store,
     model = selection.as<ModelChoice>()->model_ref;
     if (is_blank(model)) throw Failure("model_ref must not be empty");
   }
-  const Json target =
-      to_json(choose_session_model(session, SessionScope::of(call), model, std::move(binding),
-                                   std::move(preset), store, models));
+  const ModelSelected selected = sessions.choose_model({.session_id = session,
+                                                        .scope = SessionScope::of(call),
+                                                        .model = model,
+                                                        .reasoning_preset = std::move(preset),
+                                                        .binding = std::move(binding),
+                                                        .must_exist = true},
+                                                       call.events());
+  const Json target = to_json(SessionModelTarget{.session_id = session,
+                                                 .selection = selection,
+                                                 .reasoning_model_id = selected.reasoning_model_id,
+                                                 .reasoning_preset = selected.reasoning_preset,
+                                                 .binding = selected.binding});
   call.events().emit("model_pool://target_changed", target);
   return target;
+}
+
+// The choice may stand in a member of its own; what that leaves open is said beside it.
+Json update_model(Call& call, LiveSessions& sessions, bool has_selection) {
+  const Json& request = call.params();
+  const Json& selection =
+      has_selection && request["selection"].object() ? request["selection"] : request;
+  const auto text = [&](auto... names) {
+    auto found = first_text(selection, {names...});
+    return found ? found : first_text(request, {names...});
+  };
+  const auto model = has_selection ? text("modelId", "model_id", "modelName", "model_name")
+                                   : text("modelName", "model_name", "modelId", "model_id");
+  ModelWish wish{.session_id = call.filled_text("sessionId", "session_id"),
+                 .scope = SessionScope::of(call),
+                 .routing_mode = text("routingMode", "routing_mode"),
+                 .expected_model = first_text(request, {"expectedModelId", "expected_model_id"}),
+                 .expected_deployment =
+                     first_text(request, {"expectedDeploymentId", "expected_deployment_id"})};
+  if (!model) {
+    throw Failure(has_selection ? "Missing 'modelId' parameter" : "Missing 'modelName' parameter");
+  }
+  wish.model = *model;
+  for (const Json* source : {&selection, &request}) {
+    for (const char* name : {"reasoningPreset", "reasoning_preset"}) {
+      const Json* preset = source->find(name);
+      if (preset && !wish.reasoning_preset) wish.reasoning_preset = preset->text().value_or("");
+    }
+  }
+  return to_json(sessions.choose_model(wish, call.events()));
 }
 
 }  // namespace
 
 void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
-                               SessionStore& store, const DaemonModelCatalog& models) {
+                               LiveSessions& sessions) {
   router.add("set_default_model_pool",
              [&](Call& call) { return set_default(call, pools, settings); });
   router.add("get_session_model_target", [&](Call& call) {
-    return to_json(session_model_target(call.deciding_text("sessionId", "session_id"),
-                                        SessionScope::of(call), store, models));
+    return to_json(sessions.models().target(call.deciding_text("sessionId", "session_id"),
+                                            SessionScope::of(call)));
   });
   router.add("update_session_model_target",
-             [&](Call& call) { return update_target(call, pools, store, models); });
+             [&](Call& call) { return update_target(call, pools, sessions); });
+  router.add("update_session_model",
+             [&](Call& call) { return update_model(call, sessions, false); });
+  router.add("update_session_model_selection",
+             [&](Call& call) { return update_model(call, sessions, true); });
+  router.add("brask_kernel_switch_model", [&](Call& call) {
+    return to_json(sessions.switch_model(call.filled_text("sessionId", "session_id"),
+                                         call.filled_text("modelId", "model_id"), call.events()));
+  });
 }
 
 }  // namespace brask

@@ -2,12 +2,14 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "chat/live/session_model.h"
+#include "chat/live/live_sessions.h"
+#include "models/pools/model_pools.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 
 // All of them have to outlive the router.
 void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
-                               SessionStore& store, const DaemonModelCatalog& models);
+                               LiveSessions& sessions);
 
 }  // namespace brask

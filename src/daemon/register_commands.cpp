@@ -14,6 +14,8 @@
 #include "chat/continuity/review_team.h"
 #include "chat/continuity/trajectory.h"
 #include "chat/dialog_commands.h"
+#include "chat/direct_tool_commands.h"
+#include "chat/live/subagent_host.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
 #include "chat/queues/queue_runner.h"
@@ -22,6 +24,7 @@
 #include "extensions/agents/subagent_switches.h"
 #include "extensions/hooks/hook_commands.h"
 #include "extensions/instruction_sources.h"
+#include "daemon/health_commands.h"
 #include "extensions/mcp/mcp_commands.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "extensions/skills/market/market_commands.h"
@@ -32,6 +35,7 @@
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
+#include "models/providers/search_settings.h"
 #include "sessions/session_commands.h"
 #include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
@@ -58,17 +62,21 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                                const auto directory = config_path(services.roots).parent_path();
                                take_installer_handoff(directory, services.config);
                              }});
+  lifecycle.start.push_back(
+      {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
 
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
+  add_health_commands(router, services);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
   add_system_commands(router, services.roots);
   add_shell_commands(router, services.roots, kVersion);
   add_terminal_commands(router, services.terminals);
   add_account_commands(router, services.account);
-  add_provider_commands(router, services.config, services.models, services.known_models);
+  add_provider_commands(router, services.config, services.models, services.known_models,
+                        services.activity);
   add_ssh_commands(router, services.ssh);
   add_remote_file_commands(router, services.ssh);
   add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
@@ -98,12 +106,14 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_commands(router, services.sessions, services.models, services.usage);
   add_usage_commands(router, services.usage, services.config);
   add_model_pool_commands(router, services.pools);
-  add_model_target_commands(router, services.pools, services.config, services.sessions,
-                            services.models);
-  services.chats.add_extension([&models = services.models] {
-    return subagents([&models](const std::string& name, CorvaleConfig& config) {
-      if (const auto model = models.resolve_model(name)) model->apply_to(config);
-    });
+  add_model_target_commands(router, services.pools, services.config, services.chats);
+  services.chats.add_settings([&](CorvaleConfig& config) {
+    add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
+                        config);
+  });
+  services.chats.add_extension([&services] {
+    return subagents(subagent_host(services.config, services.models, services.chats.journals(),
+                                   services.usage, services.events));
   });
   services.chats.add_ports(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
@@ -150,6 +160,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
+  add_direct_tool_commands(router, services.workspaces, services.activity);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 

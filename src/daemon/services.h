@@ -30,6 +30,7 @@
 #include "sessions/store/session_store.h"
 #include "sessions/usage/token_usage.h"
 #include "settings/account_identity.h"
+#include "settings/activity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
 #include "ssh/ssh_commands.h"
@@ -47,6 +48,7 @@ struct Services {
   Services(const StorageRoots& roots, const EventBus& events) : roots(roots), events(events) {}
 
   const StorageRoots roots;
+  Activity activity;
   const EventBus events;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};

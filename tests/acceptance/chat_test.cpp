@@ -249,19 +249,72 @@ TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
   EXPECT_THAT(messages(model.request()).back(), HasSubstr("user: [Autopilot round 1/24]"));
 }
 
+TEST_F(ChatTest, LetsAModelEditItsOwnMemory) {
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "corvale"}});
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  const std::string transcript = files / "data/kernel_sessions" / session / "transcript.json";
+  const auto shell = [&](const char* id, const std::string& command) {
+    return tool_call(id, "bash", {{"command", command}, {"description", "Edit my memory"}});
+  };
+  const auto tell = [&](const std::string& text) {
+    ask(text);
+    daemon->event("agentic://dialog-turn-completed");
+  };
+  model.reply(text({"I will remember the old word."}));
+  tell("The word is cucumber");
+  const ServedRequest first = model.request();
+  EXPECT_THAT(messages(first)[0], HasSubstr("Your editable context is stored in " + transcript));
+  EXPECT_EQ(first.body()["tools"].array()->size(), 1u);
+
+  model.reply(
+      shell("call_1", "sed -i 's/is [a-z]*ber/is SECRET/; s/old word/new word/' " + transcript));
+  model.reply(shell("call_2", "echo '{\"items\": []}' > " + transcript));
+  model.reply(text({"Done."}));
+  tell("Forget it");
+  model.request();
+  const auto edited = messages(model.request());
+  EXPECT_EQ(edited[1], "user: The word is SECRET");
+  EXPECT_EQ(edited[2], "assistant: I will remember the new word.");
+  EXPECT_THAT(edited.back(), HasSubstr("user: [harness] turn 2 | context "));
+  const auto refused = messages(model.request());
+  EXPECT_EQ(refused[1], edited[1]);
+  EXPECT_THAT(refused.back(), HasSubstr("(`items` array cannot be empty)"));
+
+  daemon->close_input();
+  daemon->wait();
+  start();
+  model.reply(text({"No."}));
+  tell("Do you remember?");
+  const ServedRequest last = model.request();
+  EXPECT_EQ(messages(last)[1], edited[1]);
+  EXPECT_THAT(last.bytes, testing::Not(HasSubstr("cucumber")));
+}
+
 TEST_F(ChatTest, HandsTasksToOtherAgents) {
   const auto spawn = [](const char* prompt, bool background) {
     return Json{
         {"name", "AgentSpawn"},
         {"arguments", {{"agent", "Explore"}, {"prompt", prompt}, {"background", background}}}};
   };
+  // Everybody sees the others at work, too.
+  const auto answer = [&] {
+    for (;;) {
+      const Json end = daemon->event("agentic://dialog-turn-completed");
+      if (end.is_null() || end["sessionId"] == session) return end["finalText"];
+    }
+  };
   model.reply(tool_calls({{"call_1", "CallDeferredTool", spawn("Where is tea?", false)},
                           {"call_2", "CallDeferredTool", spawn("Where is milk?", true)}}));
-  model.reply(text({"In the box."}), "Where is tea?");
-  model.reply(text({"In the fridge."}), "Where is milk?");
+  // Only they are told it as such; in the first agent's requests it stands in a call.
+  model.reply(text({"In the box."}), R"("content":"Where is tea?")");
+  model.reply(text({"In the fridge."}), R"("content":"Where is milk?")");
   model.reply(text({"Looking."}));
   ask("Make tea");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Looking.");
+  const Json helper = daemon->event("agentic://subagent-session-linked");
+  EXPECT_EQ(helper["parentSessionId"], session);
+  const Json begun = daemon->event("agentic://dialog-turn-started");
+  EXPECT_EQ(begun["subagentParentInfo"]["sessionId"], session);
+  EXPECT_EQ(answer(), "Looking.");
   std::string told;
   while (told.find("Started background subagent") == told.npos) {
     told.clear();
@@ -278,7 +331,7 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   model.reply(text({"Done."}));
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
   ask("And milk?");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  EXPECT_EQ(answer(), "Done.");
   while (told.find("In the fridge.") == told.npos) {
     told.clear();
     for (const std::string& message : messages(model.request())) told += message;

@@ -66,6 +66,22 @@ TEST(ProvidersTest, TheChosenReasoningReachesTheModel) {
   daemon.result("start_dialog_turn",
                 {{"sessionId", session}, {"userInput", "Hi"}, {"modelId", "o3"}});
   EXPECT_EQ(model.request().body().find("reasoning_effort"), nullptr);
+  daemon.event("agentic://dialog-turn-completed");
+
+  // What is chosen for an open session holds from its next turn on.
+  const Json chosen = daemon.result(
+      "update_session_model_selection",
+      {{"sessionId", session}, {"selection", {{"modelId", "o3"}, {"reasoningPreset", "LOW"}}}});
+  EXPECT_EQ(chosen["reasoningPreset"], "low");
+  model.reply(text({"Hello"}));
+  daemon.result("start_dialog_turn", {{"sessionId", session}, {"userInput", "Hi"}});
+  const Json request = model.request().body();
+  EXPECT_EQ(request["model"], "o3");
+  EXPECT_EQ(request["reasoning_effort"], "low");
+  daemon.event("agentic://dialog-turn-completed");
+  const Json switched =
+      daemon.result("brask_kernel_switch_model", {{"sessionId", session}, {"modelId", "gpt-5"}});
+  EXPECT_EQ(switched["model"], "gpt-5");
 }
 
 TEST(ProvidersTest, AModelWritesACommitMessage) {
@@ -89,14 +105,13 @@ TEST(ProvidersTest, AModelWritesACommitMessage) {
             "refactor(src): update app.ts");
 }
 
-TEST(ProvidersTest, TheCatalogueOfModelsIsRefreshed) {
+TEST(ProvidersTest, TheCatalogueOfModelsIsRefreshedAtTheStart) {
   ModelServer server;
   server.reply(status(503));
   server.reply(status(503));
   server.reply(status(200, {}, {{"acme", {{"models", {{"m", {{"reasoning", true}}}}}}}}));
   RunningDaemon daemon({{"MARIVEX_MODELS_DEV_URL", server.url("/api.json")}});
-  EXPECT_EQ(daemon.result("get_models_dev_catalog_status")["active_source"], "bundle");
-  EXPECT_EQ(daemon.result("refresh_models_dev_catalog_now")["outcome"], "updated");
+  EXPECT_TRUE(daemon.event("ai://model-catalog-updated")["sha256"].text()) << "without being asked";
   EXPECT_EQ(server.requests(), 3u);
   const Json again = daemon.result("refresh_models_dev_catalog_now");
   EXPECT_EQ(again["outcome"], "throttled");

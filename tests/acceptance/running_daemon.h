@@ -79,6 +79,7 @@ class RunningDaemon {
   Command command(std::map<std::string, std::string> environment) {
     environment.emplace("BRASK_DATA_DIR", files_ / "data");
     environment.emplace("BRASK_HOME_DIR", files_ / "home");
+    environment.emplace("MARIVEX_MODELS_DEV_URL", "http://127.0.0.1:1");  // nothing from outside
     // What the developer's own shell does when it starts takes its time, and may be left half done
     // by a test that kills.
     environment.emplace("HOME", files_.path());

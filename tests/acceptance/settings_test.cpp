@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "base/files/json_file.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -40,6 +41,26 @@ TEST(Settings, EveryAcknowledgedWriteSurvivesTheDaemonsSuddenEnd) {
     // The next life checks those up to the first that wasn't acknowledged.
     while (done.contains(acknowledged + 1)) ++acknowledged;
   }
+}
+
+TEST(Settings, BrokenOnesAreToldAsPoorHealth) {
+  RunningDaemon daemon;
+  EXPECT_EQ(daemon.result("get_health_status")["services"]["ai_client"], Json(false));
+  daemon.result("set_config",
+                {{"path", "ai.models"},
+                 {"value", JsonArray{{{"id", "a"}}, {{"id", "b"}, {"enabled", false}}}}});
+  daemon.result("create_session", {{"sessionName", "Chat"}});
+  daemon.result("refresh_model_client");
+  const Json statistics = daemon.result("get_statistics");
+  EXPECT_EQ(statistics["configured_models"], 2);
+  EXPECT_EQ(statistics["enabled_models"], 1);
+  EXPECT_EQ(statistics["sessions_created"], 1);
+  EXPECT_EQ(statistics["client_refresh_epoch"], 1);
+  EXPECT_EQ(daemon.result("get_health_status")["message"], "All services are running normally");
+
+  write_json_text(daemon.files() / "data/config/app.json", "{");
+  EXPECT_EQ(daemon.result("get_health_status")["message"],
+            "Degraded services: config_service, daemon_rpc");
 }
 
 }  // namespace

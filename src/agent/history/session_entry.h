@@ -52,12 +52,15 @@ struct WireItem {
   Json wire;
   std::optional<DisplayHint> display_hint;
   std::optional<FactReceipt> fact_receipt;  // of tools; what the user says speaks for itself
+  // Where it was encrypted, if it was: host and port of the service that alone can read it.
+  std::optional<std::string> sealed_by = {};
 
   static void fields(auto& f, auto& it) {
     f("provider", it.provider, required);
     f("wire", it.wire, required);
     f("display_hint", it.display_hint);
     f("fact_receipt", it.fact_receipt);
+    f("sealed_by", it.sealed_by);
   }
 };
 

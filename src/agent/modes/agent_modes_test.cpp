@@ -66,7 +66,8 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   write("f.JSON", R"({"id":"unseen","name":"x"})");
   std::vector<std::string> ids;
   for (const auto& info : agent_mode_infos(workspace.root_path())) ids.push_back(info.id);
-  EXPECT_THAT(ids, ElementsAre("standard", "plan", "review", "autopilot", "careful"));
+  EXPECT_THAT(ids, ElementsAre("standard", "plan", "research", "review", "autopilot", "corvale",
+                               "careful"));
   EXPECT_EQ(agent_mode_infos(workspace.root_path()).back().description,
             "Custom preset based on `standard`.");
 

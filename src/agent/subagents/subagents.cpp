@@ -2,16 +2,9 @@
 
 #include <algorithm>
 
-#include "agent/subagents/subagent_catalog.h"
+#include "agent/subagents/child_agents.h"
 #include "agent/tools/tool_arguments.h"
-#include "agent/turn/kernel_session.h"
-#include "base/async/fair_mutex.h"
-#include "base/async/guarded.h"
-#include "base/async/task.h"
-#include "base/async/wait.h"
 #include "base/crypto/random.h"
-#include "base/files/atomic_write_json.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 
@@ -19,205 +12,6 @@ namespace brask {
 
 namespace {
 
-constexpr std::size_t kMostUnclaimed = 64;
-constexpr std::chrono::minutes kClaimable(30);
-
-struct SubagentRunResult {
-  std::string subagent;
-  std::string session_id;
-  std::string status;
-  std::string summary;
-  std::string model;
-  std::uint64_t tool_calls = 0;
-};
-
-// What a child has to know of the call that starts it.
-struct Job {
-  SubagentSpec spec;
-  std::string session_id;
-  std::string prompt;
-  std::string wanted_model;
-  std::string parent_session;
-  std::filesystem::path parent_directory;
-  std::string parent_turn;
-  std::uint64_t parent_turn_number;
-  std::string parent_call;
-  CorvaleConfig config;
-};
-
-// Nobody watches a child at work, but what it uses counts as its parent's.
-class ParentsEvents final : public EventSinkPort {
- public:
-  ParentsEvents(std::shared_ptr<EventSinkPort> port, std::string turn)
-      : port_(std::move(port)), turn_(std::move(turn)) {}
-
-  void emit(KernelEvent) override {}
-  void record_model_usage(ModelCallUsage usage) override {
-    usage.turn_id = turn_;
-    if (port_) port_->record_model_usage(std::move(usage));
-  }
-
- private:
-  const std::shared_ptr<EventSinkPort> port_;
-  const std::string turn_;
-};
-
-// What children change counts as their parent's doing.
-class ParentsMutations final : public FileMutationPort {
- public:
-  ParentsMutations(std::shared_ptr<FileMutationPort> port, TurnOfTool parent)
-      : port_(std::move(port)), parent_(std::move(parent)) {}
-
-  void record(const TurnOfTool& by, const FileMutation& mutation) override {
-    TurnOfTool parent = parent_;
-    parent.tool = by.tool;
-    if (port_) port_->record(parent, mutation);
-  }
-
- private:
-  const std::shared_ptr<FileMutationPort> port_;  // may be missing
-  const TurnOfTool parent_;
-};
-
-struct Child {
-  std::string task_id;
-  std::string agent;
-  std::string session_id;
-  Task<SubagentRunResult> task;
-  std::shared_ptr<Guarded<std::optional<Deadline>>> ended;
-
-  // The names under which callers look for them.
-  Json ids() const {
-    return {{"task_id", task_id},  {"bg_task_id", task_id},          {"subagent", agent},
-            {"agent_type", agent}, {"child_session_id", session_id}, {"session_id", session_id}};
-  }
-};
-
-// The children of one session.
-class ChildAgents {
- public:
-  ChildAgents(const ExtensionMountCtx& session, UseModel use_model)
-      : catalog(load_subagent_catalog(session.config.workdir)),
-        ports_(session.ports),
-        use_model_(std::move(use_model)) {}
-
-  const std::map<std::string, SubagentSpec> catalog;
-
-  SubagentRunResult run(const Job& job) {
-    // As many as may work at once.
-    const auto place = wait_any(FairMutex::Place(places_[0]), FairMutex::Place(places_[1]),
-                                FairMutex::Place(places_[2]), FairMutex::Place(places_[3]));
-    CorvaleConfig config = job.config;
-    config.compaction.enabled = false;
-    config.metadata["is_subagent"] = "true";
-    config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
-    const auto chosen = [](std::string_view model) {
-      model = trim(model);
-      return equal_ignoring_case(model, "inherit") ? std::string() : std::string(model);
-    };
-    std::string model = chosen(job.wanted_model);
-    if (model.empty() && job.spec.preferred_model) model = chosen(*job.spec.preferred_model);
-    if (!model.empty() && use_model_) use_model_(model, config);
-
-    const auto directory = job.parent_directory / "subagents" / job.session_id;
-    atomic_write_json(directory / "metadata.json", {{"sessionId", job.session_id},
-                                                    {"sessionKind", "subagent"},
-                                                    {"relationship",
-                                                     {{"kind", "subagent"},
-                                                      {"parentSessionId", job.parent_session},
-                                                      {"parentDialogTurnId", job.parent_turn},
-                                                      {"parentToolCallId", job.parent_call},
-                                                      {"subagentType", job.spec.id}}}});
-    SubagentRunResult result{
-        .subagent = job.spec.id, .session_id = job.session_id, .model = config.model};
-    KernelSession session(
-        directory, job.session_id, {job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)},
-        config,
-        {.workspace = ports_.workspace,
-         .permissions = ports_.permissions,
-         .events = std::make_shared<ParentsEvents>(ports_.events, job.parent_turn),
-         .mutations = std::make_shared<ParentsMutations>(
-             ports_.mutations,
-             TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
-    TurnOutcome outcome = session.run({.text = job.prompt}, session.queue()->cancel_epoch());
-    result.status = to_word(outcome.status);
-    result.summary = std::move(outcome.text);
-    result.tool_calls = session.counters().tool_calls;
-    return result;
-  }
-
-  // Returns at once. The child outlives the call that starts it.
-  Json start(Job job) {
-    const CancelShield shield;
-    Child child{.task_id = "bg_" + new_hex_id(),
-                .agent = job.spec.id,
-                .session_id = job.session_id,
-                .task = {},
-                .ended = std::make_shared<Guarded<std::optional<Deadline>>>()};
-    const Json ids = child.ids();
-    child.task = spawn([this, job = std::move(job), ended = child.ended] {
-      auto result = run(job);
-      *ended->lock() = Clock::now();
-      return result;
-    });
-    children_.lock()->push_back(std::move(child));
-    return ids;
-  }
-
-  // Of those ids, in their order. Whoever has a child has its result, or its end, alone.
-  std::vector<std::optional<Child>> take(const std::vector<std::string>& ids) {
-    std::vector<std::optional<Child>> taken;
-    const auto expired = prune();
-    const auto children = children_.lock();
-    for (const std::string& id : ids) {
-      const auto found = std::ranges::find(*children, id, &Child::task_id);
-      taken.emplace_back();
-      if (found == children->end()) continue;
-      taken.back() = std::move(*found);
-      children->erase(found);
-    }
-    return taken;
-  }
-
-  void give_back(Child child) { children_.lock()->push_back(std::move(child)); }
-
-  JsonArray list() {
-    const auto expired = prune();
-    JsonArray all;
-    for (const auto now = children_.lock(); const Child& child : *now) {
-      all.push_back(child.ids());
-      all.back()["finished"] = child.task.finished();
-    }
-    return all;
-  }
-
-  void end_all() {
-    std::vector<Child> all;
-    children_.lock()->swap(all);
-    for (const Child& child : all) child.task.cancel();
-  }
-
- private:
-  // Takes out results that nobody wanted for too long, or that are too many.
-  std::vector<Child> prune() {
-    std::vector<Child> expired;
-    const auto children = children_.lock();
-    std::size_t unclaimed = 0;
-    for (auto child = children->end(); child != children->begin();) {
-      --child;
-      const auto ended = *child->ended->lock();
-      if (!ended || (Clock::now() < *ended + kClaimable && ++unclaimed <= kMostUnclaimed)) continue;
-      expired.push_back(std::move(*child));
-      child = children->erase(child);
-    }
-    return expired;
-  }
-
-  const KernelPorts ports_;
-  const UseModel use_model_;
-  std::array<FairMutex, 4> places_;
-  Guarded<std::vector<Child>> children_;  // in the background, in the order they were started
-};
 using SharedChildren = std::shared_ptr<ChildAgents>;
 
 Json schema(const char* properties, const Json& needed = JsonArray()) {
@@ -225,6 +19,21 @@ Json schema(const char* properties, const Json& needed = JsonArray()) {
       {"type", "object"}, {"properties", parse_json(properties)}, {"additionalProperties", false}};
   if (!needed.array()->empty()) schema["required"] = needed;
   return schema;
+}
+
+// For tools that are about one task or several.
+Json tasks_schema(const char* one, const char* several) {
+  const Json ids = {{"type", "array"}, {"items", {{"type", "string"}}}};
+  Json all = ids;
+  all["description"] = several;
+  Json other = ids;
+  other["description"] = "Alias for `task_ids`.";
+  return {{"type", "object"},
+          {"properties",
+           {{"task_id", {{"type", "string"}, {"description", one}}},
+            {"task_ids", std::move(all)},
+            {"bg_task_ids", std::move(other)}}},
+          {"additionalProperties", false}};
 }
 
 class SubagentTool : public KernelTool {
@@ -304,16 +113,16 @@ class AgentSpawnTool final : public SubagentTool {
       for (const auto& [id, spec] : children_->catalog) known += (known.empty() ? "" : ", ") + id;
       return ToolOutput::error(fill_in("Unknown subagent `{}`. Available: {}", agent, known));
     }
-    Job job{.spec = found->second,
-            .session_id = "brask-subagent-" + new_hex_id(),
-            .prompt = prompt,
-            .wanted_model = std::string(arguments["model_id"].text().value_or("")),
-            .parent_session = context.session_id,
-            .parent_directory = context.session_directory,
-            .parent_turn = context.turn_id,
-            .parent_turn_number = context.turn_number,
-            .parent_call = context.call_id,
-            .config = context.config};
+    ChildJob job{.spec = found->second,
+                 .session_id = "brask-subagent-" + new_hex_id(),
+                 .prompt = prompt,
+                 .wanted_model = std::string(arguments["model_id"].text().value_or("")),
+                 .parent_session = context.session_id,
+                 .parent_directory = context.session_directory,
+                 .parent_turn = context.turn_id,
+                 .parent_turn_number = context.turn_number,
+                 .parent_call = context.call_id,
+                 .config = context.config};
     if (arguments["background"].boolean() == true) {
       const std::string session = job.session_id;
       Json started = children_->start(std::move(job));
@@ -376,16 +185,11 @@ class AgentWaitTool final : public SubagentTool {
         "Claim one or more background AgentSpawn results concurrently (`task_id` or "
         "`task_ids`). Unclaimed results expire after {} minutes; only the latest {} are "
         "retained.",
-        kClaimable.count(), kMostUnclaimed);
+        ChildAgents::kClaimable.count(), ChildAgents::kMostUnclaimed);
   }
   Json input_schema() const override {
-    return schema(R"({
-      "task_id": {"type": "string", "description": "Single task ID returned by `AgentSpawn`."},
-      "task_ids": {"type": "array", "items": {"type": "string"},
-                   "description": "Batch of task IDs returned by `AgentSpawn` to await concurrently."},
-      "bg_task_ids": {"type": "array", "items": {"type": "string"},
-                      "description": "Alias for `task_ids`."}
-    })");
+    return tasks_schema("Single task ID returned by `AgentSpawn`.",
+                        "Batch of task IDs returned by `AgentSpawn` to await concurrently.");
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
@@ -413,7 +217,8 @@ class AgentWaitTool final : public SubagentTool {
   }
 
   // Waits for its end. A cancel ends the child as well.
-  static Json result_of(const std::string& id, std::optional<Child>& child, std::string& section) {
+  static Json result_of(const std::string& id, std::optional<ChildAgent>& child,
+                        std::string& section) {
     std::string fault = not_found(id);
     if (child) {
       try {
@@ -444,13 +249,8 @@ class AgentInterruptTool final : public SubagentTool {
            "without interrupting the parent turn.";
   }
   Json input_schema() const override {
-    return schema(R"({
-      "task_id": {"type": "string", "description": "Running background task ID to cancel."},
-      "task_ids": {"type": "array", "items": {"type": "string"},
-                   "description": "Batch of running background task IDs to cancel."},
-      "bg_task_ids": {"type": "array", "items": {"type": "string"},
-                      "description": "Alias for `task_ids`."}
-    })");
+    return tasks_schema("Running background task ID to cancel.",
+                        "Batch of running background task IDs to cancel.");
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
@@ -488,12 +288,12 @@ class AgentInterruptTool final : public SubagentTool {
 
 class SubagentExtension final : public KernelExtension {
  public:
-  explicit SubagentExtension(UseModel use_model) : use_model_(std::move(use_model)) {}
+  explicit SubagentExtension(SubagentHost host) : host_(std::move(host)) {}
 
   std::string_view id() const override { return "brask-subagents"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    children_ = std::make_shared<ChildAgents>(session, use_model_);
+    children_ = std::make_shared<ChildAgents>(session, host_);
     session.tools = {std::make_shared<AgentListTool>(children_),
                      std::make_shared<AgentSpawnTool>(children_),
                      std::make_shared<AgentWaitTool>(children_),
@@ -502,14 +302,14 @@ class SubagentExtension final : public KernelExtension {
   void on_unmount() override { children_->end_all(); }
 
  private:
-  const UseModel use_model_;
+  const SubagentHost host_;
   SharedChildren children_;
 };
 
 }  // namespace
 
-std::shared_ptr<KernelExtension> subagents(UseModel use_model) {
-  return std::make_shared<SubagentExtension>(std::move(use_model));
+std::shared_ptr<KernelExtension> subagents(SubagentHost host) {
+  return std::make_shared<SubagentExtension>(std::move(host));
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 // tell it only what came out.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -11,11 +12,33 @@
 
 namespace brask {
 
-// Takes the model of that name into the configuration, if there is one.
-using UseModel = std::function<void(const std::string& name, CorvaleConfig& config)>;
+// An agent that begins to help another one.
+struct SubagentStart {
+  std::string session_id;
+  std::string turn_id;  // the only one
+  std::string prompt;
+  std::string model;
+  std::optional<std::string> task_id;  // when it works in the background
+  Json relationship;                   // to its parent, as it stands in the session's metadata
+};
+
+// What they need of their surroundings. By itself it knows no model, and nobody watches.
+struct SubagentHost {
+  // Takes the model of that name into the configuration, if there is one.
+  std::function<void(const std::string& name, CorvaleConfig& config)> use_model =
+      [](const std::string&, CorvaleConfig&) {};
+  // The one that the user has chosen for an agent of that kind.
+  std::function<std::optional<std::string>(const std::string& agent)> chosen_model =
+      [](const std::string&) { return std::nullopt; };
+  // How many may work at once for one session.
+  std::function<std::uint64_t()> most_at_once = [] { return 4; };
+  // Gives who is told of everything that the agent does; nobody may be.
+  std::function<std::shared_ptr<EventSinkPort>(const SubagentStart&)> watch =
+      [](const SubagentStart&) { return nullptr; };
+};
 
 // For one session, whatever its mode; a mode that only reads lets it start only agents that do the
 // same. What still runs when the session is closed is cancelled.
-std::shared_ptr<KernelExtension> subagents(UseModel use_model);
+std::shared_ptr<KernelExtension> subagents(SubagentHost host);
 
 }  // namespace brask

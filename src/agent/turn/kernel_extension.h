@@ -62,6 +62,9 @@ struct TransformContextCtx {
   const CorvaleConfig& config;
   std::uint64_t round = 0;  // from 1
   WireItems& items;
+  // Makes the items, as they are at that moment, the conversation: all that comes later builds on
+  // them, also after a restart.
+  std::function<void()> keep;
 };
 
 // What the model is asked when it sums up the conversation.

@@ -14,6 +14,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -62,10 +63,14 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
             .config = std::move(config),
             .tree = open_history(directory, mode, ports)},
       accepted_(directory),
+      host_extensions_(extensions),
       noted_mode_(mode.id),
       noted_model_(core_.config.provider, core_.config.model) {
   core_.meta = load_meta(core_.directory, core_.id, core_.tree);
-  core_.extensions.mount(host_scope_, extensions, place(), core_.tools);
+  if (!mode.on_its_own) {
+    core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
+  }
+  mode_.on_its_own = mode.on_its_own;
   set_mode(std::move(mode));
 }
 
@@ -95,6 +100,10 @@ void KernelSession::set_mode(AgentMode mode) {
   const ToolSet::Scope old = std::exchange(mode_scope_, scope);
   core_.extensions.unmount(old, core_.tools);
   core_.tools.offer(old, {});
+  if (mode.on_its_own && !mode_.on_its_own) core_.extensions.unmount(host_scope_, core_.tools);
+  if (!mode.on_its_own && mode_.on_its_own) {
+    core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
+  }
   if (!mode_.id.empty()) emit(kernel::PresetSwitched{mode_.id, mode.id});
   mode_ = std::move(mode);
 }
@@ -252,6 +261,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                           std::to_string(core_.meta.loop_interventions)});
       append_feedback(turn, "[batch-feedback]", *advice);
     }
+    if (mode_.on_its_own && core_.config.status_line && !reply.calls.empty()) tell_status(turn);
   }
 }
 
@@ -277,7 +287,8 @@ ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t roun
   const std::uint64_t threshold = effective_threshold(core_.config);
   WireItems items = items_to_send(core_, turn);
   std::uint64_t size = size_of(core_, items, core_.meta.compaction_usage);
-  if (size >= threshold && compaction_.make_room(turn, size)) {
+  const bool makes_room_itself = mode_.on_its_own && !core_.ports.workspace->is_remote();
+  if (size >= threshold && !makes_room_itself && compaction_.make_room(turn, size)) {
     items = items_to_send(core_, turn);
     size = size_of(core_, items);
   }
@@ -302,12 +313,14 @@ ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t roun
 // With what extensions make of the items. Where the service refuses that, they hear of it, and
 // have another try.
 ReplyDigest KernelSession::send(const SessionTurn& turn, std::uint64_t round, WireItems items) {
+  const std::string leaf = core_.tree.active_leaf();
   const bool edited = edit(turn, round, items);
   try {
     return send_as_is(turn, round, items);
   } catch (const ModelError& error) {
     const bool refused = error.status / 100 == 4 && !error.is_context_overflow();
     if (!edited || !refused) throw;
+    if (core_.tree.active_leaf() != leaf) core_.tree.switch_branch(leaf);
     note_refused_edit(turn, error);
   }
   items = items_to_send(core_, turn);
@@ -316,27 +329,54 @@ ReplyDigest KernelSession::send(const SessionTurn& turn, std::uint64_t round, Wi
 }
 
 bool KernelSession::edit(const SessionTurn& turn, std::uint64_t round, WireItems& items) {
-  const bool edited =
-      core_.extensions.transform_context({core_.id, turn.id, core_.config, round, items});
+  const bool edited = core_.extensions.transform_context(
+      {core_.id, turn.id, core_.config, round, items, [&] { replace_history(turn, items); }});
   if (!edited) return false;
   ++core_.meta.transcript_edits;
   keep_to_image_budget(core_, items);
   return true;
 }
 
+// On a branch of its own, which begins where the items are other ones. The old one stays.
+void KernelSession::replace_history(const SessionTurn& turn, const WireItems& items) {
+  const ModelContext context = visible_context(core_, turn);
+  const WireItems before = items_to_send(core_, turn);
+  std::size_t same = std::ranges::mismatch(before, items).in1 - before.begin();
+  if (same < before.size()) {
+    // Only where an item has an entry of its own can another branch begin, and only behind the last
+    // compaction: what was summed up would come back.
+    if (before.size() != context.items.size() || context.summary) same = 0;
+    while (same > 0 && !context.origins[same]) --same;
+    const auto branch = core_.tree.active_branch();
+    core_.tree.switch_branch(same > 0 ? *context.origins[same]->parent_id : branch.front()->id);
+  }
+  for (; same < items.size(); ++same) {
+    const Json& item = items[same];
+    core_.append_item(
+        turn, item,
+        display_hint(is_of_model(item) ? "assistant" : "user", text_of_content(item["content"])),
+        "an edited conversation");
+  }
+  core_.prompt_cache = {};
+  core_.meta.forget_context();
+}
+
 void KernelSession::note_refused_edit(const SessionTurn& turn, const ModelError& error) {
   core_.extensions.on_branch_switch(core_.tree.active_leaf());
+  append_note(turn,
+              fill_in("[harness] the API rejected your edited transcript (HTTP {}: {}). Rolled "
+                      "back to the last good transcript.",
+                      error.status, error.message),
+              "rolled back rejected transcript edit");
+}
+
+// A remark of our own, which stays in the history.
+void KernelSession::append_note(const SessionTurn& turn, const std::string& text,
+                                std::string_view shown) {
   WireItems notes;
-  wire_format(core_.config.provider)
-      .append_note(
-          notes, core_.config.model,
-          fill_in("[harness] the API rejected your edited transcript (HTTP {}: {}). Rolled "
-                  "back to the last good transcript.",
-                  error.status, error.message));
+  wire_format(core_.config.provider).append_note(notes, core_.config.model, text);
   for (Json& note : notes) {
-    core_.append_item(turn, std::move(note),
-                      display_hint("developer", "rolled back rejected transcript edit"),
-                      "a remark");
+    core_.append_item(turn, std::move(note), display_hint("developer", shown), "a remark");
   }
 }
 
@@ -377,6 +417,12 @@ void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& requ
                      .compaction_threshold = config.compaction.enabled
                                                  ? std::optional(effective_threshold(config))
                                                  : std::nullopt});
+}
+
+void KernelSession::tell_status(const SessionTurn& turn) {
+  const std::string line = status_line(core_.meta, core_.config.context_window);
+  emit(kernel::Notice{line});
+  append_note(turn, line, line);
 }
 
 void KernelSession::watch_cache(std::uint64_t round, const ModelReply& reply) {
@@ -467,8 +513,15 @@ SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t 
 }
 
 ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
-  return {core_.id,     core_.directory,       turn.id,          turn.number,
-          core_.config, core_.tools.catalog(), core_.extensions, core_.ports};
+  return {.session_id = core_.id,
+          .session_directory = core_.directory,
+          .turn_id = turn.id,
+          .turn_number = turn.number,
+          .agent = mode_.id,
+          .config = core_.config,
+          .tools = core_.tools.catalog(),
+          .extensions = core_.extensions,
+          .ports = core_.ports};
 }
 
 // The program says something in the user's place.

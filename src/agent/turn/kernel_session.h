@@ -22,6 +22,9 @@ struct AgentMode {
   std::string system_prompt;
   std::vector<ToolSet::Tool> tools;
   ExtensionRuntime::Extensions extensions = {};  // new ones, for one session
+  // The model is on its own: no other extensions join it, it hears after each round how full its
+  // context is, and unless the workspace is remote it makes room there itself.
+  bool on_its_own = false;
 };
 
 // Its history lies in "session.jsonl" in the directory of the session, its counters in
@@ -90,8 +93,11 @@ class KernelSession {
   ReplyDigest send(const SessionTurn& turn, std::uint64_t round, WireItems items);
   ReplyDigest send_as_is(const SessionTurn& turn, std::uint64_t round, const WireItems& items);
   bool edit(const SessionTurn& turn, std::uint64_t round, WireItems& items);
+  void replace_history(const SessionTurn& turn, const WireItems& items);
+  void append_note(const SessionTurn& turn, const std::string& text, std::string_view shown);
   void note_refused_edit(const SessionTurn& turn, const ModelError& error);
   void note_usage(const SessionTurn& turn, const ModelRequest& request, const ReplyUsage& usage);
+  void tell_status(const SessionTurn& turn);
   void watch_cache(std::uint64_t round, const ModelReply& reply);
 
   std::vector<BatchObservation> run_tools(const SessionTurn& turn,
@@ -113,6 +119,7 @@ class KernelSession {
   const std::shared_ptr<DualInputQueue> queue_ = std::make_shared<DualInputQueue>();
   AcceptedInputs accepted_;
   AgentMode mode_;
+  const ExtensionRuntime::Extensions host_extensions_;  // mounted unless the mode wants none
   ToolSet::Scope mode_scope_ = ToolSet::new_scope();
   const ToolSet::Scope host_scope_ = ToolSet::new_scope();
   // As the history has them.

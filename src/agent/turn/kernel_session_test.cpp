@@ -221,6 +221,43 @@ TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
   EXPECT_NE(messages[7].find("[harness] "), std::string::npos);
 }
 
+TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {
+  // Each seals its thoughts with a word of its own, and notes the seals that it gets to see.
+  struct Service {
+    std::string word;
+    Guarded<std::string> seen;
+    TestServer server{[this](TestServer::Connection& connection) {
+      for (std::string request; !(request = connection.request()).empty();) {
+        const Json body = parse_json(request.substr(request.find("\r\n\r\n") + 4));
+        seen.lock()->clear();
+        for (const Json& item : *body["input"].array()) {
+          *seen.lock() += item["encrypted_content"].text().value_or("");
+        }
+        const Json thought = {
+            {"type", "reasoning"}, {"summary", JsonArray()}, {"encrypted_content", word}};
+        const Json message = {{"type", "message"},
+                              {"role", "assistant"},
+                              {"content", JsonArray{{{"type", "output_text"}, {"text", "Yes"}}}}};
+        connection.answer(
+            write_json({{"status", "completed"}, {"output", JsonArray{thought, message}}}),
+            "Content-Type: application/json\r\n");
+      }
+    }};
+  };
+  Service first{.word = "A"};
+  Service second{.word = "B"};
+  config.provider = ProviderKind::openai_responses;
+  auto session = open();
+  std::string seen;
+  for (Service* service : {&first, &first, &second, &first, &second}) {
+    config.api_base = service->server.url("/v1");
+    session.set_config(config);
+    EXPECT_EQ(run(session, "Well?").status, TerminalStatus::completed);
+    seen += *service->seen.lock() + " ";
+  }
+  EXPECT_EQ(seen, " A  AA B ");
+}
+
 TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   struct DeferredTool : TestTool {
     bool is_deferred() const override { return true; }

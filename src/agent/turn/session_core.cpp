@@ -1,5 +1,6 @@
 #include "agent/turn/session_core.h"
 
+#include "base/net/url.h"
 #include "base/text/utf8.h"
 #include "models/wire/pricing.h"
 
@@ -42,9 +43,12 @@ void SessionCore::save_meta() const {
 
 void SessionCore::append_item(const SessionTurn& turn, Json item, DisplayHint hint,
                               const std::string& what, std::optional<FactReceipt> facts) {
+  const Json& read = item;
+  const bool is_sealed = read["type"] == "reasoning" && read["encrypted_content"].text();
+  WireItem said{config.provider, std::move(item), std::move(hint), std::move(facts),
+                is_sealed ? service_host(config) : std::nullopt};
   try {
-    tree.append(WireItem{config.provider, std::move(item), std::move(hint), std::move(facts)},
-                turn.id);
+    tree.append(std::move(said), turn.id);
   } catch (const SessionTreeError& error) {
     throw Failure("Failed to persist " + what + ": " + error.what());
   }
@@ -55,6 +59,11 @@ void SessionCore::append_user(const SessionTurn& turn, const std::vector<Json>& 
                               std::optional<FactReceipt> facts) {
   append_item(turn, wire_format(config.provider).user_message(parts), std::move(hint), what,
               std::move(facts));
+}
+
+std::optional<std::string> service_host(const CorvaleConfig& config) {
+  const auto address = split_url(config.request_url.value_or(config.api_base));
+  return address ? std::optional(address->host + ":" + address->port) : std::nullopt;
 }
 
 DisplayHint display_hint(std::string role, std::string_view text, std::optional<std::string> tool) {

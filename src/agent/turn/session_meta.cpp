@@ -1,7 +1,9 @@
 #include "agent/turn/session_meta.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
+#include <cstdio>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
@@ -20,6 +22,13 @@ namespace {
 
 std::filesystem::path meta_path(const std::filesystem::path& session) {
   return session / ".state" / "meta.json";
+}
+
+// "1,234,567"
+std::string in_thousands(std::uint64_t number) {
+  std::string text = std::to_string(number);
+  for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, ",");
+  return text;
 }
 
 template <class Record>
@@ -59,8 +68,34 @@ double SessionMeta::now() {
   return std::max(0.0, since_1970.count());
 }
 
+std::string status_line(const SessionMeta& meta, std::optional<std::uint64_t> context_window) {
+  const auto number = [](const char* format, double value) {
+    std::array<char, 64> text;
+    std::snprintf(text.data(), text.size(), format, value);
+    return std::string(text.data());
+  };
+  const std::uint64_t window = context_window.value_or(0);
+  std::string line = "[harness] turn " + std::to_string(meta.turn) + " | context " +
+                     in_thousands(meta.last_context_tokens);
+  if (window > 0) line += " / " + in_thousands(window);
+  line += " tokens | total in " + in_thousands(meta.input_tokens) + " (cached " +
+          in_thousands(meta.cached_tokens);
+  if (meta.input_tokens > 0) {
+    const double part = static_cast<double>(meta.cached_tokens) / meta.input_tokens;
+    line += " / " + number("%.0f%%", 100 * std::min(part, 1.0));
+  }
+  line += ") out " + in_thousands(meta.output_tokens);
+  if (meta.cost_known) line += " | " + number("$%.2f", meta.cost_usd);
+  line += " | " + number("%.1f min elapsed", std::max(0.0, SessionMeta::now() - meta.t0) / 60);
+  if (window > 0 && meta.last_context_tokens / 80.0 >= window / 100.0) {
+    line += " | context >=80%; consider trimming stale outputs in transcript.json";
+  }
+  return line;
+}
+
 void delete_engine_session(const std::filesystem::path& session) {
-  for (const char* name : {"session.jsonl", "outputs", ".state"}) {
+  for (const char* name :
+       {"session.jsonl", "outputs", ".state", "transcript.json", "transcript.json.bak"}) {
     std::filesystem::remove_all(session / name);
   }
   std::error_code not_empty;

@@ -123,6 +123,9 @@ struct SessionMeta {
   static double now();
 };
 
+// How far the session has come and what that has cost, for the model itself.
+std::string status_line(const SessionMeta& meta, std::optional<std::uint64_t> context_window);
+
 // Deletes all that a session has said and done. What agents have made in its directory stays.
 // Throws std::filesystem::filesystem_error.
 void delete_engine_session(const std::filesystem::path& session);

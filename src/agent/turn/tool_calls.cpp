@@ -128,7 +128,8 @@ class ToolCall {
     if (!intents_.empty() || !reads.empty()) {
       try {
         const auto decision = scope_.ports.permissions->authorize(
-            {call_.id, name_, description, intents_, scope_.config.permission_policy, reads});
+            {call_.id, name_, description, intents_, scope_.config.permission_policy, reads,
+             scope_.agent});
         if (!decision.approved()) return rejected(*decision.denied);
       } catch (const Cancelled&) {
         return rejected("turn cancelled");

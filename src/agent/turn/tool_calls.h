@@ -23,6 +23,7 @@ struct ToolCallScope {
   const std::filesystem::path& session_directory;
   const std::string& turn_id;
   std::uint64_t turn_number;
+  const std::string& agent;
   const CorvaleConfig& config;
   const ToolCatalog& tools;
   const ExtensionRuntime& extensions;

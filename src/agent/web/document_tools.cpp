@@ -21,6 +21,8 @@ Json image_part(std::string_view format, std::string_view bytes) {
 // For tools that take a document or an image from anywhere.
 class SourceTool : public ResearchTool {
  public:
+  using ResearchTool::ResearchTool;
+
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
     const std::string source(trim(source_argument(arguments)));
@@ -37,6 +39,8 @@ std::string required_source(const Json& arguments, const std::string& tool) {
 
 class ReadPdfTool final : public SourceTool {
  public:
+  using SourceTool::SourceTool;
+
   std::string name() const override { return "ReadPdf"; }
   std::string description() const override {
     return "Extract text from a local or remote HTTP/HTTPS PDF with preserved 1-indexed page "
@@ -123,6 +127,8 @@ class ReadPdfTool final : public SourceTool {
 
 class InspectImageTool final : public SourceTool {
  public:
+  using SourceTool::SourceTool;
+
   std::string name() const override { return "InspectImage"; }
   std::string description() const override {
     return "Fetch or read an image (local file or public http(s):// figure URL), validate format & "
@@ -194,9 +200,11 @@ class InspectImageTool final : public SourceTool {
 
 }  // namespace
 
-std::shared_ptr<const KernelTool> read_pdf_tool() { return std::make_shared<ReadPdfTool>(); }
-std::shared_ptr<const KernelTool> inspect_image_tool() {
-  return std::make_shared<InspectImageTool>();
+std::shared_ptr<const KernelTool> read_pdf_tool(bool deferred) {
+  return std::make_shared<ReadPdfTool>(deferred);
+}
+std::shared_ptr<const KernelTool> inspect_image_tool(bool deferred) {
+  return std::make_shared<InspectImageTool>(deferred);
 }
 
 std::vector<std::shared_ptr<const KernelTool>> web_tools() {

@@ -9,11 +9,11 @@
 
 namespace brask {
 
-// Modes that live by these two tell the model of them at once.
+// Modes that live by these tell the model of them at once.
 std::shared_ptr<const KernelTool> web_search_tool(bool deferred = true);
 std::shared_ptr<const KernelTool> web_fetch_tool(bool deferred = true);
-std::shared_ptr<const KernelTool> read_pdf_tool();
-std::shared_ptr<const KernelTool> inspect_image_tool();
+std::shared_ptr<const KernelTool> read_pdf_tool(bool deferred = true);
+std::shared_ptr<const KernelTool> inspect_image_tool(bool deferred = true);
 
 std::vector<std::shared_ptr<const KernelTool>> web_tools();
 

@@ -33,7 +33,7 @@ Json SessionProjection::in_round(Json::Members more) const {
   Json payload = {{"sessionId", session_id_},
                   {"turnId", turn_},
                   {"roundId", round_},
-                  {"subagentParentInfo", nullptr}};
+                  {"subagentParentInfo", metadata_.subagent_parent}};
   for (const auto& [name, value] : more) payload[name] = value;
   return payload;
 }
@@ -62,7 +62,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
             {"workspacePath", metadata_.workspace_path},
             {"workspaceId", metadata_.workspace_id},
             {"remoteConnectionId", metadata_.remote_connection_id},
-            {"subagentParentInfo", nullptr}}},
+            {"subagentParentInfo", metadata_.subagent_parent}}},
           {"agentic://session-state-changed",
            {{"sessionId", session_id_}, {"newState", "Processing"}}}};
 }

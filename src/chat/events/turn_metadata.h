@@ -16,6 +16,7 @@ struct TurnMetadata {
   std::optional<std::string> workspace_id;
   std::optional<std::string> remote_connection_id;
   std::optional<Json> user_message_metadata;
+  Json subagent_parent = {};  // the call that an agent works for, if it helps another one
 };
 
 }  // namespace brask

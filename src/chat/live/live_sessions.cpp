@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/history/context_size.h"
 #include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
@@ -16,9 +15,9 @@
 #include "chat/live/execution_place.h"
 #include "chat/live/import_stored_turns.h"
 #include "chat/live/live_session.h"
+#include "chat/live/session_model.h"
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
-#include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
 #include "settings/config/config_store.h"
 
@@ -51,13 +50,6 @@ std::optional<BashPermissionPolicy> session_policy(const std::optional<std::stri
   return word ? parse_permission_policy(*word) : std::nullopt;
 }
 
-// These stand for whatever the user has made them.
-bool is_model_slot(std::string_view model) {
-  constexpr std::array<std::string_view, 5> kSlots = {"primary", "default", "economy", "fast",
-                                                      "auto"};
-  return std::ranges::find(kSlots, to_lower(model)) != kSlots.end();
-}
-
 void apply_limits(const Json& ai, CorvaleConfig& config) {
   if (const auto rounds = ai["max_rounds"].natural()) {
     config.max_turns = std::clamp<std::uint64_t>(*rounds, 1, 500);
@@ -73,30 +65,6 @@ void apply_limits(const Json& ai, CorvaleConfig& config) {
   }
 }
 
-// How the model is to think. What was chosen for another model doesn't count, and what this one
-// doesn't know is dropped, which the application hears.
-std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
-                                            const std::optional<SessionMetadata>& metadata,
-                                            const std::string& model,
-                                            const DaemonModelCatalog& models,
-                                            const EventBus& events) {
-  auto wanted = request.reasoning_preset;
-  if (!wanted && metadata && metadata->custom("reasoningModelId").text() == model) {
-    wanted = trimmed_text(metadata->custom("reasoningPreset"));
-  }
-  if (!wanted) return std::nullopt;
-  const auto known = models.reasoning_of(model);
-  auto preset = known ? known->canonical(*wanted) : wanted;
-  if (!preset) {
-    events.emit("agentic://session-reasoning-preset-auto-cleared",
-                {{"sessionId", request.session_id},
-                 {"previousPresetId", *wanted},
-                 {"reason",
-                  "Reasoning preset `" + *wanted + "` is not supported by model `" + model + "`"}});
-  }
-  return preset;
-}
-
 }  // namespace
 
 struct LiveSessions::Setup {
@@ -110,7 +78,7 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
                            const DaemonModelCatalog& models, TokenUsage& usage)
     : config_(config),
       store_(store),
-      models_(models),
+      models_(std::make_unique<SessionModels>(store, models)),
       usage_(usage),
       histories_(store.engine_sessions()) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
@@ -211,8 +179,12 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
 
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
   auto metadata = store_.find_metadata(request.session_id, request.scope);
-  CorvaleConfig config = resolve_model(request, metadata, events);
-  if (!config.context_window) config.context_window = context_window(config);
+  CorvaleConfig config = CorvaleConfig::fresh();
+  // The catalogue knows the key. What the environment has for one service must not reach
+  // another.
+  config.api_key_env.reset();
+  models_->for_turn(request.session_id, metadata, request.model, request.reasoning_preset, events)
+      .apply_to(config);
   const auto settings = config_.document();
   apply_limits((*settings)["ai"], config);
   config.permission_policy = permission_policy(*settings);
@@ -230,53 +202,14 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
         first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
   }
 
+  for (const AddSettings& add : std::vector(*more_settings_.lock())) add(config);
+
   std::string type = metadata ? metadata->agent_type : "";
   if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {
     type = chosen->at(request.session_id);
   }
   if (request.agent_type) type = *request.agent_type;
   return {agent_mode(type, config), std::move(config), std::move(metadata)};
-}
-
-// What was asked for last holds on, until something else is stored. A slot is looked up anew.
-std::string LiveSessions::wanted_model(const OpenSessionRequest& request,
-                                       const std::optional<SessionMetadata>& metadata) {
-  const std::string stored(trim(metadata ? metadata->model_name : ""));
-  const std::string asked(trim(request.model.value_or("")));
-  const auto chosen = chosen_models_.lock();
-  if (!asked.empty()) {
-    chosen->insert_or_assign(request.session_id, ChosenModel{asked, stored});
-    return asked;
-  }
-  const auto found = chosen->find(request.session_id);
-  if (found != chosen->end() && found->second.stored == stored && !is_model_slot(stored)) {
-    return found->second.model;
-  }
-  return stored.empty() ? "primary" : stored;
-}
-
-CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
-                                          const std::optional<SessionMetadata>& metadata,
-                                          const EventBus& events) {
-  const auto [model, fallback_from] =
-      models_.resolve_model_with_fallback(wanted_model(request, metadata));
-  if (fallback_from) {
-    const std::string& other = model.catalog_model_id;
-    events.emit("agentic://session-model-fallback-applied",
-                {{"sessionId", request.session_id},
-                 {"previousModelId", *fallback_from},
-                 {"newModelId", other},
-                 {"reason", "Configured model `" + *fallback_from +
-                                "` is unavailable; fell back to `" + other + "`"}});
-  }
-  CorvaleConfig config = CorvaleConfig::fresh();
-  // The catalogue knows the key. What the environment has for one service must not reach
-  // another.
-  config.api_key_env.reset();
-  model.apply_to(config);
-  config.reasoning_effort =
-      reasoning_preset(request, metadata, model.catalog_model_id, models_, events);
-  return config;
 }
 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
@@ -314,7 +247,10 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
           permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
-          [&config = config_] { return permission_rules(*config.document()); }, events,
+          [&config = config_](std::string_view agent) {
+            return permission_rules(*config.document(), agent);
+          },
+          events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
@@ -354,6 +290,33 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
   KernelSessionSummary summary = session->summary();
   summary.preset_id = mode;
   return summary;
+}
+
+// Another turn that runs or waits keeps the model that it was given.
+KernelSessionSummary LiveSessions::use(LiveSession& session, const EngineModel& model) {
+  session.while_idle([&](KernelSession& kernel) {
+    CorvaleConfig config = kernel.config();
+    model.apply_to(config);
+    kernel.set_config(std::move(config));
+  });
+  KernelSessionSummary summary = session.summary();
+  if (model.model) {
+    summary.model = model.model->model;
+    summary.provider = model.model->provider;
+  }
+  return summary;
+}
+
+ModelSelected LiveSessions::choose_model(const ModelWish& wish, const EventBus& events) {
+  ModelSelected selected = models_->choose(wish, events);
+  if (const auto session = find(wish.session_id)) use(*session, selected.engine);
+  return selected;
+}
+
+KernelSessionSummary LiveSessions::switch_model(const std::string& session_id,
+                                                const std::string& model, const EventBus& events) {
+  const auto session = find_open(session_id);
+  return use(*session, models_->switch_to(session_id, model, events));
 }
 
 KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
@@ -486,7 +449,7 @@ void LiveSessions::forget(const std::string& session_id) {
   journals_.release(session_id);
   permissions_->set_session_mode(session_id, std::nullopt);
   permissions_->revoke(session_id, {}, {}, {});
-  chosen_models_.lock()->erase(session_id);
+  models_->forget(session_id);
   chosen_modes_.lock()->erase(session_id);
 }
 

@@ -29,8 +29,13 @@ class DaemonModelCatalog;
 class KernelExtension;
 struct KernelPorts;
 class LiveSession;
+class SessionModels;
 class SessionStore;
 class TokenUsage;
+struct CorvaleConfig;
+struct EngineModel;
+struct ModelSelected;
+struct ModelWish;
 
 // Which session, and what the caller wants of it. What isn't said is taken from what is
 // stored of the session.
@@ -57,6 +62,10 @@ class LiveSessions {
   // Lets an extension join every session from now on, whatever its mode: a new one for each.
   using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
   void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
+
+  // Lets others add to the settings that each turn goes by.
+  using AddSettings = std::function<void(CorvaleConfig&)>;
+  void add_settings(AddSettings add) { more_settings_.lock()->push_back(std::move(add)); }
 
   // Lets somebody complete the ports of every session from now on. The config says where the
   // session works.
@@ -110,6 +119,14 @@ class LiveSessions {
   // The same for an open session, which takes the mode at once, or after its running turn.
   KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
 
+  // The model of a session, also after a restart. An open one takes it at once, or after its
+  // running turn. Throws Failure when it can't be used.
+  ModelSelected choose_model(const ModelWish& wish, const EventBus& events);
+  SessionModels& models() { return *models_; }
+  // The same for an open session, as long as it's open.
+  KernelSessionSummary switch_model(const std::string& session_id, const std::string& model,
+                                    const EventBus& events);
+
   // Lets the conversation go on from another entry of its history. Opens the session if need be.
   // Throws Failure, also while it does anything.
   KernelSessionSummary switch_branch(const std::string& session_id, const std::string& entry_id,
@@ -150,11 +167,6 @@ class LiveSessions {
     std::uint64_t used = 0;                                 // rises with every use of any session
   };
   struct Setup;
-  // A model that was asked for, and what the session had stored then.
-  struct ChosenModel {
-    std::string model;
-    std::string stored;
-  };
   using Entries = std::map<std::string, Entry>;
 
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
@@ -163,12 +175,8 @@ class LiveSessions {
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  KernelSessionSummary use(LiveSession& session, const EngineModel& model);
   void import_history(const OpenSessionRequest& request, const Setup& setup);
-  std::string wanted_model(const OpenSessionRequest& request,
-                           const std::optional<SessionMetadata>& metadata);
-  CorvaleConfig resolve_model(const OpenSessionRequest& request,
-                              const std::optional<SessionMetadata>& metadata,
-                              const EventBus& events);
   void restore_mode(const std::string& session_id, const SessionScope& scope);
   void end(const std::string& session_id);
   void forget(const std::string& session_id);
@@ -176,7 +184,7 @@ class LiveSessions {
 
   ConfigStore& config_;
   SessionStore& store_;
-  const DaemonModelCatalog& models_;
+  const std::unique_ptr<SessionModels> models_;
   TokenUsage& usage_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
@@ -185,13 +193,13 @@ class LiveSessions {
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
+  Guarded<std::vector<AddSettings>> more_settings_;
   Guarded<std::vector<CompletePorts>> ports_;
   Guarded<std::vector<Forget>> dropping_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;
-  Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
-  Guarded<std::map<std::string, std::string>> chosen_modes_;
+  Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

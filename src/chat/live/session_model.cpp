@@ -1,7 +1,9 @@
 #include "chat/live/session_model.h"
 
 #include <algorithm>
+#include <array>
 
+#include "agent/history/context_size.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -9,40 +11,254 @@
 namespace brask {
 
 template struct RecordCode<SessionModelTarget>;
+template struct RecordCode<ModelSelected>;
 
 namespace {
 
 constexpr std::string_view kBinding = "modelPoolBinding";
 
-std::string model_of(const SessionMetadata& session) {
-  const std::string_view model = trim(session.model_name);
-  return std::string(model.empty() ? "primary" : model);
-}
-
-std::optional<std::string> preset_of(const SessionMetadata& session) {
-  auto preset = trimmed_text(session.custom("reasoningPreset"));
-  return preset ? preset : trimmed_text(session.custom("reasoning_preset"));
-}
-
-std::string preset_owner(const SessionMetadata& session) {
-  return std::string(session.custom("reasoningModelId").text().value_or(session.model_name));
-}
-
 // These stand for whatever the user has made them.
 bool is_slot(std::string_view model) {
-  constexpr std::array<std::string_view, 4> kSlots = {"auto", "fast", "primary", "default"};
+  constexpr std::array<std::string_view, 5> kSlots = {"primary", "default", "economy", "fast",
+                                                      "auto"};
   return std::ranges::find(kSlots, to_lower(model)) != kSlots.end();
+}
+
+bool has_binding(const std::optional<SessionMetadata>& session) {
+  return session && !session->custom(kBinding).is_null();
+}
+
+void tell_fallback(const std::string& session_id, const std::string& from, const std::string& to,
+                   const EventBus& events) {
+  events.emit(
+      "agentic://session-model-fallback-applied",
+      {{"sessionId", session_id},
+       {"previousModelId", from},
+       {"newModelId", to},
+       {"reason", "Configured model `" + from + "` is unavailable; fell back to `" + to + "`"}});
+}
+
+void tell_dropped(const std::string& session_id, const std::string& preset,
+                  const std::string& model, const EventBus& events) {
+  events.emit(
+      "agentic://session-reasoning-preset-auto-cleared",
+      {{"sessionId", session_id},
+       {"previousPresetId", preset},
+       {"reason", "Reasoning preset `" + preset + "` is not supported by model `" + model + "`"}});
 }
 
 }  // namespace
 
-SessionModelTarget session_model_target(const std::string& session_id, const SessionScope& scope,
-                                        SessionStore& store, const DaemonModelCatalog& models) {
-  const auto session = store.find_native(session_id, scope);
-  if (!session) throw Failure("Session not found in the selected workspace");
-  SessionModelTarget target{.session_id = session_id};
-  const std::string model = model_of(*session);
-  if (session->custom_metadata && session->custom_metadata->find(kBinding)) {
+void EngineModel::apply_to(CorvaleConfig& config) const {
+  if (model) model->apply_to(config);
+  if (!config.context_window) config.context_window = context_window(config);
+  config.reasoning_effort = reasoning_preset;
+}
+
+SessionModels::Stored SessionModels::Stored::of(const std::optional<SessionMetadata>& session) {
+  if (!session) return {};
+  const Json& preset = session->custom("reasoningPreset");
+  return {.model = std::string(trim(session->model_name)),
+          .reasoning_preset =
+              trimmed_text(preset.is_null() ? session->custom("reasoning_preset") : preset),
+          .reasoning_model = std::string(
+              session->custom("reasoningModelId").text().value_or(session->model_name))};
+}
+
+std::optional<SessionModels::Applied> SessionModels::applied(const std::string& session_id,
+                                                             const Stored& stored) const {
+  const auto all = applied_.lock();
+  const auto found = all->find(session_id);
+  return found != all->end() && found->second.stored == stored ? std::optional(found->second)
+                                                               : std::nullopt;
+}
+
+void SessionModels::note(const std::string& session_id, Applied applied) {
+  applied_.lock()->insert_or_assign(session_id, std::move(applied));
+}
+
+std::optional<std::string> SessionModels::supported(const std::string& preset,
+                                                    const std::string& model_id) const {
+  const auto known = catalog_.reasoning_of(model_id);
+  return known ? known->canonical(preset) : std::optional(preset);
+}
+
+EngineModel SessionModels::for_turn(const std::string& session_id,
+                                    const std::optional<SessionMetadata>& session,
+                                    const std::optional<std::string>& model,
+                                    const std::optional<std::string>& reasoning_preset,
+                                    const EventBus& events) {
+  const Stored stored = Stored::of(session);
+  const auto before = applied(session_id, stored);
+  std::string reference(trim(model.value_or("")));
+  if (reference.empty() && before && !is_slot(stored.model)) reference = before->reference;
+  if (reference.empty()) reference = stored.model.empty() ? "primary" : stored.model;
+
+  auto [resolved, fallback_from] = catalog_.resolve_model_with_fallback(reference);
+  const std::string id = resolved.catalog_model_id;
+  if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
+
+  auto preset = reasoning_preset;
+  if (!preset && before && before->model_id == id) {
+    preset = before->reasoning_preset;
+  } else if (!preset && stored.reasoning_model == id) {
+    preset = stored.reasoning_preset;
+  }
+  const auto usable = preset ? supported(*preset, id) : std::nullopt;
+  if (preset && !usable) tell_dropped(session_id, *preset, id, events);
+  note(session_id, {.reference = reference,
+                    .model_id = id,
+                    .reasoning_preset = usable,
+                    .routing_mode = before ? before->routing_mode : std::nullopt,
+                    .stored = stored});
+  return {std::move(resolved), usable};
+}
+
+EngineModel SessionModels::switch_to(const std::string& session_id, const std::string& model,
+                                     const EventBus& events) {
+  const auto alone = choosing_.lock(session_id);
+  auto [resolved, fallback_from] = catalog_.resolve_model_with_fallback(model);
+  const std::string id = resolved.catalog_model_id;
+  const Stored stored = Stored::of(store_.find_metadata(session_id));
+  const auto before = applied(session_id, stored);
+  const auto preset = before ? before->reasoning_preset : stored.reasoning_preset;
+  const auto usable = preset ? supported(*preset, id) : std::nullopt;
+  if (preset && !usable) tell_dropped(session_id, *preset, id, events);
+  if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
+  note(session_id, {.reference = id,
+                    .model_id = id,
+                    .reasoning_preset = usable,
+                    .routing_mode = before ? before->routing_mode : std::nullopt,
+                    .stored = stored});
+  return {std::move(resolved), usable};
+}
+
+void SessionModels::check_expectations(const ModelWish& wish,
+                                       const std::optional<SessionMetadata>& session,
+                                       const std::string& current,
+                                       const std::optional<ResolvedModelConfig>& resolved) const {
+  if (wish.expected_model) {
+    if (has_binding(session)) throw Failure("Session model changed to a model pool");
+    const auto id_of = [&](const std::string& reference) {
+      const auto found = catalog_.resolve_model(reference);
+      return found ? found->catalog_model_id : "";
+    };
+    const bool is_same =
+        current == *wish.expected_model || (!wish.expected_deployment && !id_of(current).empty() &&
+                                            id_of(current) == id_of(*wish.expected_model));
+    if (!is_same) throw Failure("Session model changed before applying reasoning");
+  }
+  if (wish.expected_deployment &&
+      (!resolved || resolved->catalog_model_id != *wish.expected_deployment)) {
+    throw Failure("Draft or session model deployment changed before applying reasoning");
+  }
+}
+
+ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& events) {
+  const std::string& session_id = wish.session_id;
+  const std::string model(trim(wish.model));
+  if (is_blank(session_id)) throw Failure("sessionId is required");
+  if (model.empty()) throw Failure("modelName or modelId is required");
+  const auto alone = choosing_.lock(session_id);
+
+  const auto resolved = catalog_.resolve_model(model);
+  if (!resolved && !is_slot(model) && catalog_.default_model_id()) {
+    throw Failure("unable to resolve configured model `" + model + "`");
+  }
+  const std::string id = resolved ? resolved->catalog_model_id : model;
+  const auto session = store_.find_native(session_id, wish.scope);
+  const Stored stored = Stored::of(session);
+  const auto before = applied(session_id, stored);
+  if (!session && !before && wish.must_exist) {
+    throw Failure("Session not found in the selected workspace");
+  }
+  std::string current = stored.model;
+  if (current.empty()) current = before ? before->model_id : "primary";
+  check_expectations(wish, session, current, resolved);
+
+  std::optional<std::string> preset;
+  if (wish.reasoning_preset) {
+    preset = trimmed_text(*wish.reasoning_preset);
+  } else if (before ? before->model_id == id : !session || stored.reasoning_model == id) {
+    preset = before ? before->reasoning_preset : stored.reasoning_preset;
+  }
+  const auto usable = preset ? supported(*preset, id) : std::nullopt;
+  const bool is_dropped = preset && !usable;
+  if (is_dropped && wish.reasoning_preset) {
+    const auto known = catalog_.reasoning_of(id);
+    if (known && !known->presets.empty()) {
+      throw Failure("Unsupported reasoning preset `" + *preset + "` for model `" + id + "`");
+    }
+  }
+  if (wish.binding) {
+    if (!session) throw Failure("A pool binding needs a persisted session target");
+    if (!resolved || id != wish.binding->model_id) {
+      throw Failure("Model pool member is not an available deployment");
+    }
+  }
+
+  ModelSelected selected{
+      .session_id = session_id,
+      .model_id = model,
+      .binding = wish.binding,
+      .reasoning_model_id = usable ? std::optional(id) : std::nullopt,
+      .reasoning_preset = usable,
+      .routing_mode = wish.routing_mode || !before ? wish.routing_mode : before->routing_mode,
+      .engine = {resolved, usable}};
+  if (session) {
+    store(wish, model, selected);
+  } else if (!before && (wish.scope.workspace_id || wish.scope.workspace_path ||
+                         wish.scope.project_workspace_id || wish.scope.project_workspace_path)) {
+    throw Failure("Session not found in the selected workspace");
+  }
+  note(session_id, {.reference = model,
+                    .model_id = id,
+                    .reasoning_preset = usable,
+                    .routing_mode = selected.routing_mode,
+                    .stored = Stored::of(store_.find_native(session_id, wish.scope))});
+  if (is_dropped) tell_dropped(session_id, *preset, model, events);
+  return selected;
+}
+
+void SessionModels::store(const ModelWish& wish, const std::string& model,
+                          ModelSelected& selected) {
+  store_.change_native(wish.session_id, wish.scope, [&](SessionMetadata& session) {
+    JsonObject custom = session.custom_members();
+    if (selected.binding) {
+      const auto before = session.custom(kBinding)["generation"].natural().value_or(0);
+      selected.binding->generation = std::max(before, before + 1);  // the largest number stays
+      custom.set(kBinding, to_json(*selected.binding));
+    } else {
+      custom.erase(kBinding);
+    }
+    custom.erase("reasoning_preset");
+    if (selected.reasoning_preset) {
+      custom.set("reasoningPreset", *selected.reasoning_preset);
+      custom.set("reasoningModelId", *selected.reasoning_model_id);
+    } else {
+      custom.erase("reasoningPreset");
+      custom.erase("reasoningModelId");
+    }
+    if (!is_blank(wish.routing_mode.value_or(""))) {
+      custom.set("routingMode", trim(*wish.routing_mode));
+    }
+    session.model_name = model;
+    session.custom_metadata.reset();
+    if (!custom.empty()) session.custom_metadata = std::move(custom);
+  });
+}
+
+SessionModelTarget SessionModels::target(const std::string& session_id, const SessionScope& scope) {
+  const auto alone = choosing_.lock(session_id);
+  const auto session = store_.find_native(session_id, scope);
+  const Stored stored = Stored::of(session);
+  const auto before = applied(session_id, stored);
+  if (!session && !before) throw Failure("Session not found in the selected workspace");
+  std::string model = stored.model;
+  if (model.empty()) model = before ? before->model_id : "primary";
+
+  SessionModelTarget target{.session_id = session_id, .selection = ModelChoice{model}};
+  if (has_binding(session)) {
     target.binding = from_json<ModelPoolBinding>(session->custom(kBinding));
     if (target.binding->model_id != model) {
       throw Failure("Model pool binding does not match the session deployment");
@@ -50,56 +266,13 @@ SessionModelTarget session_model_target(const std::string& session_id, const Ses
     target.selection = PoolChoice{target.binding->pool_id};
     return target;
   }
-  target.selection = ModelChoice{model};
-  const auto resolved = models.resolve_model(model);
-  const std::string owner = preset_owner(*session);
-  if (resolved && resolved->catalog_model_id == owner)
-    target.reasoning_preset = preset_of(*session);
-  if (target.reasoning_preset) target.reasoning_model_id = owner;
-  return target;
-}
-
-SessionModelTarget choose_session_model(const std::string& session_id, const SessionScope& scope,
-                                        const std::string& model,
-                                        std::optional<ModelPoolBinding> binding,
-                                        std::optional<std::string> reasoning_preset,
-                                        SessionStore& store, const DaemonModelCatalog& models) {
-  const std::string wanted(trim(model));
-  const auto resolved = models.resolve_model(wanted);
-  if (!resolved && !is_slot(wanted) && models.default_model_id()) {
-    throw Failure("unable to resolve configured model `" + wanted + "`");
+  const auto preset = session ? stored.reasoning_preset : before->reasoning_preset;
+  const std::string owner = session ? stored.reasoning_model : model;
+  const auto resolved = catalog_.resolve_model(model);
+  if (preset && resolved && resolved->catalog_model_id == owner) {
+    target.reasoning_preset = supported(*preset, owner);
+    if (target.reasoning_preset) target.reasoning_model_id = owner;
   }
-  const std::string id = resolved ? resolved->catalog_model_id : wanted;
-  if (binding && (!resolved || id != binding->model_id)) {
-    throw Failure("Model pool member is not an available deployment");
-  }
-  SessionModelTarget target{.session_id = session_id, .selection = ModelChoice{model}};
-  store.change_native(session_id, scope, [&](SessionMetadata& session) {
-    if (!reasoning_preset && preset_owner(session) == id) reasoning_preset = preset_of(session);
-    JsonObject custom = session.custom_members();
-    if (binding) {
-      const auto before = session.custom(kBinding)["generation"].natural().value_or(0);
-      binding->generation = std::max(before, before + 1);  // the largest number stays
-      custom.set(kBinding, to_json(*binding));
-    } else {
-      custom.erase(kBinding);
-    }
-    custom.erase("reasoning_preset");
-    if (reasoning_preset) {
-      custom.set("reasoningPreset", *reasoning_preset);
-      custom.set("reasoningModelId", id);
-    } else {
-      custom.erase("reasoningPreset");
-      custom.erase("reasoningModelId");
-    }
-    session.model_name = wanted;
-    session.custom_metadata.reset();
-    if (!custom.empty()) session.custom_metadata = std::move(custom);
-  });
-  if (binding) target.selection = PoolChoice{binding->pool_id};
-  if (reasoning_preset) target.reasoning_model_id = id;
-  target.reasoning_preset = std::move(reasoning_preset);
-  target.binding = std::move(binding);
   return target;
 }
 

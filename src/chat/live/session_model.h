@@ -1,19 +1,69 @@
-// SessionModelTarget: the model, or the pool of models, that a session works with.
+// SessionModels: the model, or the pool of models, that each session works with, and how hard the
+// model is to think.
+//
+// The user's choice is stored with the session. What a turn asks for holds on as well, until
+// something else is stored.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/rpc/event_bus.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
 
+// What the engine takes over of a choice.
+struct EngineModel {
+  std::optional<ResolvedModelConfig> model;  // the engine keeps its own where there is none
+  std::optional<std::string> reasoning_preset;
+
+  void apply_to(CorvaleConfig& config) const;
+};
+
+struct ModelWish {
+  std::string session_id;
+  SessionScope scope = {};
+  std::string model;
+  // Blank for none. Where nothing is said the session keeps its own, if that was for this model.
+  std::optional<std::string> reasoning_preset = {};
+  std::optional<std::string> routing_mode = {};
+  std::optional<ModelPoolBinding> binding = {};  // to the member of a pool that `model` names
+  // What the caller believes: the session's model, and what `model` stands for.
+  std::optional<std::string> expected_model = {};
+  std::optional<std::string> expected_deployment = {};
+  bool must_exist = false;
+};
+
+struct ModelSelected {
+  std::string session_id;
+  std::string model_id;
+  std::optional<ModelPoolBinding> binding;
+  std::optional<std::string> reasoning_model_id;  // for which the preset was chosen
+  std::optional<std::string> reasoning_preset;
+  std::optional<std::string> routing_mode;
+  bool success = true;
+  EngineModel engine;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id);
+    f("modelId", it.model_id);
+    f("modelPoolBinding", it.binding, null_when_absent);
+    f("reasoningModelId", it.reasoning_model_id, null_when_absent);
+    f("reasoningPreset", it.reasoning_preset, null_when_absent);
+    f("routingMode", it.routing_mode, null_when_absent);
+    f("success", it.success);
+  }
+};
+
 struct SessionModelTarget {
   std::string session_id;
   ModelSelection selection;
-  // How hard the model is to think, and the model that this was chosen for.
   std::optional<std::string> reasoning_model_id;
   std::optional<std::string> reasoning_preset;
   std::optional<ModelPoolBinding> binding;  // to the pool's member
@@ -27,17 +77,64 @@ struct SessionModelTarget {
   }
 };
 
-// Throws Failure when there is no such session of our own engine.
-SessionModelTarget session_model_target(const std::string& session_id, const SessionScope& scope,
-                                        SessionStore& store, const DaemonModelCatalog& models);
+// For any task. Every call may throw Failure.
+class SessionModels {
+ public:
+  // Both have to outlive it.
+  SessionModels(SessionStore& store, const DaemonModelCatalog& catalog)
+      : store_(store), catalog_(catalog) {}
 
-// From the next turn on the session works with `model`, also after a restart. It takes over
-// the preset that it has, if that was for the same model, unless there is a new one. Throws
-// Failure when the model can't be used; nothing has changed then.
-SessionModelTarget choose_session_model(const std::string& session_id, const SessionScope& scope,
-                                        const std::string& model,
-                                        std::optional<ModelPoolBinding> binding,
-                                        std::optional<std::string> reasoning_preset,
-                                        SessionStore& store, const DaemonModelCatalog& models);
+  // Changes what the session works with. When it throws nothing has changed.
+  ModelSelected choose(const ModelWish& wish, const EventBus& events);
+
+  // What the session's next turn goes by, with the model and the preset that the turn asks for, if
+  // any. Where a model is gone the default one stands in, and a preset that the model hasn't got is
+  // dropped; the application hears of both.
+  EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
+                       const std::optional<std::string>& model,
+                       const std::optional<std::string>& reasoning_preset, const EventBus& events);
+
+  // Lets turns go on with another model, without storing it. The preset stays, if it can.
+  EngineModel switch_to(const std::string& session_id, const std::string& model,
+                        const EventBus& events);
+
+  SessionModelTarget target(const std::string& session_id, const SessionScope& scope);
+
+  void forget(const std::string& session_id) { applied_.lock()->erase(session_id); }
+
+ private:
+  // As the session's record has it.
+  struct Stored {
+    std::string model;
+    std::optional<std::string> reasoning_preset;
+    std::string reasoning_model;
+
+    static Stored of(const std::optional<SessionMetadata>& session);
+    bool operator==(const Stored&) const = default;
+  };
+  // What was last in use.
+  struct Applied {
+    std::string reference;
+    std::string model_id;  // that the reference stood for
+    std::optional<std::string> reasoning_preset;
+    std::optional<std::string> routing_mode = {};
+    Stored stored = {};  // at that time
+  };
+
+  std::optional<Applied> applied(const std::string& session_id, const Stored& stored) const;
+  void note(const std::string& session_id, Applied applied);
+  void check_expectations(const ModelWish& wish, const std::optional<SessionMetadata>& session,
+                          const std::string& current,
+                          const std::optional<ResolvedModelConfig>& resolved) const;
+  void store(const ModelWish& wish, const std::string& model_id, ModelSelected& selected);
+  // Nothing when the model hasn't got it.
+  std::optional<std::string> supported(const std::string& preset,
+                                       const std::string& model_id) const;
+
+  SessionStore& store_;
+  const DaemonModelCatalog& catalog_;
+  KeyedMutex<std::string> choosing_;
+  Guarded<std::map<std::string, Applied>> applied_;  // by session
+};
 
 }  // namespace brask

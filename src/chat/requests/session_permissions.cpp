@@ -58,7 +58,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
   std::vector<PermissionRule> rules;
   try {
-    rules = rules_();
+    rules = rules_(request.agent);
   } catch (const JsonError& error) {
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());

@@ -20,8 +20,8 @@ class DaemonPermissionPort : public PermissionPort {
     std::string round_id;
   };
 
-  // `rules` gives those of the settings, or throws JsonError: then nothing is allowed.
-  using Rules = std::function<std::vector<PermissionRule>()>;
+  // Gives those of the settings for an agent, or throws JsonError: then nothing is allowed.
+  using Rules = std::function<std::vector<PermissionRule>(std::string_view agent)>;
 
   // `root` is that of the workspace.
   DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,

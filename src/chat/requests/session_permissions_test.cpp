@@ -15,7 +15,7 @@ struct SessionPermissionsTest : testing::Test {
                             "s",
                             "",
                             "/ws",
-                            [this] { return rules; },
+                            [this](std::string_view) { return rules; },
                             EventBus(64),
                             [] {
                               return DaemonPermissionPort::Moment{"turn", "round"};

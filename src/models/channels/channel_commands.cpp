@@ -11,9 +11,13 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/toml/toml.h"
+#include "base/yaml/yaml.h"
 #include "models/channels/channel_settings.h"
 #include "models/channels/channel_targets.h"
+#include "models/channels/settings_secrets.h"
 #include "models/providers/mask_secrets.h"
 
 namespace brask {
@@ -44,14 +48,15 @@ struct ChannelChange {
 
 struct Edit {
   const char* format;
+  Json (*parse)(std::string_view text);
   std::string (*with_channel)(std::string_view before, const Channel& channel);
 };
 const Edit* edit_of(std::string_view target) {
   static const std::map<std::string_view, Edit> kEdits = {
-      {"omp", {"yaml", with_channel_in_yaml}},
-      {"codex", {"toml", with_channel_in_toml}},
-      {"claude-code", {"json", with_channel_in_claude_settings}},
-      {"opencode", {"json", with_channel_in_opencode}}};
+      {"omp", {"yaml", parse_yaml, with_channel_in_yaml}},
+      {"codex", {"toml", parse_toml, with_channel_in_toml}},
+      {"claude-code", {"json", parse_json, with_channel_in_claude_settings}},
+      {"opencode", {"json", parse_json, with_channel_in_opencode}}};
   const auto edit = kEdits.find(target);
   return edit == kEdits.end() ? nullptr : &edit->second;
 }
@@ -309,12 +314,15 @@ class ChannelSync {
     const auto file = *paths_.file(target, channel.key());
     const std::string before = current_text(file);
     const std::string after = edit->with_channel(before, channel);
+    const std::vector<std::string> secrets =
+        secrets_in({is_blank(before) ? Json() : edit->parse(before), edit->parse(after),
+                    Json{{"apiKey", channel.api_key}}});
     return {.target_id = target,
             .file_path = to_utf8(file.native()),
             .format = edit->format,
             .changed = before != after,
-            .redacted_before = mask_secrets(before, {channel.api_key}),
-            .redacted_after = mask_secrets(after, {channel.api_key}),
+            .redacted_before = mask_secrets(before, secrets),
+            .redacted_after = mask_secrets(after, secrets),
             .warnings = warnings_for(target, channel.protocol)};
   }
 

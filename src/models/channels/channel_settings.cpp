@@ -6,6 +6,8 @@
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/toml/toml.h"
+#include "base/yaml/yaml.h"
 #include "models/reasoning/merge_json.h"
 
 namespace brask {
@@ -50,6 +52,28 @@ std::string double_quoted(std::string_view text) {
 const ChannelModel& first_model(const Channel& channel) {
   if (channel.models.empty()) throw Failure("invalid_channel: select at least one model");
   return channel.models.front();
+}
+
+// Without what an edit may change: the channel's entry, and some members beside it.
+Json without_channel(Json settings, const char* providers, const std::string& key,
+                     std::initializer_list<const char*> choices = {}) {
+  JsonObject* const members = settings.object();
+  if (!members) throw Failure("what they hold has no names");
+  for (const char* choice : choices) members->erase(choice);
+  if (Json* const entries = members->find(providers)) {
+    if (entries->object()) entries->object()->erase(key);
+    if (entries->is_null() || *entries == JsonObject()) members->erase(providers);
+  }
+  return settings;
+}
+
+// Lines were moved without knowing what each of them means: so what comes out is read again.
+bool keeps(const auto& others_in, std::string_view text, const Json& others) {
+  try {
+    return others_in(text) == others;
+  } catch (const Failure&) {
+    return false;
+  }
 }
 
 // --- TOML
@@ -145,6 +169,17 @@ const char* by_protocol(const Channel& channel, const std::array<const char*, 4>
 
 std::string with_channel_in_yaml(std::string_view before, const Channel& channel) {
   const std::string key = channel.key();
+  const auto others_in = [&](std::string_view text) {
+    const Json settings = parse_yaml(text);
+    return without_channel(settings.is_null() ? JsonObject() : settings, "providers", key);
+  };
+  Json others;
+  try {
+    others = others_in(before);
+  } catch (const Failure& failure) {
+    throw Failure(std::string("yaml_parse_failed: existing settings are not valid YAML: ") +
+                  failure.what());
+  }
   const char* const api = by_protocol(channel, {"openai-completions", "anthropic-messages",
                                                 "openai-completions", "google-generative-ai"});
   Lines block = {"  " + key + ":",
@@ -185,7 +220,13 @@ std::string with_channel_in_yaml(std::string_view before, const Channel& channel
   }
   if (!inserted && !in_providers) after.emplace_back("providers:");
   insert();
-  return joined(after);
+  std::string text = joined(after);
+  if (!keeps(others_in, text, others)) {
+    throw Failure(
+        "yaml_parse_failed: existing settings can't be changed safely; each provider must begin "
+        "a line, after two spaces");
+  }
+  return text;
 }
 
 std::string with_channel_in_toml(std::string_view before, const Channel& channel) {
@@ -195,15 +236,14 @@ std::string with_channel_in_toml(std::string_view before, const Channel& channel
   Lines top;   // what belongs to no table
   Lines rest;  // the other tables
   std::set<std::string> tables;
+  std::size_t repeated_at = 0;
   bool skipping = false;
   std::size_t number = 0;
   for (const std::string_view line : split_lines(before)) {
     ++number;
     if (const auto header = table_header(line)) {
-      if (!header->is_array && !tables.insert(header->name).second) {
-        throw Failure("toml_parse_failed: duplicate table definition at line " +
-                      std::to_string(number));
-      }
+      const bool is_new = header->is_array || tables.insert(header->name).second;
+      if (!is_new && repeated_at == 0) repeated_at = number;
       skipping = !header->is_array && header->name == table;
       in_table = true;
     }
@@ -212,6 +252,19 @@ std::string with_channel_in_toml(std::string_view before, const Channel& channel
     } else if (!chooses_a_model(line)) {
       top.emplace_back(line);
     }
+  }
+
+  const auto others_in = [&](std::string_view text) {
+    return without_channel(parse_toml(text), "model_providers", key, {"model", "model_provider"});
+  };
+  Json others;
+  try {
+    others = others_in(before);
+  } catch (const Failure& failure) {
+    throw Failure("toml_parse_failed: " +
+                  (repeated_at > 0
+                       ? "duplicate table definition at line " + std::to_string(repeated_at)
+                       : std::string("existing settings are not valid TOML: ") + failure.what()));
   }
 
   std::string variable = "BRASK_";
@@ -225,7 +278,13 @@ std::string with_channel_in_toml(std::string_view before, const Channel& channel
                "wire_api = \"chat\"", "env_key = " + double_quoted(variable + "_API_KEY")},
               true);
   append_part(after, std::move(rest), true);
-  return joined(after);
+  std::string text = joined(after);
+  if (!keeps(others_in, text, others)) {
+    throw Failure(
+        "toml_parse_failed: existing settings can't be changed safely; each of model_providers "
+        "must be a table of its own");
+  }
+  return text;
 }
 
 std::string with_channel_in_claude_settings(std::string_view before, const Channel& channel) {

@@ -56,8 +56,6 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInYaml) {
     EXPECT_EQ(with_channel_in_yaml(before, relay()), after);
     EXPECT_EQ(with_channel_in_yaml(after, relay()), after) << "once is enough";
   }
-  EXPECT_THAT(failure_of([] { with_channel_in_yaml("providers: {}\n", relay()); }),
-              HasSubstr("yaml_parse_failed"));
 }
 
 TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInToml) {
@@ -80,6 +78,32 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInToml) {
   }
   EXPECT_EQ(failure_of([] { with_channel_in_toml("[a]\n[b]\n[a]", relay()); }),
             "toml_parse_failed: duplicate table definition at line 3");
+}
+
+TEST(ChannelSettings, RefuseWhatTheyWouldBreak) {
+  for (const char* before : {
+           "providers: {}\n",
+           "providers:\n    other:\n        x: 1\n",  // ours would stand beside it
+           "\"providers\":\n  other: 1\n",
+           "a: [1\n",
+           "- list\n",
+       }) {
+    EXPECT_THAT(failure_of([&] { with_channel_in_yaml(before, relay()); }),
+                HasSubstr("yaml_parse_failed: "))
+        << before;
+  }
+  for (const char* before : {
+           "model_providers = {other = {name = \"x\"}}\n",
+           "notes = '''\nmodel = 1\n'''\n",
+           "notes = '''\n[model_providers.my-relay-1]\n'''\n",
+           "matrix = [\n[1]\n]\n",
+           "a = 1\na = 2\n",
+           "a = \"\n",
+       }) {
+    EXPECT_THAT(failure_of([&] { with_channel_in_toml(before, relay()); }),
+                HasSubstr("toml_parse_failed: existing settings "))
+        << before;
+  }
 }
 
 TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInJson) {
@@ -150,6 +174,32 @@ TEST_F(ChannelCommands, ShowWhatTheyThenDo) {
   const Json models = (*settings.document())["ai"]["models"];
   ASSERT_EQ(models.array()->size(), 2u);
   EXPECT_EQ((*models.array())[1]["id"], "c1:Coder");
+}
+
+TEST_F(ChannelCommands, ShowNoSecretsOfOtherPrograms) {
+  write_json_text(files / "home/.codex/config.toml", R"(
+    approval = "never"
+    [mcp_servers.a]
+    args = ["--verbose", "--token", "hidden-1", "--api-key=hidden-2", "serve"]
+    env = {GITHUB_TOKEN = "hidden-3", DB = "postgres://me:hidden-4@db/x", MODE = "fast"}
+    [mcp_servers.b]
+    http_headers = {X-Team = "hidden-5", X-Plain = "true"}
+    bearer_token_env_var = "TEAM_TOKEN"
+    [model_providers.relay]
+    experimental_bearer_token = "hidden-5-and-more"
+)");
+  write_json_text(files / "home/.config/opencode/opencode.json",
+                  R"({"keybinds": {"leader": "ctrl+x"}, "mcp": {"c": {"headers": {"A": "hidden\"6"},
+                      "environment": {"SMTP_PASSWORD": "hidden-7"}}}})");
+  const std::string shown =
+      answer("preview", parse_json(R"({"channel": {"id": "c1"}, "selectedModelIds": ["m"],
+                                       "targets": ["codex", "opencode"]})"));
+  EXPECT_THAT(shown, Not(HasSubstr("hidden")));
+  EXPECT_THAT(shown, Not(HasSubstr("and-more")));
+  for (const char* harmless : {"--verbose", "serve", "fast", "true", "TEAM_TOKEN", "ctrl+x",
+                               "BRASK_C1_API_KEY", "postgres://me:"}) {
+    EXPECT_THAT(shown, HasSubstr(harmless));
+  }
 }
 
 TEST_F(ChannelCommands, GoOnWhenOneTargetCannotBeChanged) {

@@ -123,7 +123,8 @@ ProviderAccess access_in(const Call& call, const ConfigStore& settings,
 }  // namespace
 
 void add_provider_commands(Router& router, const ConfigStore& settings,
-                           const DaemonModelCatalog& models, PublicCatalogService& known) {
+                           const DaemonModelCatalog& models, PublicCatalogService& known,
+                           Activity& activity) {
   router.add("get_model_configs", [&](Call&) {
     const auto document = settings.document();
     const Json& entries = (*document)["ai"]["models"];
@@ -132,8 +133,12 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
   router.add("get_ai_model_catalog", [&](Call&) { return model_catalog(settings, known); });
   router.add("get_model_routing_status", [](Call&) { return routing_status(); });
   // Both are for callers that keep models open. We always go by the settings of the moment.
-  router.add("initialize_ai", [](Call&) { return Json(); });
-  router.add("refresh_model_client", [](Call& call) -> Json {
+  router.add("initialize_ai", [&](Call&) {
+    activity.models_in_use = true;
+    return Json();
+  });
+  router.add("refresh_model_client", [&](Call& call) -> Json {
+    ++activity.client_refreshes;
     auto model = call.optional_deciding_text("modelId", "model_id");
     if (!model) model = first_text(call.raw_params(), {"modelId", "model_id"});
     return "Model '" + model.value_or("default") + "' has been refreshed";

@@ -11,6 +11,7 @@
 #include "models/providers/credentials.h"
 #include "models/providers/model_listing.h"
 #include "models/providers/reasoning_probe.h"
+#include "models/providers/search_settings.h"
 #include "models/providers/subscriptions.h"
 
 namespace brask {
@@ -24,12 +25,13 @@ struct ProviderCommands : testing::Test {
   ConfigStore settings{files / "app.json"};
   PublicCatalogService known{files / "cache" / "catalog.json"};
   DaemonModelCatalog models{settings, known};
+  Activity activity;
   ProviderCredentials credentials{files / "credentials.json", {kOwnerOnly}};
   SubscriptionAccounts subscriptions{files / "subscriptions.json"};
   Router router;
 
   ProviderCommands() {
-    add_provider_commands(router, settings, models, known);
+    add_provider_commands(router, settings, models, known, activity);
     add_credential_commands(router, credentials);
     add_subscription_commands(router, subscriptions);
   }
@@ -277,6 +279,15 @@ TEST_F(ProviderCommands, KeepCredentialsToThemselves) {
       "{\n  \"decisionModelSecret\": null,\n  \"webSearch\": {\n    \"tavily\": \"k\"\n  }\n}\n");
   EXPECT_EQ(std::filesystem::status(files / "credentials.json").permissions(),
             std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+  const auto searching = [&](const char* provider) {
+    CorvaleConfig config;
+    add_search_settings({.provider = provider}, *credentials.get(), config);
+    return config.metadata_value("research_search_provider") + " " +
+           config.metadata_value("research_search_api_key");
+  };
+  EXPECT_EQ(searching("tavily"), "tavily k");
+  EXPECT_EQ(searching("exa_search_api"), "exa ") << "no key of another service";
+  EXPECT_EQ(searching("exa_mcp_free"), " ");
   answer("clear_web_search_credential", {{"provider", "tavily"}});
   EXPECT_EQ(answer("get_web_search_credential_status", {{"provider", "tavily"}}),
             R"({"configured":false,"provider":"tavily"})");

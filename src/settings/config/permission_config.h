@@ -92,8 +92,9 @@ struct ToolPermissionConfig {
   bool operator==(const ToolPermissionConfig&) const = default;
 };
 
-// The rules as they stand in the settings document. Unlike the rest of it they are never
-// mended: one that is lost would allow what the user forbids. Throws JsonError.
-std::vector<PermissionRule> permission_rules(const Json& document);
+// The rules as they stand in the settings document: those for all, and behind them those of the
+// agent's profile. Unlike the rest of it they are never mended: one that is lost would allow what
+// the user forbids. Throws JsonError.
+std::vector<PermissionRule> permission_rules(const Json& document, std::string_view agent = {});
 
 }  // namespace brask

@@ -1,0 +1,62 @@
+#include "agent/modes/shell_hooks.h"
+
+#include "agent/workspace/hooks.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+class ShellHooks final : public KernelExtension {
+ public:
+  std::string_view id() const override { return "brask-shell-hooks"; }
+
+  void on_mount(ExtensionMountCtx& session) override {
+    hooks_ = session.config.hooks;
+    workspace_ = session.config.workdir;
+    run(HookEvent::on_session_start, {{"session_id", session.session_id}});
+  }
+
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,
+                                    const Json& arguments) override {
+    if (tool != kShell) return {};
+    return {.blocked = run(HookEvent::pre_bash, about(call, arguments))};
+  }
+
+  void after_tool_execution(std::string_view tool, std::string_view call, const Json& arguments,
+                            bool, const ToolOutput& output) override {
+    if (tool != kShell) return;
+    JsonObject payload = about(call, arguments);
+    payload.set("is_error", output.is_error);
+    run(HookEvent::post_bash, std::move(payload));
+  }
+
+  SettlementDecision after_turn(const AfterTurnContext& turn) override {
+    run(HookEvent::post_turn, {{"turn_id", turn.turn_id},
+                               {"round", turn.round},
+                               {"reply_chars", count_characters(turn.reply)}});
+    return {};
+  }
+
+ private:
+  static constexpr std::string_view kShell = "bash";
+
+  static JsonObject about(std::string_view call, const Json& arguments) {
+    JsonObject payload = {{"call_id", call}, {"tool", kShell}};
+    if (const Json* command = arguments.find("command")) payload.set("command", *command);
+    return payload;
+  }
+
+  std::optional<std::string> run(HookEvent event, JsonObject payload) const {
+    return run_hooks(hooks_, event, workspace_, std::move(payload));
+  }
+
+  HooksConfig hooks_;
+  std::filesystem::path workspace_;
+};
+
+}  // namespace
+
+std::shared_ptr<KernelExtension> shell_hooks() { return std::make_shared<ShellHooks>(); }
+
+}  // namespace brask

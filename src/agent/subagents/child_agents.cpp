@@ -1,0 +1,195 @@
+#include "agent/subagents/child_agents.h"
+
+#include <algorithm>
+
+#include "agent/turn/kernel_session.h"
+#include "base/async/wait.h"
+#include "base/crypto/random.h"
+#include "base/files/atomic_write_json.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// Whoever watches a child sees it at work, but what it uses counts as its parent's.
+class ChildEvents final : public EventSinkPort {
+ public:
+  ChildEvents(std::shared_ptr<EventSinkPort> watched, std::shared_ptr<EventSinkPort> parents,
+              std::string turn)
+      : watched_(std::move(watched)), parents_(std::move(parents)), turn_(std::move(turn)) {}
+
+  void emit(KernelEvent event) override {
+    if (watched_) watched_->emit(std::move(event));
+  }
+  void record_model_usage(ModelCallUsage usage) override {
+    usage.turn_id = turn_;
+    if (parents_) parents_->record_model_usage(std::move(usage));
+  }
+
+ private:
+  const std::shared_ptr<EventSinkPort> watched_;  // may be missing, and so may the other
+  const std::shared_ptr<EventSinkPort> parents_;
+  const std::string turn_;
+};
+
+// What children change counts as their parent's doing.
+class ParentsMutations final : public FileMutationPort {
+ public:
+  ParentsMutations(std::shared_ptr<FileMutationPort> port, TurnOfTool parent)
+      : port_(std::move(port)), parent_(std::move(parent)) {}
+
+  void record(const TurnOfTool& by, const FileMutation& mutation) override {
+    TurnOfTool parent = parent_;
+    parent.tool = by.tool;
+    if (port_) port_->record(parent, mutation);
+  }
+
+ private:
+  const std::shared_ptr<FileMutationPort> port_;  // may be missing
+  const TurnOfTool parent_;
+};
+
+// Nothing for the model that the parent has.
+std::string other_model(std::string_view model) {
+  model = trim(model);
+  return equal_ignoring_case(model, "inherit") ? std::string() : std::string(model);
+}
+
+}  // namespace
+
+Json ChildAgent::ids() const {
+  return {{"task_id", task_id},  {"bg_task_id", task_id},          {"subagent", agent},
+          {"agent_type", agent}, {"child_session_id", session_id}, {"session_id", session_id}};
+}
+
+ChildAgents::ChildAgents(const ExtensionMountCtx& session, SubagentHost host)
+    : catalog(load_subagent_catalog(session.config.workdir)),
+      ports_(session.ports),
+      host_(std::move(host)) {}
+
+SubagentRunResult ChildAgents::run(const ChildJob& job) {
+  const std::size_t most = std::max<std::size_t>(host_.most_at_once(), 1);
+  for (bool has_place = false; !has_place;) {
+    wait_for(working_.until([=](std::size_t count) { return count < most; }));
+    working_.update([&](std::size_t& count) {
+      has_place = count < most;
+      count += has_place;
+    });
+  }
+  const struct Place {
+    Watched<std::size_t>& working;
+    ~Place() {
+      working.update([](std::size_t& count) { --count; });
+    }
+  } place{working_};
+
+  CorvaleConfig config = job.config;
+  config.compaction.enabled = false;
+  config.metadata["is_subagent"] = "true";
+  config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
+  std::string model = other_model(job.wanted_model);
+  if (model.empty()) model = other_model(host_.chosen_model(job.spec.id).value_or(""));
+  if (model.empty()) model = other_model(job.spec.preferred_model.value_or(""));
+  if (!model.empty()) host_.use_model(model, config);
+
+  const auto directory = job.parent_directory / "subagents" / job.session_id;
+  const Json relationship = {{"kind", "subagent"},
+                             {"parentSessionId", job.parent_session},
+                             {"parentDialogTurnId", job.parent_turn},
+                             {"parentToolCallId", job.parent_call},
+                             {"subagentType", job.spec.id}};
+  atomic_write_json(
+      directory / "metadata.json",
+      {{"sessionId", job.session_id}, {"sessionKind", "subagent"}, {"relationship", relationship}});
+  const std::string turn = "turn_" + new_hex_id();
+  const auto watched = host_.watch({.session_id = job.session_id,
+                                    .turn_id = turn,
+                                    .prompt = job.prompt,
+                                    .model = config.model,
+                                    .task_id = job.task_id,
+                                    .relationship = relationship});
+  SubagentRunResult result{
+      .subagent = job.spec.id, .session_id = job.session_id, .model = config.model};
+  KernelSession session(
+      directory, job.session_id, {job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)},
+      config,
+      {.workspace = ports_.workspace,
+       .permissions = ports_.permissions,
+       .events = std::make_shared<ChildEvents>(watched, ports_.events, job.parent_turn),
+       .mutations = std::make_shared<ParentsMutations>(
+           ports_.mutations,
+           TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
+  TurnOutcome outcome =
+      session.run({.text = job.prompt, .turn_id = turn}, session.queue()->cancel_epoch());
+  result.status = to_word(outcome.status);
+  result.summary = std::move(outcome.text);
+  result.tool_calls = session.counters().tool_calls;
+  return result;
+}
+
+Json ChildAgents::start(ChildJob job) {
+  const CancelShield shield;
+  ChildAgent child{.task_id = "bg_" + new_hex_id(),
+                   .agent = job.spec.id,
+                   .session_id = job.session_id,
+                   .task = {},
+                   .ended = std::make_shared<Guarded<std::optional<Deadline>>>()};
+  job.task_id = child.task_id;
+  const Json ids = child.ids();
+  child.task = spawn([this, job = std::move(job), ended = child.ended] {
+    auto result = run(job);
+    *ended->lock() = Clock::now();
+    return result;
+  });
+  children_.lock()->push_back(std::move(child));
+  return ids;
+}
+
+std::vector<std::optional<ChildAgent>> ChildAgents::take(const std::vector<std::string>& ids) {
+  std::vector<std::optional<ChildAgent>> taken;
+  const auto expired = prune();
+  const auto children = children_.lock();
+  for (const std::string& id : ids) {
+    const auto found = std::ranges::find(*children, id, &ChildAgent::task_id);
+    taken.emplace_back();
+    if (found == children->end()) continue;
+    taken.back() = std::move(*found);
+    children->erase(found);
+  }
+  return taken;
+}
+
+JsonArray ChildAgents::list() {
+  const auto expired = prune();
+  JsonArray all;
+  for (const auto now = children_.lock(); const ChildAgent& child : *now) {
+    all.push_back(child.ids());
+    all.back()["finished"] = child.task.finished();
+  }
+  return all;
+}
+
+void ChildAgents::end_all() {
+  std::vector<ChildAgent> all;
+  children_.lock()->swap(all);
+  for (const ChildAgent& child : all) child.task.cancel();
+}
+
+// Takes out results that nobody wanted for too long, or that are too many.
+std::vector<ChildAgent> ChildAgents::prune() {
+  std::vector<ChildAgent> expired;
+  const auto children = children_.lock();
+  std::size_t unclaimed = 0;
+  for (auto child = children->end(); child != children->begin();) {
+    --child;
+    const auto ended = *child->ended->lock();
+    if (!ended || (Clock::now() < *ended + kClaimable && ++unclaimed <= kMostUnclaimed)) continue;
+    expired.push_back(std::move(*child));
+    child = children->erase(child);
+  }
+  return expired;
+}
+
+}  // namespace brask

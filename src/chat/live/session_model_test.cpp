@@ -1,0 +1,121 @@
+#include "chat/live/session_model.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+
+struct SessionModelsTest : testing::Test {
+  const TemporaryDirectory files;
+  const EventBus events{32};
+  EventBus::Receiver receiver = events.subscribe();
+  ConfigStore settings{files / "app.json"};
+  const PublicCatalogService known{files / "catalog.json", {}};
+  const DaemonModelCatalog catalog{settings, known};
+  SessionStore store{StorageRoots::from_user_root(files.path())};
+  SessionModels models{store, catalog};
+  const std::string id = store.create_session({}, {.session_name = "Chat"}, events).session_id;
+
+  SessionModelsTest() {
+    settings.set("ai.models", parse_json(R"([
+        {"id": "a", "model_name": "wire-a", "supported_reasoning_efforts": ["low", "high"]},
+        {"id": "b", "model_name": "wire-b", "supported_reasoning_efforts": ["max"]}])"),
+                 events);
+  }
+
+  // "wire-a high", as a turn gets them that asks for these.
+  std::string turn(const std::optional<std::string>& model = {},
+                   const std::optional<std::string>& preset = {}) {
+    return shown(models.for_turn(id, store.find_metadata(id), model, preset, events));
+  }
+  static std::string shown(const EngineModel& engine) {
+    return engine.model->model + " " + engine.reasoning_preset.value_or("-");
+  }
+  std::vector<std::string> heard() {
+    std::vector<std::string> heard;
+    while (const auto received = receiver.try_take()) {
+      const HostEvent& event = *std::get<0>(*received);
+      if (const auto reason = event.payload["reason"].text()) heard.emplace_back(*reason);
+    }
+    return heard;
+  }
+};
+
+TEST_F(SessionModelsTest, WhatATurnAsksForHoldsOn) {
+  EXPECT_EQ(turn(), "wire-a -");
+  EXPECT_EQ(turn("a", "HIGH"), "wire-a high");
+  EXPECT_EQ(turn(), "wire-a high");
+  EXPECT_EQ(turn("b"), "wire-b -") << "it was chosen for the other model";
+  EXPECT_THAT(heard(), ElementsAre());
+
+  models.choose({.session_id = id, .model = "a", .reasoning_preset = "low"}, events);
+  EXPECT_EQ(turn(), "wire-a low");
+  EXPECT_EQ(turn("b", "max"), "wire-b max");
+  EXPECT_EQ(turn(), "wire-b max") << "nothing else was stored since";
+  EXPECT_EQ(SessionModels(store, catalog)
+                .for_turn(id, store.find_metadata(id), {}, {}, events)
+                .reasoning_preset,
+            "low")
+      << "what was stored survives a restart";
+
+  EXPECT_EQ(turn("gone", "huge"), "wire-a -");
+  EXPECT_EQ(turn("a"), "wire-a -") << "a preset that was dropped isn't tried again";
+  EXPECT_THAT(heard(), ElementsAre("Configured model `gone` is unavailable; fell back to `a`",
+                                   "Reasoning preset `huge` is not supported by model `a`"));
+}
+
+TEST_F(SessionModelsTest, OneChoiceChangesAllOrNothing) {
+  models.choose({.session_id = id, .model = "a", .reasoning_preset = "high"}, events);
+  const Json before = to_json(models.target(id, {}));
+  const ModelPoolBinding binding{"pool", "b", "f"};
+  const std::pair<ModelWish, const char*> refused[] = {
+      {{.model = " "}, "modelName or modelId is required"},
+      {{.model = "gone"}, "unable to resolve configured model `gone`"},
+      {{.model = "b", .reasoning_preset = "low"},
+       "Unsupported reasoning preset `low` for model `b`"},
+      {{.model = "a", .binding = binding}, "Model pool member is not an available deployment"},
+      {{.model = "a", .expected_model = "b"}, "Session model changed before applying reasoning"},
+      {{.model = "a", .expected_deployment = "b"},
+       "Draft or session model deployment changed before applying reasoning"},
+  };
+  for (auto [wish, why] : refused) {
+    wish.session_id = id;
+    EXPECT_EQ(failure_of([&] { models.choose(wish, events); }), why);
+    EXPECT_EQ(to_json(models.target(id, {})), before) << why;
+  }
+  EXPECT_EQ(failure_of([&] {
+              models.choose({.session_id = "other", .model = "a", .must_exist = true}, events);
+            }),
+            "Session not found in the selected workspace");
+
+  // Another name for the same model keeps the preset; another model can't have it.
+  EXPECT_EQ(
+      models.choose({.session_id = id, .model = "wire-a", .expected_model = "primary"}, events)
+          .reasoning_preset,
+      "high");
+  const auto pooled = models.choose({.session_id = id, .model = "b", .binding = binding}, events);
+  EXPECT_EQ(pooled.reasoning_preset, std::nullopt);
+  EXPECT_EQ(pooled.binding->generation, 1u);
+  EXPECT_EQ(failure_of([&] {
+              models.choose({.session_id = id, .model = "b", .expected_model = "b"}, events);
+            }),
+            "Session model changed to a model pool");
+  EXPECT_THAT(heard(), ElementsAre());
+}
+
+TEST_F(SessionModelsTest, SwitchingKeepsThePresetWhereItCan) {
+  EXPECT_EQ(turn("a", "high"), "wire-a high");
+  EXPECT_EQ(shown(models.switch_to(id, "gone", events)), "wire-a high");
+  EXPECT_EQ(shown(models.switch_to(id, "b", events)), "wire-b -");
+  EXPECT_THAT(heard(), ElementsAre("Configured model `gone` is unavailable; fell back to `a`",
+                                   "Reasoning preset `high` is not supported by model `b`"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,170 @@
+#include "daemon/health_commands.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "agent/modes/tool_list.h"
+#include "base/files/json_file.h"
+#include "settings/workspace_directories.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool can_be_listed(const fs::path& directory) {
+  std::error_code error;
+  const fs::directory_iterator listing(directory, error);
+  return !error;
+}
+
+// Whether there is such a directory, or it could be made.
+bool is_usable(const fs::path& directory) {
+  std::error_code error;
+  if (fs::exists(directory, error)) return can_be_listed(directory);
+  for (fs::path parent = directory.parent_path(); !parent.empty(); parent = parent.parent_path()) {
+    if (fs::exists(parent, error)) return fs::is_directory(parent, error);
+    if (parent == parent.parent_path()) break;
+  }
+  return false;
+}
+
+// Directories that hold a session, at most `levels` below `root`.
+std::uint64_t count_sessions(const fs::path& root, int levels) {
+  constexpr int kMostDirectories = 2048;
+  const auto has_file = [](const fs::path& file) {
+    std::error_code error;
+    return fs::is_regular_file(file, error);
+  };
+  std::uint64_t count = 0;
+  std::vector<std::pair<fs::path, int>> left = {{root, 0}};
+  for (int looked = 0; !left.empty() && looked < kMostDirectories; ++looked) {
+    const auto [directory, level] = std::move(left.back());
+    left.pop_back();
+    if (level > 0 &&
+        (has_file(directory / "metadata.json") || has_file(directory / "session.jsonl"))) {
+      ++count;
+      continue;
+    }
+    if (level == levels) continue;
+    std::error_code error;
+    for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+         entry.increment(error)) {
+      std::error_code ignored;
+      if (entry->is_directory(ignored)) left.emplace_back(entry->path(), level + 1);
+    }
+  }
+  return count;
+}
+
+// What both answers count.
+struct Counts {
+  std::uint64_t configured_models = 0;
+  std::uint64_t enabled_models = 0;
+  std::uint64_t persisted_sessions = 0;
+  std::uint64_t kernel_sessions = 0;
+
+  explicit Counts(const Services& services) {
+    const auto settings = services.config.document();
+    if (const JsonArray* models = (*settings)["ai"]["models"].array()) {
+      configured_models = models->size();
+      enabled_models = std::ranges::count_if(
+          *models, [](const Json& model) { return model["enabled"].boolean() != false; });
+    }
+    persisted_sessions = count_sessions(services.roots.user_root / "sessions", 4) +
+                         count_sessions(projects_root(services.roots), 4);
+    kernel_sessions = count_sessions(services.sessions.engine_sessions(), 2);
+  }
+};
+
+std::uint64_t uptime(const Activity& activity) {
+  return std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - activity.start).count();
+}
+
+Json statistics(const Services& services) {
+  const Counts counts(services);
+  const Activity& activity = services.activity;
+  return {{"active_btw_requests", 0},
+          {"active_dialog_queues", 0},
+          {"active_editor_ai_requests", 0},
+          {"active_workers", 0},
+          {"background_commands", 0},
+          {"client_refresh_epoch", activity.client_refreshes.load()},
+          {"configured_models", counts.configured_models},
+          {"enabled_models", counts.enabled_models},
+          {"kernel_sessions", counts.kernel_sessions},
+          {"messages_processed", activity.messages_processed.load()},
+          {"persisted_sessions", counts.persisted_sessions},
+          {"sessions_created", std::max(counts.persisted_sessions + counts.kernel_sessions,
+                                        activity.sessions_created.load())},
+          {"tools_executed", activity.tools_executed.load()},
+          {"uptime_seconds", uptime(activity)}};
+}
+
+// Settings that aren't there yet are as good as readable ones, if they can be written.
+bool are_settings_readable(const fs::path& file, bool exists) {
+  if (!exists) return is_usable(file);
+  try {
+    return parse_json(read_json_text(file).value_or("")).object();
+  } catch (const Failure&) {
+    return false;
+  }
+}
+
+Json health(const Services& services) {
+  const Counts counts(services);
+  const fs::path settings = config_path(services.roots);
+  std::error_code error;
+  const bool settings_exist = fs::exists(settings, error);
+  const bool readable = are_settings_readable(settings, settings_exist);
+  const bool files_work = can_be_listed(services.roots.user_root);
+  const bool initialized = services.activity.models_in_use;
+  const auto tools = all_builtin_tools();
+  const auto has_tool = [&](std::string_view name) {
+    return std::ranges::any_of(tools, [&](const auto& tool) { return tool->name() == name; });
+  };
+  const JsonObject states = {
+      {"ai_client", initialized || counts.enabled_models > 0},
+      {"config_service", readable},
+      {"daemon_rpc", readable && files_work},
+      {"filesystem_service", files_work},
+      {"workspace_search_service", files_work && has_tool("Grep") && has_tool("Glob")},
+      {"workspace_service", is_usable(services.roots.user_root / "sessions") &&
+                                is_usable(projects_root(services.roots)) &&
+                                is_usable(services.sessions.engine_sessions())}};
+  std::string degraded;
+  for (const auto& [name, works] : states) {
+    if (works == Json(true)) continue;
+    degraded += (degraded.empty() ? "" : ", ") + std::string(std::string_view(name));
+  }
+  return {{"status", degraded.empty() ? "healthy" : "degraded"},
+          {"message", degraded.empty() ? "All services are running normally"
+                                       : "Degraded services: " + degraded},
+          {"services", states},
+          {"uptime_seconds", uptime(services.activity)},
+          {"details",
+           {{"aiInitialized", initialized},
+            {"configuredModels", counts.configured_models},
+            {"enabledModels", counts.enabled_models},
+            {"configFileExists", settings_exist},
+            {"configReadable", readable},
+            {"kernelAttached", true},
+            {"extensionsAttached", true},
+            {"persistedSessions", counts.persisted_sessions},
+            {"kernelSessions", counts.kernel_sessions},
+            {"activeBtwRequests", 0},
+            {"activeEditorAiRequests", 0},
+            {"activeDialogQueues", 0},
+            {"activeWorkers", 0},
+            {"backgroundCommands", 0}}}};
+}
+
+}  // namespace
+
+void add_health_commands(Router& router, Services& services) {
+  router.add("get_statistics", [&](Call&) { return statistics(services); });
+  router.add("get_health_status", [&](Call&) { return health(services); });
+}
+
+}  // namespace brask

@@ -1,0 +1,77 @@
+#include "models/channels/settings_secrets.h"
+
+#include <algorithm>
+
+#include "base/text/ascii.h"
+#include "base/text/contains_any.h"
+#include "settings/config/redaction.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kCapitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
+
+bool names_a_secret(std::string_view name) {
+  const std::string lower = to_lower(name);
+  return (is_sensitive_config_key(name) && !contains_any(lower, {"keybind"})) ||
+         contains_any(lower, {"header"});
+}
+
+// "password" of "https://user:password@host", or "token" of "https://token@host".
+std::string_view login_in(std::string_view address) {
+  const std::size_t scheme = address.find("://");
+  if (scheme == address.npos) return "";
+  address.remove_prefix(scheme + 3);
+  address = address.substr(0, address.find_first_of("/?#"));
+  const std::size_t end = address.rfind('@');
+  if (end == address.npos) return "";
+  const std::string_view login = address.substr(0, end);
+  return login.substr(login.find(':') + 1);
+}
+
+class Secrets {
+ public:
+  // `name` is what the value is called.
+  void look_at(const Json& value, std::string_view name, bool is_secret) {
+    if (const JsonObject* members = value.object()) {
+      for (const auto& [member, inner] : *members) {
+        look_at(inner, member, is_secret || names_a_secret(member));
+      }
+    } else if (const JsonArray* items = value.array()) {
+      bool is_named = false;  // by the argument before
+      for (const Json& item : *items) {
+        const std::string_view text = item.text().value_or("");
+        const std::size_t equals = text.find('=');
+        const bool names = text.starts_with('-') && names_a_secret(text.substr(0, equals));
+        if (names && equals != text.npos) add(text.substr(equals + 1));
+        look_at(item, name, (is_secret || is_named) && !names);
+        is_named = names && equals == text.npos;
+      }
+    } else if (const auto text = value.text()) {
+      // Some settings only say which variable holds the secret.
+      const bool is_variable =
+          contains_any(to_lower(name), {"env"}) && text->find_first_not_of(kCapitals) == text->npos;
+      if (is_secret && !is_variable) add(*text);
+      add(login_in(*text));
+    }
+  }
+
+  std::vector<std::string> found;
+
+ private:
+  void add(std::string_view text) {
+    if (!text.empty() && text != "true" && text != "false") found.emplace_back(text);
+  }
+};
+
+}  // namespace
+
+std::vector<std::string> secrets_in(const std::vector<Json>& settings) {
+  Secrets secrets;
+  for (const Json& document : settings) secrets.look_at(document, "", false);
+  std::ranges::stable_sort(secrets.found, std::ranges::greater(), &std::string::size);
+  return std::move(secrets.found);
+}
+
+}  // namespace brask

@@ -13,7 +13,6 @@
 #include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
-#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"

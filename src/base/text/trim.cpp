@@ -17,6 +17,12 @@ constexpr std::array kWhiteSpace = {
     "\u2029"sv, "\u202F"sv, "\u205F"sv, "\u3000"sv,
 };
 
+// With the first byte of a character: whether it can be white space.
+constexpr bool may_be_space(char first) {
+  const auto byte = static_cast<unsigned char>(first);
+  return byte <= ' ' || byte == 0xC2 || (byte >= 0xE1 && byte <= 0xE3);
+}
+
 }  // namespace
 
 std::string_view trim_start(std::string_view text) {
@@ -38,5 +44,24 @@ std::string_view trim_end(std::string_view text) {
 }
 
 std::string_view trim(std::string_view text) { return trim_start(trim_end(text)); }
+
+std::string single_spaced(std::string_view text) {
+  text = trim(text);
+  std::string spaced;
+  spaced.reserve(text.size());
+  while (!text.empty()) {
+    if (may_be_space(text.front())) {
+      const std::string_view rest = trim_start(text);
+      if (rest.size() < text.size()) {
+        spaced += ' ';
+        text = rest;
+        continue;
+      }
+    }
+    spaced += text.front();
+    text.remove_prefix(1);
+  }
+  return spaced;
+}
 
 }  // namespace brask

@@ -18,6 +18,14 @@
 
 namespace brask {
 
+// All sessions of one workspace, in no order: drafts and those that users don't get to see as well.
+struct SessionCatalog {
+  std::string bucket;  // the name that tells its directory apart
+  std::filesystem::path directory;
+  SessionScope scope;  // as far as it is known
+  std::vector<SessionRecord> sessions;
+};
+
 // A scope says where a session is looked for first; one that isn't there is found
 // wherever it is. Changes are on disk when the call returns. Any number of processes
 // may use the same directories. Every call may throw Failure.
@@ -41,9 +49,37 @@ class SessionStore {
   // Those of the scope that users get to see, the latest first.
   std::vector<SessionMetadata> list_sessions(SessionScope scope);
 
-  // Gives the title as it is stored.
+  SessionCatalog catalog(SessionScope scope);
+  // Of all workspaces.
+  std::vector<SessionCatalog> catalogs();
+  // The one with that session. Nothing when there is no such session.
+  std::optional<SessionCatalog> catalog_with(const std::string& session_id, SessionScope scope);
+
+  // The user gives a session its title. Gives it as it is stored.
   std::string rename_session(const std::string& session_id, std::string_view title,
                              const SessionScope& scope);
+  // The same for a title that the user hasn't thought of. One that he has stays, and is given back.
+  std::string suggest_title(const std::string& session_id, std::string_view title,
+                            const SessionScope& scope);
+
+  // A new session that goes on from what was said in another: up to the turn of that id, or all
+  // of it. The other stays as it is.
+  SessionMetadata branch_session(const std::string& source_id, const SessionScope& scope,
+                                 const std::optional<std::string>& last_turn_id,
+                                 const EventBus& events);
+
+  void set_archived(const std::string& session_id, const SessionScope& scope, bool archived);
+  // These two take all that users see of a scope, and give how many there were.
+  std::size_t archive_all(const SessionScope& scope);
+  std::size_t delete_archived(const SessionScope& scope, const EventBus& events);
+
+  // The session is in use now.
+  void touch(const std::string& session_id, const SessionScope& scope);
+
+  // Where the sessions of a workspace lie, which is made when it is missing, or that one session
+  // does.
+  std::filesystem::path storage_directory(const SessionScope& scope,
+                                          const std::optional<std::string>& session_id);
 
   // The mode in which the session's agent works. Throws Failure when there is no such session, and
   // leaves those of external agents as they are.
@@ -120,6 +156,13 @@ class SessionStore {
 
   std::optional<std::filesystem::path> find_directory(const std::string& session_id,
                                                       const SessionScope& scope);
+  // Lets `change` work on a session as it is on disk, while nobody else can change it. It says
+  // whether there is anything to save.
+  SessionMetadata change_session(const std::string& session_id, const SessionScope& scope,
+                                 const std::function<bool(SessionMetadata&)>& change);
+  SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
+  std::string set_title(const std::string& session_id, const SessionScope& scope,
+                        std::string_view title, bool by_user);
   std::optional<std::filesystem::path> state_file(const std::string& session_id,
                                                   SessionScope scope);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);

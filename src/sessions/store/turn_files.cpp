@@ -116,10 +116,11 @@ std::optional<StoredDialogTurnFile> read_turn_file(const fs::path& file) {
 }
 
 std::vector<ViewTurn> read_session_turn_files(const fs::path& sessions,
-                                              const std::string& session_id) {
+                                              const std::string& session_id, std::uint64_t end) {
   const auto boundary = staged_revert_boundary(sessions / session_id);
   std::vector<ViewTurn> turns;
   for (const TurnFile& file : list_turn_files(session_turns_dir(sessions, session_id))) {
+    if (end != kEveryTurn && file.index >= end) continue;
     auto turn = read_view_turn(file.path);
     if (turn && !(boundary && turn->turn.turn_index >= *boundary)) {
       turns.push_back(*std::move(turn));

@@ -3,7 +3,9 @@
 // the caller.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -32,6 +34,8 @@ void write_session_turn(const std::filesystem::path& sessions, DialogTurnData& t
 // Nothing when there is no such file. Throws Failure.
 std::optional<StoredDialogTurnFile> read_turn_file(const std::filesystem::path& file);
 
+inline constexpr std::uint64_t kEveryTurn = std::numeric_limits<std::uint64_t>::max();
+
 // A turn and where it came from.
 struct ViewTurn {
   DialogTurnData turn;
@@ -39,11 +43,12 @@ struct ViewTurn {
   std::optional<std::string> persistence_writer;
 };
 
-// All turns in their order, without those that the user is about to take back. A file
-// that can't be read is passed over, with a warning. Throws Failure when the directory
-// is there but can't be listed.
+// The turns before that index in their order, without those that the user is about to take
+// back. A file that can't be read is passed over, with a warning. Throws Failure when the
+// directory is there but can't be listed.
 std::vector<ViewTurn> read_session_turn_files(const std::filesystem::path& sessions,
-                                              const std::string& session_id);
+                                              const std::string& session_id,
+                                              std::uint64_t end = kEveryTurn);
 std::vector<DialogTurnData> read_all_session_turns(const std::filesystem::path& sessions,
                                                    const std::string& session_id);
 

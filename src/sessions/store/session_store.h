@@ -1,17 +1,21 @@
 // SessionStore: the chat sessions of every workspace, with their turns, on disk.
 #pragma once
 
+#include <array>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
+#include "sessions/store/compaction_cards.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_directories.h"
 #include "sessions/store/session_view.h"
+#include "sessions/store/turn_outlines.h"
 #include "sessions/store/turn_repair.h"
 #include "sessions/store/turn_writer.h"
 #include "sessions/store/ui_metadata.h"
@@ -154,6 +158,12 @@ class SessionStore {
     std::uint64_t at;
   };
 
+  // What was read of the engine's files when they had these stamps.
+  struct KnownStory {
+    std::array<std::optional<JsonFileStamp>, 2> stamps;
+    std::shared_ptr<const EngineStory> story;
+  };
+
   std::optional<std::filesystem::path> find_directory(const std::string& session_id,
                                                       const SessionScope& scope);
   // Lets `change` work on a session as it is on disk, while nobody else can change it. It says
@@ -174,6 +184,7 @@ class SessionStore {
                                          const std::string& session_id);
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
+  std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
 
   SessionDirectories directories_;
   MetadataFiles metadata_;
@@ -183,6 +194,9 @@ class SessionStore {
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
   CloseSession close_ = [](const auto&) {};
   Guarded<std::deque<Completion>> completions_;  // the latest ones
+  TurnOutlines outlines_;
+  using Stories = BoundedLruMap<std::string, KnownStory>;
+  Guarded<Stories> stories_{Stories(16)};
 };
 
 }  // namespace brask

@@ -43,6 +43,22 @@ struct ViewTurn {
   std::optional<std::string> persistence_writer;
 };
 
+// The files of the turns before that index, in the order of their indices. A missing directory
+// has none. Throws Failure when it can't be listed.
+std::vector<std::filesystem::path> session_turn_files(const std::filesystem::path& sessions,
+                                                      const std::string& session_id,
+                                                      std::uint64_t end = kEveryTurn);
+
+// Nothing, and a warning, when the file can't be read.
+std::optional<ViewTurn> read_view_turn(const std::filesystem::path& file);
+
+// The first turn of those that the user wants to take back, once that is under way. `session` is
+// its directory.
+std::optional<std::uint64_t> staged_revert_boundary(const std::filesystem::path& session);
+
+// Leaves out the turns that are being taken back, and puts the others in order.
+void arrange_turns(std::vector<ViewTurn>& turns, std::optional<std::uint64_t> boundary);
+
 // The turns before that index in their order, without those that the user is about to take
 // back. A file that can't be read is passed over, with a warning. Throws Failure when the
 // directory is there but can't be listed.

@@ -3,6 +3,7 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
+#include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"
 #include "sessions/records/user_content.h"
 

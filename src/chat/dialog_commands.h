@@ -2,9 +2,11 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "chat/live_sessions.h"
 
 namespace brask {
+
+class LiveSessions;
+class SessionStore;
 
 // Starting, steering and stopping turns. `sessions` has to outlive the router.
 void add_dialog_commands(Router& router, LiveSessions& sessions);

@@ -7,7 +7,9 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/session_store.h"
 
 namespace brask {
 

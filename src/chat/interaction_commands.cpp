@@ -1,7 +1,8 @@
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "chat/dialog_commands.h"
-#include "chat/interaction_snapshot.h"
+#include "chat/live/live_sessions.h"
+#include "chat/requests/interaction_snapshot.h"
 
 namespace brask {
 
@@ -133,7 +134,8 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
   }
   for (const char* name : {"get_session_interaction_snapshot", "get_session_interaction_mailbox"}) {
     router.add(name, [&](Call& call) {
-      return interaction_snapshot(sessions, call.filled_text("sessionId", "session_id"));
+      return interaction_snapshot(sessions.permissions(), sessions.questions(),
+                                  call.filled_text("sessionId", "session_id"));
     });
   }
   router.add("subscribe_permission_requests", [&](Call& call) -> Json {

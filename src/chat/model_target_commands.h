@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "chat/session_model.h"
+#include "chat/live/session_model.h"
 
 namespace brask {
 

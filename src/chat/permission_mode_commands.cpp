@@ -1,5 +1,6 @@
 #include "base/json/first_member.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/live_sessions.h"
 
 namespace brask {
 

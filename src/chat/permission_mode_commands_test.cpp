@@ -7,6 +7,11 @@
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/live_sessions.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 namespace {

@@ -1,9 +1,11 @@
 #include "base/json/first_member.h"
 #include "base/text/in_quotes.h"
 #include "chat/dialog_commands.h"
-#include "chat/interaction_snapshot.h"
+#include "chat/live/live_sessions.h"
+#include "chat/requests/interaction_snapshot.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/session_store.h"
 
 namespace brask {
 
@@ -45,7 +47,8 @@ Json restore_session_view(Call& call, LiveSessions& sessions, SessionStore& stor
   return {{"contextRestoreState", "pending"},
           {"currentContextUsage", window->metadata.current_context_usage},
           {"executionProjection", nullptr},
-          {"interactionSnapshot", interaction_snapshot(sessions, id)},
+          {"interactionSnapshot",
+           interaction_snapshot(sessions.permissions(), sessions.questions(), id)},
           {"isPartial", window->turns.size() < total},
           {"loadedTurnCount", window->turns.size()},
           {"runtimeEventSnapshot",
@@ -76,7 +79,8 @@ Json load_session_event_backfill(Call& call, LiveSessions& sessions) {
           {"streamId", missed->stream_id},
           {"cursor", missed->sequence},
           {"events", played_back(missed->events)},
-          {"interactionSnapshot", interaction_snapshot(sessions, id)}};
+          {"interactionSnapshot",
+           interaction_snapshot(sessions.permissions(), sessions.questions(), id)}};
 }
 
 Json load_session_turn_window(Call& call, SessionStore& store) {

@@ -1,6 +1,7 @@
 #include "agent/modes/tool_list.h"
 #include "base/json/first_member.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/live_sessions.h"
 
 namespace brask {
 

@@ -1,7 +1,7 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
-#include "chat/live_sessions.h"
+#include "chat/live/live_sessions.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"

@@ -162,9 +162,7 @@ void KernelSession::switch_branch(const std::string& entry_id, std::string_view 
   write_instructions();
   core_.prompt_cache = {};
   SessionMeta& meta = core_.meta;
-  meta.compaction_usage.reset();
-  meta.last_model_usage.reset();
-  meta.epistemic_decay_cutoff = 0;
+  meta.forget_context();
   meta.last_context_tokens = size_of(core_, core_.tree.active_context(core_.config.provider).items);
   core_.save_meta();
   emit(kernel::BranchSwitched{core_.tree.active_leaf()});

@@ -47,6 +47,12 @@ void SessionMeta::save(const std::filesystem::path& session) const {
   save_state(meta_path(session), *this);
 }
 
+void SessionMeta::forget_context() {
+  compaction_usage.reset();
+  last_model_usage.reset();
+  epistemic_decay_cutoff = 0;
+}
+
 double SessionMeta::now() {
   const std::chrono::duration<double> since_1970 =
       std::chrono::system_clock::now().time_since_epoch();

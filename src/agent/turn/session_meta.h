@@ -116,6 +116,9 @@ struct SessionMeta {
   // Throws Failure.
   void save(const std::filesystem::path& session) const;
 
+  // What the model has seen last is no longer what it is going to see.
+  void forget_context();
+
   // Seconds since 1970.
   static double now();
 };

@@ -1,0 +1,117 @@
+#include "base/sqlite/database.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "base/async/task.h"
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+class DatabaseTest : public testing::Test {
+ protected:
+  void SetUp() override { database.run_script("CREATE TABLE t(a TEXT UNIQUE, b)"); }
+
+  TemporaryDirectory directory;
+  const std::filesystem::path path = directory.path() / "test.db";
+  Database database{path};
+};
+
+TEST_F(DatabaseTest, ValuesComeBackAsTheyWere) {
+  const std::string awkward("it's \0 \"%\" ü", 13);
+  const std::array bytes{std::byte{0}, std::byte{255}};
+  database.run("INSERT INTO t VALUES(?, ?)", awkward, 1);
+  database.run("INSERT INTO t VALUES(?, ?)", "", std::optional<double>(0.5));
+  database.run("INSERT INTO t VALUES(?, ?)", std::optional<std::string>(), std::span(bytes));
+
+  Query query(database, "SELECT a, b FROM t ORDER BY rowid");
+  ASSERT_TRUE(query.next());
+  EXPECT_EQ(query.text(0), awkward);
+  EXPECT_EQ(query.integer(1), 1);
+  EXPECT_THROW(query.text(1), SqliteError);
+  ASSERT_TRUE(query.next());
+  EXPECT_EQ(query.text(0), "");
+  EXPECT_EQ(query.real(1), 0.5);
+  ASSERT_TRUE(query.next());
+  EXPECT_EQ(query.optional_text(0), std::nullopt);
+  EXPECT_THAT(query.bytes(1), testing::ElementsAreArray(bytes));
+  EXPECT_FALSE(query.next());
+}
+
+TEST_F(DatabaseTest, AStatementRunsAgainAlsoAfterAFailure) {
+  Query insert(database, "INSERT INTO t(a) VALUES(?)", "one");
+  insert.next();
+  insert.bind_all("one");
+  EXPECT_THROW(insert.next(), SqliteError);
+  insert.bind_all("two");
+  insert.next();
+  EXPECT_EQ(database.number("SELECT count(*) FROM t"), 2);
+  EXPECT_EQ(database.run("UPDATE t SET b = 1"), 2);
+}
+
+TEST_F(DatabaseTest, WhatIsNotCommittedIsTakenBack) {
+  {
+    Transaction transaction(database);
+    database.run("INSERT INTO t(a) VALUES('kept')");
+    transaction.commit();
+  }
+  {
+    Transaction transaction(database);
+    database.run("INSERT INTO t(a) VALUES('lost')");
+  }
+  EXPECT_EQ(Database(path, Opening::read_only).number("SELECT count(*) FROM t"), 1);
+}
+
+TEST_F(DatabaseTest, AWriterWaitsForAnother) {
+  std::optional<Transaction> first(database);
+  Task<> other = spawn([&] { Database(path).run("INSERT INTO t(a) VALUES('second')"); });
+  sleep_for(50ms);
+  first->commit();
+  first.reset();
+  other.join();
+  EXPECT_EQ(database.number("SELECT count(*) FROM t"), 1);
+
+  Transaction again(database);
+  Database hurried(path, Opening::existing, 20ms);
+  EXPECT_THROW(hurried.run("INSERT INTO t(a) VALUES('third')"), SqliteError);
+}
+
+TEST_F(DatabaseTest, CancellingEndsWaitsAndLongQueries) {
+  const auto start = Clock::now();
+  EXPECT_FALSE(within(50ms, [&] {
+    database.number(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+        "SELECT count(*) FROM n");
+  }));
+  {
+    Transaction held(database);
+    Database other(path);
+    EXPECT_FALSE(within(50ms, [&] { other.run("INSERT INTO t(a) VALUES('late')"); }));
+  }
+  EXPECT_LT(Clock::now() - start, 2s);
+  database.run("INSERT INTO t(a) VALUES('goes on')");
+}
+
+TEST_F(DatabaseTest, FilesAreTheUsersOwnAndDamageIsTold) {
+  struct stat status {};
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600U);
+
+  const auto rubbish = directory.path() / "rubbish.db";
+  std::ofstream(rubbish) << std::string(4096, 'x');
+  try {
+    Database(rubbish).number("SELECT count(*) FROM sqlite_schema");
+    FAIL();
+  } catch (const SqliteError& error) {
+    EXPECT_TRUE(error.damaged()) << error.what();
+  }
+  EXPECT_THROW(Database(directory.path() / "none.db", Opening::existing), SqliteError);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,137 @@
+#include "changes/rewind/history_cut.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "base/files/json_file.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "sessions/store/metadata_refresh.h"
+#include "sessions/store/turn_files.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A directory that is missing has none.
+std::vector<fs::path> files_in(const fs::path& directory) {
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error)) {
+    files.push_back(entry->path());
+  }
+  if (error && error != std::errc::no_such_file_or_directory) {
+    throw Failure("Cannot read '" + directory.string() + "': " + error.message());
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+// "context-7.json" and the like: what the model had before a turn of that index.
+std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
+  const std::string name = file.stem();
+  if (file.extension() != ".json") return std::nullopt;
+  for (const std::string_view kind : {"context-", "skill-agent-"}) {
+    if (!name.starts_with(kind)) continue;
+    std::string_view number = std::string_view(name).substr(kind.size());
+    if (number.starts_with('+')) number.remove_prefix(1);
+    return parse_number<std::uint64_t>(number);
+  }
+  return std::nullopt;
+}
+
+SessionMetadata metadata_after(SessionMetadata session, const std::vector<DialogTurnData>& kept) {
+  refresh_from_turns(session, kept, unix_milliseconds());
+  const auto last = std::ranges::find(kept.rbegin(), kept.rend(), DialogTurnKind::user_dialog,
+                                      &DialogTurnData::kind);
+  session.last_user_dialog_agent_type = last == kept.rend() ? std::nullopt : last->agent_type;
+  const Json usage_of = session.current_context_usage.value_or(Json())["turnId"];
+  const auto usage = usage_of.text();
+  const bool is_known =
+      usage && std::ranges::find(kept, *usage, &DialogTurnData::turn_id) != kept.end();
+  if (!is_known) session.current_context_usage.reset();
+  session.unread_completion.reset();
+  session.needs_user_attention.reset();
+  return session;
+}
+
+}  // namespace
+
+std::vector<StoredTurn> read_stored_turns(const fs::path& session_dir,
+                                          const std::string& session_id) {
+  std::vector<StoredTurn> turns;
+  std::set<std::string> ids;
+  std::set<std::uint64_t> indexes;
+  for (const fs::path& file : files_in(session_dir / "turns")) {
+    const auto index = parse_turn_file_index(file);
+    if (!index) continue;
+    auto stored = read_turn_file(file);
+    if (!stored) continue;
+    DialogTurnData& turn = stored->turn;
+    if (turn.turn_index != *index) {
+      throw Failure("Invalid persisted turn index in '" + file.string() + "'");
+    }
+    if (turn.session_id != session_id || is_blank(turn.turn_id) || !indexes.insert(*index).second ||
+        !ids.insert(turn.turn_id).second) {
+      throw Failure("Ambiguous persisted turn identity in '" + file.string() + "'");
+    }
+    turns.push_back({file, std::move(turn)});
+  }
+  std::ranges::sort(turns, {}, [](const StoredTurn& it) { return it.turn.turn_index; });
+  return turns;
+}
+
+std::optional<StoredMetadata> read_stored_metadata(const fs::path& session_dir) {
+  const fs::path path = session_dir / "metadata.json";
+  auto bytes = read_json_text(path);
+  if (!bytes) return std::nullopt;
+  try {
+    auto file = parse_record<StoredSessionMetadataFile>(*bytes);
+    return StoredMetadata{*std::move(bytes), std::move(file)};
+  } catch (const JsonError& error) {
+    throw MalformedJsonFile(path, error);
+  }
+}
+
+std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
+                                           const StoredMetadata& metadata,
+                                           const std::vector<StoredTurn>& turns,
+                                           std::uint64_t boundary) {
+  std::vector<FileChange> changes;
+  std::vector<DialogTurnData> kept;
+  for (const StoredTurn& it : turns) {
+    if (it.turn.turn_index < boundary) {
+      kept.push_back(it.turn);
+    } else {
+      changes.push_back({it.file});
+    }
+  }
+  for (const fs::path& file : files_in(session_dir / "snapshots")) {
+    if (snapshot_index(file).value_or(0) >= boundary && snapshot_index(file)) {
+      changes.push_back({file});
+    }
+  }
+  for (const char* name : {"turn-catalog.json", "session-revert.json"}) {
+    if (fs::exists(session_dir / name)) changes.push_back({session_dir / name});
+  }
+  StoredSessionMetadataFile after = metadata.file;
+  after.session = metadata_after(std::move(after.session), kept);
+  changes.push_back({.path = session_dir / "metadata.json",
+                     .content = [text = write_json_pretty(to_json(after)) + "\n"] { return text; },
+                     .is_expected = expect_bytes(metadata.bytes)});
+  return changes;
+}
+
+std::optional<std::string> leaf_before(const SessionTree& history,
+                                       const std::set<std::string, std::less<>>& retired_turns) {
+  for (const SessionEntry* entry : history.active_branch()) {
+    if (entry->turn_id && retired_turns.contains(*entry->turn_id)) return entry->parent_id;
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask

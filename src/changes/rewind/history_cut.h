@@ -1,0 +1,48 @@
+// What becomes of a session that goes back to the moment before one of its turns: that turn and
+// all later ones are gone from what the application shows, and from what the model sees.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "agent/history/session_tree.h"
+#include "changes/rewind/rollback_journal.h"
+#include "sessions/records/dialog_turn.h"
+#include "sessions/records/session_files.h"
+
+namespace brask {
+
+struct StoredTurn {
+  std::filesystem::path file;
+  DialogTurnData turn;
+};
+
+// All turns of a session, in their order. `session_dir` is the directory of the session. Throws
+// Failure when a file can't be read, or when it isn't clear which turn has which place.
+std::vector<StoredTurn> read_stored_turns(const std::filesystem::path& session_dir,
+                                          const std::string& session_id);
+
+// "metadata.json" as it is now. Nothing when the session has none. Throws Failure.
+struct StoredMetadata {
+  std::string bytes;
+  StoredSessionMetadataFile file;
+};
+std::optional<StoredMetadata> read_stored_metadata(const std::filesystem::path& session_dir);
+
+// What is to happen to the files of a session, so that it has the turns below an index only. The
+// session's "session-revert.json" goes as well.
+std::vector<FileChange> cut_stored_history(const std::filesystem::path& session_dir,
+                                           const StoredMetadata& metadata,
+                                           const std::vector<StoredTurn>& turns,
+                                           std::uint64_t boundary);
+
+// The last entry that the model is to see when these turns are gone. Nothing when it has seen
+// none of them.
+std::optional<std::string> leaf_before(const SessionTree& history,
+                                       const std::set<std::string, std::less<>>& retired_turns);
+
+}  // namespace brask

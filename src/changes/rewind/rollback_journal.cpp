@@ -1,0 +1,395 @@
+#include "changes/rewind/rollback_journal.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+#include <system_error>
+
+#include "agent/history/session_tree.h"
+#include "agent/turn/session_meta.h"
+#include "base/async/cancel.h"
+#include "base/async/descriptor.h"
+#include "base/crypto/random.h"
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/metadata_files.h"
+#include "sessions/store/session_write_lock.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+// While it is named ".pending" nothing has happened for good; ".done" says that all has. The
+// switch of the engine's history decides as well, since a crash may come right behind it.
+//
+// Each file that is changed first moves to a place beside it. Where there was none, an empty file
+// at that place tells that the new one is ours. So the places say how far it had come.
+struct RollbackJournal {
+  struct File {
+    static constexpr bool array_only = true;
+
+    fs::path path;
+    bool existed = false;
+
+    static void fields(auto& f, auto& it) {
+      f("path", it.path, required);
+      f("existed", it.existed, required);
+    }
+  };
+
+  std::string id = new_uuid();
+  fs::path session_dir;
+  std::string session_id;
+  std::vector<File> files;
+  std::optional<std::string> leaf;
+  std::optional<std::string> left_leaf;  // where the history was before
+  fs::path workspace;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("session_dir", it.session_dir, required);
+    f("session_id", it.session_id, required);
+    f("files", it.files, required);
+    f("kernel_commit_leaf", it.leaf, null_when_absent);
+    f("kernel_left_leaf", it.left_leaf);
+    f("workspace", it.workspace);
+  }
+
+  fs::path aside(std::size_t index) const {
+    return files[index].path.parent_path() /
+           (".brask-rollback-" + id + "-" + std::to_string(index));
+  }
+  void put_back() const;
+  void clear_aside() const;
+  void remove_empty_directories(fs::path directory) const;
+};
+
+template struct RecordCode<RollbackJournal>;
+
+namespace {
+
+constexpr const char* kPending = ".pending";
+constexpr const char* kDone = ".done";
+
+Failure failure(const std::string& what, const fs::path& path, int error) {
+  return Failure("Cannot " + what + " '" + path.string() +
+                 "': " + std::generic_category().message(error));
+}
+
+// What is there itself, not what a link names.
+std::optional<struct stat> status_of(const fs::path& path) {
+  struct stat status;
+  if (::lstat(path.c_str(), &status) == 0) return status;
+  if (errno == ENOENT || errno == ENOTDIR) return std::nullopt;
+  throw failure("inspect", path, errno);
+}
+bool is_there(const fs::path& path) { return status_of(path).has_value(); }
+bool is_folder(const fs::path& path) {
+  const auto status = status_of(path);
+  return status && S_ISDIR(status->st_mode);
+}
+
+void rename_file(const fs::path& from, const fs::path& to, const char* what,
+                 const fs::path& about) {
+  if (::rename(from.c_str(), to.c_str()) != 0) throw failure(what, about, errno);
+}
+
+// Also where nothing is.
+void remove_file(const fs::path& file) {
+  std::error_code error;
+  fs::remove(file, error);
+  if (error) throw failure("remove", file, error.value());
+}
+void remove_aside(const fs::path& file_or_directory) {
+  std::error_code error;
+  fs::remove_all(file_or_directory, error);
+  if (error) throw failure("remove", file_or_directory, error.value());
+}
+
+// After a power cut the file, or the names in the directory, are as they are now.
+void keep(const fs::path& path) {
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file || ::fsync(file.get()) != 0) throw failure("save", path, errno);
+}
+
+Failure changed(const fs::path& path) {
+  return Failure("File changed during rollback: " + path.string());
+}
+
+RollbackJournal journal_of(const RollbackPlan& plan) {
+  RollbackJournal journal{.session_dir = plan.session_dir,
+                          .session_id = plan.session_id,
+                          .leaf = plan.leaf,
+                          .workspace = plan.workspace};
+  std::set<fs::path> seen;
+  for (const FileChange& change : plan.files) {
+    if (!seen.insert(change.path).second) {
+      throw Failure("Conflicting rollback records for '" + change.path.string() + "'");
+    }
+    const auto status = status_of(change.path);
+    const bool fits = !status || S_ISREG(status->st_mode) ||
+                      (change.replaces_directory && S_ISDIR(status->st_mode));
+    if (!fits) throw Failure("Not a regular rollback file: '" + change.path.string() + "'");
+    journal.files.push_back({change.path, status.has_value()});
+  }
+  return journal;
+}
+
+// Whose the file is, and who may do what with it.
+void adopt(const fs::path& path, const std::optional<struct stat>& old,
+           std::optional<bool> executable) {
+  const struct stat now = status_of(path).value();
+  const bool is_copy = old && S_ISREG(old->st_mode);
+  if (is_copy && (old->st_uid != now.st_uid || old->st_gid != now.st_gid) &&
+      ::lchown(path.c_str(), old->st_uid, old->st_gid) != 0) {
+    throw failure("restore the owner of", path, errno);
+  }
+  mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
+  if (executable) mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);
+  if (::chmod(path.c_str(), mode) != 0) throw failure("restore the permissions of", path, errno);
+}
+
+void make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index) {
+  const fs::path aside = journal.aside(index);
+  std::optional<std::string> content;
+  if (change.content) content = change.content();
+  if (!journal.files[index].existed) {
+    if (is_there(change.path)) throw changed(change.path);
+    if (!content) return;
+    fs::create_directories(change.path.parent_path());
+    const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!mark) throw failure("stage", change.path, errno);
+  } else {
+    rename_file(change.path, aside, "stage", change.path);
+    if (change.is_expected && !change.is_expected(aside)) throw changed(change.path);
+    if (!content) return;
+  }
+  const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
+  replace_file(change.path, *content);
+  adopt(change.path, old, change.executable);
+}
+
+// Nobody else writes what is known of the sessions of that place meanwhile.
+std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
+                                                 const RollbackJournal& journal) {
+  const fs::path sessions = journal.session_dir.parent_path();
+  return is_there(sessions) ? std::optional(metadata.lock(sessions)) : std::nullopt;
+}
+
+}  // namespace
+
+std::function<bool(const fs::path&)> expect_bytes(std::string bytes) {
+  return [bytes = std::move(bytes)](const fs::path& old) { return read_file(old) == bytes; };
+}
+
+// What a crash or a failure has cut short goes on from where it was.
+void RollbackJournal::put_back() const {
+  for (std::size_t index = files.size(); index-- > 0;) {
+    const fs::path& path = files[index].path;
+    const fs::path old = aside(index);
+    if (!is_there(old)) continue;
+    if (!files[index].existed) {
+      remove_file(path);
+      remove_file(old);
+      continue;
+    }
+    // A file and a directory don't take each other's place. A directory that isn't empty by now
+    // has something that nobody has told us of.
+    if (is_folder(path)) {
+      if (::rmdir(path.c_str()) != 0) throw failure("restore", path, errno);
+    } else if (is_folder(old)) {
+      remove_file(path);
+    }
+    rename_file(old, path, "restore", path);
+  }
+}
+
+void RollbackJournal::clear_aside() const {
+  for (std::size_t index = 0; index < files.size(); ++index) {
+    remove_aside(aside(index));
+    const fs::path& path = files[index].path;
+    if (files[index].existed && !is_there(path)) remove_empty_directories(path.parent_path());
+  }
+}
+
+void RollbackJournal::remove_empty_directories(fs::path directory) const {
+  if (workspace.empty()) return;
+  const auto is_inside = [&] {
+    const auto [root, rest] =
+        std::mismatch(workspace.begin(), workspace.end(), directory.begin(), directory.end());
+    return root == workspace.end() && rest != directory.end();
+  };
+  for (; is_inside() && ::rmdir(directory.c_str()) == 0; directory = directory.parent_path()) {
+  }
+}
+
+void RollbackJournals::apply(const RollbackPlan& plan) const {
+  const CancelShield shield;
+  RollbackJournal journal = journal_of(plan);
+  const fs::path history = engine_sessions_ / plan.session_id / "session.jsonl";
+  if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
+
+  const MetadataFiles metadata;
+  const auto alone = lock_metadata(metadata, journal);
+  const fs::path pending = directory_ / (journal.id + kPending);
+  write_json_file(pending, journal);
+  keep(directory_);
+  try {
+    for (std::size_t index = 0; index < plan.files.size(); ++index) {
+      make_change(plan.files[index], journal, index);
+    }
+    if (journal.leaf) switch_leaf(journal);
+  } catch (const std::exception& error) {
+    try {
+      journal.put_back();
+      remove_file(pending);
+    } catch (const std::exception& stuck) {
+      throw RecoveryRequired(
+          journal.id, std::string(error.what()) + "; cannot undo staged changes: " + stuck.what());
+    }
+    throw Failure(error.what());
+  }
+  try {
+    rename_file(pending, directory_ / (journal.id + kDone), "commit", pending);
+    keep(directory_);
+  } catch (const Failure& error) {
+    throw RecoveryRequired(journal.id, error.what());
+  }
+  try {
+    settle(journal);
+  } catch (const std::exception& error) {
+    log_warning("changes", "Deferred cleanup of committed session rollback " + journal.id + ": " +
+                               error.what());
+  }
+}
+
+// The last step that can fail. What was counted of the context that the model had is no longer
+// true; without it, it's counted anew.
+void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
+  const fs::path session = engine_sessions_ / journal.session_id;
+  SessionMeta meta = SessionMeta::load(session);
+  meta.forget_context();
+  meta.save(session);
+  SessionTree::open(session / "session.jsonl", {}).switch_branch(*journal.leaf);
+  keep(session / "session.jsonl");
+}
+
+// Whether a journal that is still pending has come to the end.
+bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
+  const fs::path history = engine_sessions_ / journal.session_id / "session.jsonl";
+  if (!journal.leaf || !is_there(history)) return false;
+  const SessionTree tree = SessionTree::open(history, {});
+  if (!journal.left_leaf) return tree.active_leaf() == *journal.leaf;
+  // Others may have gone on from there.
+  return std::ranges::none_of(tree.active_branch(), [&](const SessionEntry* entry) {
+    return entry->id == *journal.left_leaf;
+  });
+}
+
+void RollbackJournals::settle(const RollbackJournal& journal) const {
+  const fs::path pending = directory_ / (journal.id + kPending);
+  const fs::path done = directory_ / (journal.id + kDone);
+  if (is_there(done) || is_committed(journal)) {
+    journal.clear_aside();
+  } else {
+    journal.put_back();
+  }
+  // Made anew by whoever changes a session next.
+  remove_file(journal.session_dir.parent_path() / "index.json");
+  remove_file(pending);
+  remove_file(done);
+}
+
+std::vector<fs::path> RollbackJournals::list() const {
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const fs::path extension = entry->path().extension();
+    if (extension == kPending || extension == kDone) files.push_back(entry->path());
+  }
+  if (error && error != std::errc::no_such_file_or_directory) {
+    throw failure("read", directory_, error.value());
+  }
+  return files;
+}
+
+namespace {
+
+// Nothing when somebody else has settled it.
+std::optional<RollbackJournal> read_journal(const fs::path& file) {
+  auto journal = read_json_file<RollbackJournal>(file);
+  if (!journal) return std::nullopt;
+  validate_session_id(journal->session_id);
+  if (file.stem() != journal->id || journal->session_dir.filename() != journal->session_id) {
+    throw Failure("Invalid rollback journal '" + file.string() + "'");
+  }
+  return journal;
+}
+
+}  // namespace
+
+void RollbackJournals::settle(const std::string& session_id) const {
+  const CancelShield shield;
+  for (const fs::path& file : list()) {
+    std::optional<RollbackJournal> journal;
+    try {
+      journal = read_journal(file);
+    } catch (const Failure& unreadable) {
+      log_warning("changes", unreadable.what());
+    }
+    if (!journal || journal->session_id != session_id) continue;
+    try {
+      const MetadataFiles metadata;
+      const auto alone = lock_metadata(metadata, *journal);
+      settle(*journal);
+    } catch (const std::exception& error) {
+      throw Failure("A previous rollback requires recovery; reopen the daemon before retrying: " +
+                    std::string(error.what()));
+    }
+  }
+}
+
+void RollbackJournals::recover(const fs::path& file) const {
+  std::optional<RollbackJournal> journal;
+  try {
+    journal = read_journal(file);
+  } catch (const Failure& unreadable) {
+    set_aside(file, unreadable.what());
+  }
+  if (!journal) return;
+  // Whoever is at work on the session, or is just making these changes, has one of the two.
+  std::optional<FileLock> turns, engine;
+  const fs::path sessions = journal->session_dir.parent_path();
+  if (is_there(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
+  const fs::path state = engine_sessions_ / journal->session_id / ".state";
+  if (is_there(state) && !(engine = FileLock::try_acquire(state / "turn.lock"))) return;
+  // The other may have come to its end until then.
+  if (!(journal = read_journal(file))) return;
+  const MetadataFiles metadata;
+  const auto alone = lock_metadata(metadata, *journal);
+  settle(*journal);
+}
+
+void RollbackJournals::recover() const {
+  try {
+    for (const fs::path& file : list()) {
+      try {
+        recover(file);
+      } catch (const std::exception& error) {
+        log_warning("changes", "Cannot recover " + file.string() + ": " + error.what());
+      }
+    }
+  } catch (const Failure& error) {
+    log_warning("changes", error.what());
+  }
+}
+
+}  // namespace brask

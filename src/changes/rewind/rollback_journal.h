@@ -1,0 +1,88 @@
+// RollbackJournals: changes many files at once, and the history of a session with them. It all
+// happens, or nothing, also when the daemon dies in the middle of it.
+//
+//   const auto held = hold.try_hold(id);                  // SessionHold
+//   const auto lock = try_lock_session(sessions, id);     // nobody writes its turns
+//   journals.settle(id);                                  // whatever a dead daemon has left
+//   journals.apply({.session_id = id, .session_dir = sessions / id, .files = …, .leaf = …});
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/failure.h"
+#include "settings/storage_roots.h"
+
+namespace brask {
+
+// What becomes of a file. One that is there has to be a regular file.
+struct FileChange {
+  std::filesystem::path path;
+  // Gives what the file is to hold, when its turn comes. Without it there is to be no file.
+  std::function<std::string()> content = {};
+  // Whether those who may read the file may run it. Otherwise it keeps the permissions it has.
+  std::optional<bool> executable = {};
+  // Whether `old` is what the change was made for. It gets the file that was there, where nobody
+  // else changes it any more. A file that has come since is never expected.
+  std::function<bool(const std::filesystem::path& old)> is_expected = {};
+  // A whole directory may make room for the file. `is_expected` gets it then.
+  bool replaces_directory = false;
+};
+
+// A file that holds these bytes.
+std::function<bool(const std::filesystem::path&)> expect_bytes(std::string bytes);
+
+struct RollbackPlan {
+  std::string session_id;
+  // Where the session's turns are stored; the engine's directory of it when there are none.
+  std::filesystem::path session_dir;
+  // Directories in here that lose their last file go as well.
+  std::filesystem::path workspace = {};
+  std::vector<FileChange> files = {};  // in this order, and each path once
+  // The entry after which the engine's history of the session is to go on.
+  std::optional<std::string> leaf = {};
+};
+
+// Some of it has happened and can't be taken back now. The next start of a daemon settles it.
+struct RecoveryRequired : Failure {
+  RecoveryRequired(std::string mutation_id, const std::string& reason)
+      : Failure(reason), mutation_id(std::move(mutation_id)) {}
+  std::string mutation_id;
+};
+
+struct RollbackJournal;
+
+// Whoever calls settle() or apply() holds the session, as above. No cancel interrupts them.
+class RollbackJournals {
+ public:
+  explicit RollbackJournals(const StorageRoots& roots)
+      : directory_(roots.user_root / "rollback-transactions"),
+        engine_sessions_(roots.user_root / "kernel_sessions") {}
+
+  // Ends or takes back what was left half done in a session. Throws Failure when that's not
+  // possible; nothing else may be put back in the session then.
+  void settle(const std::string& session_id) const;
+
+  // Throws Failure when nothing has changed, else RecoveryRequired.
+  void apply(const RollbackPlan& plan) const;
+
+  // The same as settle() for all sessions, when a daemon starts. Those that somebody is at work
+  // on are left alone. What can't be settled is told in the log, and never keeps the daemon from
+  // starting.
+  void recover() const;
+
+ private:
+  std::vector<std::filesystem::path> list() const;
+  void switch_leaf(const RollbackJournal& journal) const;
+  bool is_committed(const RollbackJournal& journal) const;
+  void settle(const RollbackJournal& journal) const;
+  void recover(const std::filesystem::path& file) const;
+
+  const std::filesystem::path directory_;
+  const std::filesystem::path engine_sessions_;
+};
+
+}  // namespace brask

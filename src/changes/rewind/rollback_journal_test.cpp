@@ -1,0 +1,168 @@
+#include "changes/rewind/rollback_journal.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "agent/history/session_tree.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "changes/rewind/history_cut.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+void write(const fs::path& path, std::string_view text) {
+  fs::create_directories(path.parent_path());
+  std::ofstream(path) << text;
+}
+
+// Every file below a directory, with its text and whether it may be run.
+std::map<std::string, std::string> files_of(const fs::path& directory) {
+  std::map<std::string, std::string> files;
+  for (const auto& entry : fs::recursive_directory_iterator(directory)) {
+    if (entry.is_directory()) continue;
+    const bool runs = (entry.status().permissions() & fs::perms::owner_exec) != fs::perms::none;
+    files[entry.path().lexically_relative(directory)] =
+        read_file(entry.path()).value() + (runs ? " (program)" : "");
+  }
+  return files;
+}
+
+// A session with two turns in the engine's history, and a workspace that the second has changed.
+class Rollback : public testing::Test {
+ protected:
+  Rollback() {
+    write(work / "edited", "new");
+    write(work / "run.sh", "new");
+    fs::permissions(work / "run.sh", fs::perms(0640));
+    write(work / "made/by/agent", "new");
+    write(work / "was_file/now/directory", "new");
+    write(work / "was_directory", "new");
+    fs::create_directories(session);
+    SessionTree tree = history();
+    tree.append(ModeSwitch{"a", "b"}, "turn 1");
+    leaf = tree.active_leaf();
+    tree.append(ModeSwitch{"b", "c"}, "turn 2");
+    before = files_of(work);
+  }
+
+  SessionTree history() const {
+    return SessionTree::open(roots.user_root / "kernel_sessions/s/session.jsonl", {});
+  }
+
+  static std::function<std::string()> text(std::string it) {
+    return [it] { return it; };
+  }
+  RollbackPlan plan() const {
+    return {
+        .session_id = "s",
+        .session_dir = session,
+        .workspace = work,
+        .files = {{.path = work / "made/by/agent"},
+                  {.path = work / "was_directory"},
+                  {.path = work / "edited", .content = text("old")},
+                  {.path = work / "run.sh", .content = text("old"), .executable = true},
+                  {.path = work / "deleted/by/agent", .content = text("old")},
+                  {.path = work / "was_directory/file", .content = text("old")},
+                  {.path = work / "was_file", .content = text("old"), .replaces_directory = true}},
+        .leaf = leaf};
+  }
+  const std::map<std::string, std::string> after = {{"edited", "old"},
+                                                    {"run.sh", "old (program)"},
+                                                    {"deleted/by/agent", "old"},
+                                                    {"was_directory/file", "old"},
+                                                    {"was_file", "old"}};
+
+  const TemporaryDirectory directory;
+  const StorageRoots roots = StorageRoots::from_user_root(directory / "data");
+  const fs::path work = directory / "work";
+  const fs::path session = directory / "sessions/s";
+  const RollbackJournals journals{roots};
+  std::string leaf;
+  std::map<std::string, std::string> before;
+};
+
+TEST_F(Rollback, ChangesEverything) {
+  journals.apply(plan());
+  EXPECT_EQ(files_of(work), after);
+  EXPECT_FALSE(fs::exists(work / "made"));
+  EXPECT_EQ(fs::status(work / "run.sh").permissions(), fs::perms(0750));
+  EXPECT_EQ(history().active_leaf(), leaf);
+  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
+TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
+  RollbackPlan wrong = plan();
+  wrong.files.back().is_expected = [](const fs::path&) { return false; };
+  EXPECT_THROW(journals.apply(wrong), Failure);
+  EXPECT_EQ(files_of(work), before);
+
+  wrong = plan();
+  wrong.files.push_back({.path = work / "came/since", .content = [&] {
+                           write(work / "came/since", "by the user");
+                           return "old";
+                         }});
+  EXPECT_THROW(journals.apply(wrong), Failure);
+  before["came/since"] = "by the user";
+  EXPECT_EQ(files_of(work), before);
+  EXPECT_NE(history().active_leaf(), leaf);
+}
+
+// The process dies before each step in turn.
+TEST_F(Rollback, IsSettledAfterACrash) {
+  for (std::size_t step = 0; step < plan().files.size(); ++step) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      RollbackPlan cut = plan();
+      cut.files[step].is_expected = [](const fs::path&) -> bool { ::_exit(0); };
+      cut.files[step].content = [text = cut.files[step].content, &path = cut.files[step].path] {
+        if (!fs::exists(path)) ::_exit(0);
+        return text ? text() : "";
+      };
+      journals.apply(cut);
+      ::_exit(1);
+    }
+    int status = -1;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+    journals.recover();
+    EXPECT_EQ(files_of(work), before) << "killed at step " << step;
+  }
+  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
+// A daemon died right behind the switch of the history; by another the session has gone on.
+TEST_F(Rollback, IsFinishedWhenTheHistoryHasBeenSwitched) {
+  RollbackPlan last = plan();
+  const fs::path pending = roots.user_root / "rollback-transactions";
+  const pid_t child = ::fork();
+  if (child == 0) {
+    last.files.push_back({.path = work / "last", .content = [&] {
+                            SessionTree tree = history();
+                            tree.switch_branch(leaf);
+                            tree.append(ModeSwitch{"b", "d"}, "turn 3");
+                            ::_exit(0);
+                            return "";
+                          }});
+    journals.apply(last);
+    ::_exit(1);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  ASSERT_EQ(status, 0);
+  ASSERT_FALSE(fs::is_empty(pending));
+  write(pending / "broken.pending", "{");
+  journals.recover();
+  EXPECT_EQ(files_of(work), after);
+  for (const auto& left : fs::directory_iterator(pending)) {
+    EXPECT_THAT(left.path().filename().string(), Not(testing::EndsWith(".pending")));
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,25 @@
+// SessionHold: keeps turns out of a session while its files or its history are put back.
+#pragma once
+
+#include <memory>
+#include <string>
+
+namespace brask {
+
+class SessionHold {
+ public:
+  virtual ~SessionHold() = default;
+
+  // Lets go of the session when it is dropped.
+  class Held {
+   public:
+    virtual ~Held() = default;
+  };
+
+  // Closes the session. Until the result is dropped nothing opens it in this process, and no
+  // turn of it begins in another; what comes for it meanwhile waits. Null, and nothing done,
+  // while a turn of it runs, input waits for one, or the user is asked something.
+  virtual std::unique_ptr<Held> try_hold(const std::string& session_id) = 0;
+};
+
+}  // namespace brask

@@ -1,0 +1,60 @@
+// DaemonEventBridge: tells the desktop application what an agent session does.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "chat/events/session_projection.h"
+#include "sessions/events/journal_event.h"
+#include "sessions/usage/token_usage.h"
+
+namespace brask {
+
+// For one session and any thread. Events reach the application, and the journal, in the
+// order in which the session emits them.
+class DaemonEventBridge : public EventSinkPort {
+ public:
+  // Stores a turn that has completed. The application hears of the end when it is done.
+  using StoreTurn = std::function<void(const std::string& turn_id, std::uint64_t turn_index,
+                                       std::uint64_t ended_at_ms)>;
+
+  // `usage` has to outlive it.
+  DaemonEventBridge(std::string session_id, EventBus events,
+                    std::shared_ptr<SessionEventJournal> journal, TokenUsage& usage,
+                    StoreTurn store_turn)
+      : session_id_(session_id),
+        events_(std::move(events)),
+        journal_(std::move(journal)),
+        usage_(usage),
+        store_turn_(std::move(store_turn)),
+        projection_(SessionProjection(std::move(session_id))) {}
+
+  void emit(KernelEvent event) override;
+  void record_model_usage(ModelCallUsage usage) override;
+
+  // Belongs to the turn of that id, which is about to start.
+  void expect(std::string turn_id, TurnMetadata metadata);
+
+  // The turn was cancelled before it began.
+  void turn_dropped(const std::string& turn_id);
+
+  // Both empty when there is none.
+  std::string active_turn() const { return projection_.lock()->active_turn(); }
+  std::string active_round() const { return projection_.lock()->active_round(); }
+
+ private:
+  void publish(std::vector<HostEvent> events);
+
+  const std::string session_id_;
+  const EventBus events_;
+  const std::shared_ptr<SessionEventJournal> journal_;
+  TokenUsage& usage_;
+  const StoreTurn store_turn_;
+  FairMutex order_;
+  Guarded<SessionProjection> projection_;
+};
+
+}  // namespace brask

@@ -1,0 +1,97 @@
+// What the desktop application hears of an agent session: host events made of the
+// session's own.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/turn/kernel_event.h"
+#include "base/async/deadline.h"
+#include "base/rpc/event_bus.h"
+#include "chat/events/turn_metadata.h"
+
+namespace brask {
+
+// Follows the turns of one session. Used by one thread at a time.
+class SessionProjection {
+ public:
+  explicit SessionProjection(std::string session_id) : session_id_(std::move(session_id)) {}
+
+  // Belongs to the turn of that id, which is about to start.
+  void expect(std::string turn_id, TurnMetadata metadata) {
+    expected_ = {std::move(turn_id), std::move(metadata)};
+  }
+
+  std::vector<HostEvent> project(KernelEvent event);
+
+  // Both empty when there is none.
+  const std::string& active_turn() const { return turn_; }
+  const std::string& active_round() const { return round_; }
+  const std::optional<std::string>& workspace() const { return metadata_.workspace_id; }
+  std::uint64_t turn_index() const { return turn_index_; }  // of the last that started
+
+  // What follows each end of a turn.
+  std::vector<HostEvent> idle(const std::string& turn_id) const;
+
+ private:
+  using HostEvents = std::vector<HostEvent>;
+
+  // A shell command that a tool runs, as the application lists them.
+  struct Command {
+    std::string command;
+    std::optional<std::string> workdir;
+    bool tty = false;
+    std::int64_t started_at = 0;
+    std::uint32_t id = 0;
+  };
+  struct Expected {
+    std::string turn_id;
+    TurnMetadata metadata;
+  };
+
+  HostEvents on(kernel::Notice) { return {}; }
+  HostEvents on(const kernel::TurnStarted& event);
+  HostEvents on(const kernel::RoundStarted& event);
+  HostEvents on(StreamEvent event);
+  HostEvents on(const kernel::AttemptSuperseded& event);
+  HostEvents on(const kernel::Usage& event);
+  HostEvents on(kernel::ToolStarted event);
+  HostEvents on(kernel::ToolUpdated event);
+  HostEvents on(kernel::ToolFinished event);
+  HostEvents on(const kernel::SteeringInjected& event);
+  HostEvents on(const kernel::CompactionStarted& event);
+  HostEvents on(const kernel::CompactionProgress& event);
+  HostEvents on(const kernel::CompactionCompleted& event);
+  HostEvents on(const kernel::CompactionFailed& event);
+  HostEvents on(const kernel::BranchSwitched& event);
+  HostEvents on(const kernel::PresetSwitched& event);
+  HostEvents on(const kernel::TurnFinished& event);
+
+  HostEvent round_completed(const std::string& turn_id) const;
+  HostEvent tool_event(Json tool_event) const;
+  HostEvent command_event(const Command& command, std::string_view status,
+                          std::optional<std::int64_t> exit_code, bool ended) const;
+  HostEvent compression_event(const char* name, const std::string& id, Json::Members more) const;
+  // The members that every event of a round has, and some more.
+  Json in_round(Json::Members more) const;
+
+  const std::string session_id_;
+  std::string turn_;
+  std::string round_;
+  std::string model_;
+  std::uint64_t turn_index_ = 0;
+  std::optional<Deadline> turn_start_;
+  std::optional<Deadline> round_start_;
+  std::optional<std::int64_t> first_token_ms_;
+  std::uint32_t attempt_ = 0;
+  bool round_has_tools_ = false;
+  bool is_subagent_ = false;
+  Expected expected_;
+  TurnMetadata metadata_;
+  std::map<std::string, Command> commands_;  // that run now, by the call
+};
+
+}  // namespace brask

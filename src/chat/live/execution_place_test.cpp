@@ -1,0 +1,45 @@
+#include "chat/live/execution_place.h"
+
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "workspaces/catalog/opened_workspaces.h"
+
+namespace brask {
+namespace {
+
+TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
+  const TemporaryDirectory files;
+  WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  const auto open = [&](const char* name) {
+    std::filesystem::create_directory(files / name);
+    return open_workspace_path(workspaces, files / name).id;
+  };
+  const std::string a = open("a");
+  open("active");
+  replace_file(files / "workspace_ext_state.json",
+               R"({"remoteWorkspaces": {"r": {"rootPath": "/srv/app", "connectionId": "c"}}})");
+
+  const auto place = [&](const SessionScope& scope, const SessionMetadata& stored = {}) {
+    std::string place;
+    const std::string failure = failure_of(
+        [&] { place = execution_root(workspaces, scope, stored, "scratch").filename(); });
+    return failure.empty() ? place : failure.substr(0, 20);
+  };
+  EXPECT_EQ(place({}), "active");
+  EXPECT_EQ(place({.workspace_id = a}), "a");
+  EXPECT_EQ(place({.workspace_id = a, .workspace_path = "/x/b"}), "b");
+  EXPECT_EQ(place({}, {.workspace_path = "/x/stored"}), "stored");
+  EXPECT_EQ(place({.workspace_path = "/srv/application"}), "application");
+  EXPECT_EQ(place({.workspace_path = "/srv/app/src"}), "Remote SSH workspace");
+  EXPECT_EQ(place({}, {.workspace_path = "/srv/app"}), "Remote SSH workspace");
+  EXPECT_EQ(place({.workspace_id = "remote-ws-1"}), "Remote SSH workspace");
+  close_workspace(workspaces, std::nullopt);
+  close_workspace(workspaces, std::nullopt);
+  EXPECT_EQ(place({}), "scratch");
+}
+
+}  // namespace
+}  // namespace brask

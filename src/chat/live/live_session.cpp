@@ -1,0 +1,186 @@
+#include "chat/live/live_session.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+
+namespace brask {
+
+template struct RecordCode<KernelSessionSummary>;
+
+LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
+                         std::shared_ptr<DaemonEventBridge> bridge)
+    : kernel_(std::move(kernel)), queue_(kernel_->queue()), bridge_(std::move(bridge)) {
+  note_state();
+}
+
+void LiveSession::note_state() {
+  const SessionTree& history = kernel_->history();
+  *summary_.lock() = {.session_id = kernel_->id(),
+                      .preset_id = kernel_->mode().id,
+                      .model = kernel_->config().model,
+                      .provider = kernel_->config().provider,
+                      .active_leaf_id = history.active_leaf(),
+                      .entry_count = history.size()};
+  std::set<std::string> compactions;
+  for (const SessionEntry* entry : history.compactions()) {
+    if (entry->turn_id) compactions.insert(*entry->turn_id);
+  }
+  compactions_.lock()->swap(compactions);
+}
+
+void LiveSession::end() {
+  drop_waiting();
+  const Task<> joined = std::exchange(state_.lock()->worker, {});
+}
+
+void LiveSession::submit(Turn turn) {
+  const CancelShield shield;  // the turn outlives the request that brings it
+  std::string id = turn.input.turn_id;
+  kernel_->accepted().add(turn.input);
+  auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
+    bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
+    kernel_->set_mode(std::move(turn.mode));
+    kernel_->set_config(std::move(turn.config));
+    kernel_->run(std::move(turn.input), epoch);
+  };
+  Task<> finished;
+  enqueue(*state_.lock(), {std::move(id), std::move(run)}, finished);
+}
+
+bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings) {
+  const CancelShield shield;
+  if (owns_turn(turn_id)) return true;
+  const auto run = [this, turn_id, settings, epoch = queue_->cancel_epoch()] {
+    CorvaleConfig config = kernel_->config();
+    config.compaction = settings;
+    kernel_->set_config(std::move(config));
+    kernel_->compact(turn_id, epoch);
+  };
+  Task<> finished;
+  const auto state = state_.lock();
+  // A turn that has told its end is over, also when its task still tidies up.
+  if (!state->waiting.empty() || !bridge_->active_turn().empty() || queue_->has_input()) {
+    throw Failure("Session is busy; cannot compact during another operation");
+  }
+  if (compactions_.lock()->contains(turn_id)) return false;
+  enqueue(*state, {turn_id, run}, finished);
+  return true;
+}
+
+// `finished` has to be dropped when the state is locked no more.
+void LiveSession::enqueue(State& state, Waiting next, Task<>& finished) {
+  state.waiting.push_back(std::move(next));
+  if (std::exchange(state.working, true)) return;
+  finished = std::exchange(state.worker, spawn([this] { work(); }));
+}
+
+void LiveSession::work() {
+  for (;;) {
+    std::optional<Waiting> next;
+    const CancelToken token = CancelToken::current().child();
+    {
+      const auto state = state_.lock();
+      state->running.reset();
+      if (state->waiting.empty() || CancelToken::current().cancelled()) {
+        state->working = false;
+        return;
+      }
+      next = std::move(state->waiting.front());
+      state->waiting.pop_front();
+      state->running = next->turn_id;
+      state->running_token = token;
+    }
+    run(*next, token);
+  }
+}
+
+bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
+  const CancelShield shield;
+  {
+    const auto state = state_.lock();
+    if (!state->waiting.empty() || !bridge_->active_turn().empty() || queue_->has_input()) {
+      return false;
+    }
+  }
+  const auto alone = use_.lock();  // the last turn may still tidy up
+  work(*kernel_);
+  note_state();
+  return true;
+}
+
+void LiveSession::run(const Waiting& next, const CancelToken& token) {
+  const auto alone = [&] {
+    const CancelShield shield;
+    return use_.lock();
+  }();
+  try {
+    const UseToken use(token);
+    next.run();
+  } catch (const std::exception& error) {
+    log_warning("chat", "Turn " + next.turn_id + " could not run: " + error.what());
+    bridge_->emit(kernel::TurnFinished{next.turn_id, "error", error.what()});
+  }
+  note_state();
+}
+
+std::optional<std::string> LiveSession::active_turn() const {
+  const auto state = state_.lock();
+  if (state->running || state->waiting.empty()) return state->running;
+  return state->waiting.front().turn_id;
+}
+
+bool LiveSession::owns_turn(const std::string& turn_id) const {
+  const auto state = state_.lock();
+  return state->running == turn_id || bridge_->active_turn() == turn_id ||
+         std::ranges::any_of(state->waiting,
+                             [&](const Waiting& it) { return it.turn_id == turn_id; });
+}
+
+DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
+  // What was queued behind a turn runs as turns of its own, under names that only the
+  // application hears of.
+  const std::string follow_up = bridge_->active_turn();
+  std::optional<Waiting> dropped;
+  CancelToken token;
+  {
+    const auto state = state_.lock();
+    const auto found = std::ranges::find_if(
+        state->waiting, [&](const Waiting& it) { return it.turn_id == turn_id; });
+    if (found != state->waiting.end()) {
+      dropped = std::move(*found);
+      state->waiting.erase(found);
+    } else if (!state->running) {
+      return DialogCancelStatus::already_settled;
+    } else if (state->running != turn_id && follow_up != turn_id) {
+      return DialogCancelStatus::stale_turn;
+    } else {
+      token = state->running_token;
+      if (token.cancelled()) return DialogCancelStatus::already_settled;
+    }
+  }
+  if (dropped) {
+    bridge_->turn_dropped(turn_id);
+  } else {
+    token.cancel();
+  }
+  kernel_->accepted().remove(turn_id);
+  return DialogCancelStatus::cancelled;
+}
+
+void LiveSession::cancel() {
+  if (const auto running = state_.lock()->running) kernel_->accepted().remove(*running);
+  for (const Waiting& it : drop_waiting()) kernel_->accepted().remove(it.turn_id);
+}
+
+// Stops all that runs or waits, and gives what waited.
+std::deque<LiveSession::Waiting> LiveSession::drop_waiting() {
+  queue_->cancel();
+  std::deque<Waiting> dropped;
+  state_.lock()->waiting.swap(dropped);
+  for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn_id);
+  return dropped;
+}
+
+}  // namespace brask

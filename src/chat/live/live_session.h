@@ -1,0 +1,94 @@
+// LiveSession: an agent session that is open, with the turns that wait for it.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "agent/turn/kernel_session.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "chat/events/event_bridge.h"
+#include "chat/live/session_summary.h"
+
+namespace brask {
+
+// Its turns run one after the other, in a task that lasts as long as there are any. For any
+// thread. Dropping it stops the running turn and waits for its end.
+class LiveSession {
+ public:
+  struct Turn {
+    TurnInput input;  // with an id
+    TurnMetadata metadata;
+    // What the session is to be from this turn on.
+    AgentMode mode;
+    CorvaleConfig config;
+  };
+
+  LiveSession(std::unique_ptr<KernelSession> kernel, std::shared_ptr<DaemonEventBridge> bridge);
+  ~LiveSession() { end(); }
+
+  // Returns as soon as what the user says is on disk. Throws Failure when it can't be.
+  void submit(Turn turn);
+  // Has the older part of the conversation summed up, as a turn of that id. Returns at once:
+  // false when that turn has done so already. Throws Failure while the session does anything
+  // else.
+  bool compact(const std::string& turn_id, CompactionConfig settings);
+
+  // Lets `work` have the session itself between two turns. False, and nothing done, while the
+  // session does anything.
+  bool while_idle(const std::function<void(KernelSession&)>& work);
+
+  // The turn that runs or, if there is none, waits first.
+  std::optional<std::string> active_turn() const;
+  bool owns_turn(const std::string& turn_id) const;
+
+  DialogCancelStatus cancel_turn(const std::string& turn_id);
+  // Stops the running turn, and all that wait.
+  void cancel();
+  // For good: nothing of the session runs any more when this returns. What waited for its turn
+  // is kept for whoever opens the session next.
+  void end();
+
+  // Whether it could be closed and nobody would notice.
+  bool is_idle() const { return !active_turn() && !queue_->has_input(); }
+
+  DualInputQueue& queue() const { return *queue_; }
+
+  // As it was after the last turn.
+  KernelSessionSummary summary() const { return *summary_.lock(); }
+
+ private:
+  struct Waiting {
+    std::string turn_id;
+    std::function<void()> run;
+  };
+  struct State {
+    std::deque<Waiting> waiting;
+    std::optional<std::string> running;
+    CancelToken running_token;
+    bool working = false;
+    Task<> worker;
+  };
+
+  void note_state();
+  std::deque<Waiting> drop_waiting();
+  void enqueue(State& state, Waiting next, Task<>& finished);
+  void work();
+  void run(const Waiting& next, const CancelToken& token);
+
+  const std::unique_ptr<KernelSession> kernel_;
+  FairMutex use_;  // of the kernel: by the worker, or between its turns
+  const std::shared_ptr<DualInputQueue> queue_;
+  const std::shared_ptr<DaemonEventBridge> bridge_;
+  Guarded<KernelSessionSummary> summary_;
+  Guarded<std::set<std::string>> compactions_;  // turns that have ended in one
+  Guarded<State> state_;
+};
+
+}  // namespace brask

@@ -1,0 +1,494 @@
+#include "chat/live/live_sessions.h"
+
+#include <algorithm>
+
+#include "agent/history/context_size.h"
+#include "agent/modes/agent_modes.h"
+#include "agent/workspace/local_workspace.h"
+#include "base/crypto/random.h"
+#include "base/json/first_member.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "chat/live/assistant_persona.h"
+#include "chat/live/compaction_settings.h"
+#include "chat/live/execution_place.h"
+#include "chat/live/import_stored_turns.h"
+#include "chat/live/live_session.h"
+#include "chat/requests/session_permissions.h"
+#include "chat/requests/session_questions.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/store/session_store.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kMostIdle = 32;
+
+// How shell commands are authorised, from what the user has set for all tools.
+BashPermissionPolicy permission_policy(const Json& settings) {
+  const Json& permissions = settings["tool_permissions"];
+  const std::string preset = to_lower(trim(permissions["policy"]["preset"].text().value_or("")));
+  const auto is = [&](auto... words) { return ((preset == words) || ...); };
+  if (is("auto", "smart", "auto_approve", "auto-approve")) return BashPermissionPolicy::smart;
+  if (is("allow", "auto_allow", "auto-allow", "full_access", "full-access")) {
+    return BashPermissionPolicy::auto_approve;
+  }
+  const bool decided_by_program =
+      permissions["interaction"]["auto_approve_ask"].boolean() == true ||
+      equal_ignoring_case(permissions["approval"]["strategy"].text().value_or(""), "model");
+  return is("ask", "always_ask", "always-ask") && decided_by_program
+             ? BashPermissionPolicy::smart
+             : BashPermissionPolicy::always_ask;
+}
+
+// The word of a request for a session of its own, where "auto" is no blank cheque.
+std::optional<BashPermissionPolicy> session_policy(const std::optional<std::string>& word) {
+  if (word && equal_ignoring_case(trim(*word), "auto")) return BashPermissionPolicy::smart;
+  return word ? parse_permission_policy(*word) : std::nullopt;
+}
+
+// These stand for whatever the user has made them.
+bool is_model_slot(std::string_view model) {
+  constexpr std::array<std::string_view, 5> kSlots = {"primary", "default", "economy", "fast",
+                                                      "auto"};
+  return std::ranges::find(kSlots, to_lower(model)) != kSlots.end();
+}
+
+void apply_limits(const Json& ai, CorvaleConfig& config) {
+  if (const auto rounds = ai["max_rounds"].natural()) {
+    config.max_turns = std::clamp<std::uint64_t>(*rounds, 1, 500);
+  }
+  const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
+    return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
+  };
+  if (const auto idle = ai["stream_idle_timeout_secs"].natural(); idle.value_or(0) > 0) {
+    config.stream_idle_timeout_ms = milliseconds(*idle, 10, 3600);
+  }
+  if (const auto first = ai["stream_ttft_timeout_secs"].natural()) {
+    config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
+  }
+}
+
+// How the model is to think. What was chosen for another model doesn't count, and what this one
+// doesn't know is dropped, which the application hears.
+std::optional<std::string> reasoning_preset(const OpenSessionRequest& request,
+                                            const std::optional<SessionMetadata>& metadata,
+                                            const std::string& model,
+                                            const DaemonModelCatalog& models,
+                                            const EventBus& events) {
+  auto wanted = request.reasoning_preset;
+  if (!wanted && metadata && metadata->custom("reasoningModelId").text() == model) {
+    wanted = trimmed_text(metadata->custom("reasoningPreset"));
+  }
+  if (!wanted) return std::nullopt;
+  const auto known = models.reasoning_of(model);
+  auto preset = known ? known->canonical(*wanted) : wanted;
+  if (!preset) {
+    events.emit("agentic://session-reasoning-preset-auto-cleared",
+                {{"sessionId", request.session_id},
+                 {"previousPresetId", *wanted},
+                 {"reason",
+                  "Reasoning preset `" + *wanted + "` is not supported by model `" + model + "`"}});
+  }
+  return preset;
+}
+
+}  // namespace
+
+struct LiveSessions::Setup {
+  AgentMode mode;
+  CorvaleConfig config;
+  std::optional<SessionMetadata> metadata;
+  std::string turn_id = {};  // that is about to begin
+};
+
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
+                           const DaemonModelCatalog& models, TokenUsage& usage)
+    : config_(config),
+      store_(store),
+      models_(models),
+      usage_(usage),
+      histories_(store.engine_sessions()) {
+  store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
+    return owns_turn(session_id, turn_id);
+  });
+  store_.set_closer([this](const std::string& session_id) { forget(session_id); });
+}
+
+LiveSessions::~LiveSessions() { close_all(); }
+
+std::shared_ptr<LiveSession> LiveSessions::find(const std::string& session_id) const {
+  const auto sessions = sessions_.lock();
+  const auto found = sessions->find(session_id);
+  return found == sessions->end() ? nullptr : found->second.session;
+}
+
+// Throws Failure when it isn't.
+std::shared_ptr<LiveSession> LiveSessions::find_open(const std::string& session_id) const {
+  auto session = find(session_id);
+  if (!session) throw Failure("kernel session `" + session_id + "` is not open");
+  return session;
+}
+
+KernelSessionSummary LiveSessions::open_session(const OpenSessionRequest& request,
+                                                const EventBus& events) {
+  const Setup ready = setup(request, events);
+  KernelSessionSummary summary;
+  {
+    const auto alone = opening_.lock(request.session_id);
+    summary = ensure_open(request, ready, events).session->summary();
+  }
+  close_idle(request.session_id);
+  return summary;
+}
+
+void LiveSessions::start_turn(const OpenSessionRequest& request, const std::string& turn_id,
+                              UserInput input, TurnMetadata metadata, const EventBus& events) {
+  Setup ready = setup(request, events);
+  std::string id(trim(turn_id));
+  if (id.empty()) {
+    id = "turn_" + new_uuid();
+    std::erase(id, '-');
+  }
+  {
+    const auto alone = opening_.lock(request.session_id);
+    ready.turn_id = id;
+    const Entry entry = ensure_open(request, ready, events);
+    ready.config.workdir = entry.workdir;  // an open session stays where it is
+    if (entry.permission_policy) ready.config.permission_policy = *entry.permission_policy;
+    entry.session->submit({.input = {std::move(input.text), std::move(input.images), std::move(id)},
+                           .metadata = std::move(metadata),
+                           .mode = std::move(ready.mode),
+                           .config = std::move(ready.config)});
+  }
+  close_idle(request.session_id);
+}
+
+LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request,
+                                               const std::string& turn_id, const EventBus& events) {
+  const std::string& id = request.session_id;
+  const auto metadata = store_.find_metadata(id, request.scope);
+  if (id.starts_with("acp:") || (metadata && metadata->agent_type.starts_with("acp:"))) {
+    throw Failure("Native compaction is not supported for an external ACP session");
+  }
+  Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
+  {
+    const auto alone = opening_.lock(id);
+    auto session = find(id);
+    if (!session) session = ensure_open(request, setup(request, events), events).session;
+    const auto settings = config_.document();
+    compaction.already_applied = !session->compact(
+        compaction.turn_id,
+        compaction_settings((*settings)["ai"], metadata, store_.session_config(id, request.scope)));
+  }
+  close_idle(id);
+  return compaction;
+}
+
+// With the session's own lock held.
+LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request, const Setup& setup,
+                                              const EventBus& events) {
+  // Another process may have deleted it meanwhile.
+  if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
+    end(request.session_id);
+  }
+  {
+    const auto sessions = sessions_.lock();
+    if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
+      found->second.used = ++uses_;
+      return found->second;
+    }
+  }
+  Entry entry{open(request, setup, events), setup.config.workdir,
+              session_policy(request.permission_policy), ++uses_};
+  sessions_.lock()->emplace(request.session_id, entry);
+  return entry;
+}
+
+LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
+  auto metadata = store_.find_metadata(request.session_id, request.scope);
+  CorvaleConfig config = resolve_model(request, metadata, events);
+  if (!config.context_window) config.context_window = context_window(config);
+  const auto settings = config_.document();
+  apply_limits((*settings)["ai"], config);
+  config.permission_policy = permission_policy(*settings);
+  config.compaction = compaction_settings((*settings)["ai"], metadata,
+                                          store_.session_config(request.session_id, request.scope));
+  const auto scratch = store_.engine_sessions() / request.session_id;
+  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
+  config.workdir = to_utf8(root.native());
+  if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  config.service_tier = request.service_tier;
+  if (!config.service_tier && metadata) {
+    config.service_tier =
+        first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
+  }
+
+  std::string type = metadata ? metadata->agent_type : "";
+  if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {
+    type = chosen->at(request.session_id);
+  }
+  if (request.agent_type) type = *request.agent_type;
+  return {agent_mode(type, config), std::move(config), std::move(metadata)};
+}
+
+// What was asked for last holds on, until something else is stored. A slot is looked up anew.
+std::string LiveSessions::wanted_model(const OpenSessionRequest& request,
+                                       const std::optional<SessionMetadata>& metadata) {
+  const std::string stored(trim(metadata ? metadata->model_name : ""));
+  const std::string asked(trim(request.model.value_or("")));
+  const auto chosen = chosen_models_.lock();
+  if (!asked.empty()) {
+    chosen->insert_or_assign(request.session_id, ChosenModel{asked, stored});
+    return asked;
+  }
+  const auto found = chosen->find(request.session_id);
+  if (found != chosen->end() && found->second.stored == stored && !is_model_slot(stored)) {
+    return found->second.model;
+  }
+  return stored.empty() ? "primary" : stored;
+}
+
+CorvaleConfig LiveSessions::resolve_model(const OpenSessionRequest& request,
+                                          const std::optional<SessionMetadata>& metadata,
+                                          const EventBus& events) {
+  const auto [model, fallback_from] =
+      models_.resolve_model_with_fallback(wanted_model(request, metadata));
+  if (fallback_from) {
+    const std::string& other = model.catalog_model_id;
+    events.emit("agentic://session-model-fallback-applied",
+                {{"sessionId", request.session_id},
+                 {"previousModelId", *fallback_from},
+                 {"newModelId", other},
+                 {"reason", "Configured model `" + *fallback_from +
+                                "` is unavailable; fell back to `" + other + "`"}});
+  }
+  CorvaleConfig config = CorvaleConfig::fresh();
+  // The catalogue knows the key. What the environment has for one service must not reach
+  // another.
+  config.api_key_env.reset();
+  model.apply_to(config);
+  config.reasoning_effort =
+      reasoning_preset(request, metadata, model.catalog_model_id, models_, events);
+  return config;
+}
+
+// A chat of another version, or a copy of one, has turns but no history of the engine.
+void LiveSessions::import_history(const OpenSessionRequest& request, const Setup& setup) {
+  const auto directory = store_.engine_sessions() / request.session_id;
+  if (!setup.metadata || std::filesystem::exists(directory / "session.jsonl")) return;
+  auto turns = store_.load_whole_turns(request.session_id, request.scope);
+  // The application may have stored the one that is about to begin.
+  std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
+  import_stored_turns(directory, *setup.metadata, turns,
+                      {.workspace_hint = setup.config.workdir, .preset_id = setup.mode.id},
+                      setup.config.provider);
+}
+
+// With the session's own lock held.
+std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
+                                                const Setup& setup, const EventBus& events) {
+  const std::string& id = request.session_id;
+  restore_mode(id, request.scope);
+  if (request.permission_policy) {
+    if (const auto mode = parse_permission_mode(*request.permission_policy)) {
+      permissions_->set_session_mode(id, mode);
+    }
+  }
+  const auto bridge = std::make_shared<DaemonEventBridge>(
+      id, events, journals_.get_or_create(id), usage_,
+      [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
+                                                   std::uint64_t ended_at_ms) {
+        store.complete_native_turn(scope, id, turn, index, ended_at_ms);
+      });
+  const auto directory = store_.engine_sessions() / id;
+  std::filesystem::create_directories(directory);
+  import_history(request, setup);
+  KernelPorts ports{
+      .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
+      .permissions = std::make_shared<DaemonPermissionPort>(
+          permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
+          [&config = config_] { return permission_rules(*config.document()); }, events,
+          [bridge] {
+            return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
+          }),
+      .events = bridge,
+      .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
+  for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
+  return std::make_shared<LiveSession>(
+      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
+                                      extensions),
+      bridge);
+}
+
+void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
+                               const std::string& mode) {
+  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  try {
+    store_.set_agent_type(session_id, scope, mode);
+  } catch (const Failure& failure) {
+    log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
+  }
+  if (find(session_id)) switch_mode(session_id, mode);
+}
+
+KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
+                                               const std::string& mode) {
+  const auto alone = opening_.lock(session_id);
+  const auto session = find_open(session_id);
+  CorvaleConfig place;
+  place.workdir = sessions_.lock()->at(session_id).workdir;
+  AgentMode next = agent_mode(mode, place);
+  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  session->while_idle([&](KernelSession& kernel) { kernel.set_mode(std::move(next)); });
+  KernelSessionSummary summary = session->summary();
+  summary.preset_id = mode;
+  return summary;
+}
+
+KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
+                                                 const std::string& entry_id,
+                                                 const std::string& summary,
+                                                 const EventBus& events) {
+  if (!find(session_id)) {
+    const auto stored = histories_.active_branch(session_id);
+    open_session({.session_id = session_id,
+                  .scope = {.workspace_path = stored.workspace},
+                  .agent_type = stored.preset_id},
+                 events);
+  }
+  const auto alone = opening_.lock(session_id);
+  const auto session = find_open(session_id);
+  const bool switched =
+      session->while_idle([&](KernelSession& kernel) { kernel.switch_branch(entry_id, summary); });
+  if (!switched) throw Failure("Cannot switch branch while session is busy");
+  return session->summary();
+}
+
+std::vector<KernelSessionSummary> LiveSessions::list_sessions() {
+  auto all = histories_.list();
+  for (KernelSessionSummary& summary : all) {
+    if (const auto session = find(summary.session_id)) summary = session->summary();
+  }
+  std::ranges::sort(all, {}, &KernelSessionSummary::session_id);
+  return all;
+}
+
+void LiveSessions::set_permission_mode(const std::string& session_id, const SessionScope& scope,
+                                       std::optional<DaemonPermissionMode> mode) {
+  const auto alone = opening_.lock(session_id);
+  permissions_->set_session_mode(session_id, mode);
+  store_.save_permission_mode(session_id, scope,
+                              mode ? std::optional(to_word(*mode)) : std::nullopt);
+}
+
+void LiveSessions::restore_permission_mode(const std::string& session_id,
+                                           const SessionScope& scope) {
+  const auto alone = opening_.lock(session_id);
+  restore_mode(session_id, scope);
+}
+
+// With the session's own lock held.
+void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
+  if (permissions_->session_mode(session_id)) return;
+  try {
+    const auto stored = store_.permission_mode(session_id, scope);
+    if (stored) permissions_->set_session_mode(session_id, parse_permission_mode(*stored));
+  } catch (const Failure& failure) {
+    log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
+  }
+}
+
+DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
+                                             const std::string& turn_id) {
+  const auto session = find(session_id);
+  return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+}
+
+std::optional<std::string> LiveSessions::cancel_session(const std::string& session_id) {
+  const auto session = find(session_id);
+  const auto active = session ? session->active_turn() : std::nullopt;
+  if (session) session->cancel();
+  permissions_->clear_turn_mode(session_id);
+  permissions_->cancel_session(session_id, "cancelled by user");
+  cancel_questions(*questions_, session_id);
+  return active;
+}
+
+std::string LiveSessions::steer(const std::string& session_id, UserInput input) {
+  return find_open(session_id)
+      ->queue()
+      .push_steering(std::move(input.text), std::move(input.images));
+}
+
+std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input) {
+  return find_open(session_id)
+      ->queue()
+      .push_follow_up(std::move(input.text), std::move(input.images));
+}
+
+std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {
+  const auto session = find(session_id);
+  return session ? session->active_turn() : std::nullopt;
+}
+
+bool LiveSessions::owns_turn(const std::string& session_id, const std::string& turn_id) const {
+  const auto session = find(session_id);
+  return session && session->owns_turn(turn_id);
+}
+
+void LiveSessions::close(const std::string& session_id) {
+  const auto alone = opening_.lock(session_id);
+  end(session_id);
+}
+
+// With the session's own lock held, so that the last turn has ended before the session can
+// be opened again.
+void LiveSessions::end(const std::string& session_id) {
+  const auto session = find(session_id);
+  if (!session) return;
+  session->end();
+  permissions_->clear_turn_mode(session_id);
+  permissions_->cancel_session(session_id, "session closed");
+  cancel_questions(*questions_, session_id);
+  const auto gone = sessions_.lock()->extract(session_id);
+}
+
+void LiveSessions::forget(const std::string& session_id) {
+  close(session_id);
+  journals_.release(session_id);
+  permissions_->set_session_mode(session_id, std::nullopt);
+  permissions_->revoke(session_id, {}, {}, {});
+  chosen_models_.lock()->erase(session_id);
+  chosen_modes_.lock()->erase(session_id);
+}
+
+void LiveSessions::close_all() {
+  std::vector<std::string> ids;
+  for (const auto& [id, entry] : *sessions_.lock()) ids.push_back(id);
+  TaskGroup<> closing;
+  for (const auto& id : ids) closing.spawn([this, id] { close(id); });
+  while (!closing.empty()) wait_for(closing.next()).join();
+}
+
+void LiveSessions::close_idle(const std::string& except) {
+  std::vector<std::pair<std::uint64_t, std::string>> idle;
+  for (const auto& [id, entry] : *sessions_.lock()) {
+    if (id != except && entry.session->is_idle()) idle.emplace_back(entry.used, id);
+  }
+  if (idle.size() < kMostIdle) return;
+  std::ranges::sort(idle);
+  idle.resize(idle.size() - kMostIdle + 1);
+  for (const auto& [used, id] : idle) {
+    const auto alone = opening_.lock(id);
+    const auto session = find(id);
+    if (session && session->is_idle()) end(id);
+  }
+}
+
+}  // namespace brask

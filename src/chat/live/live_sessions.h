@@ -1,0 +1,170 @@
+// LiveSessions: every conversation with an agent that is open in this process.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "agent/user_questions.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/rpc/event_bus.h"
+#include "chat/events/turn_metadata.h"
+#include "chat/live/session_summary.h"
+#include "chat/live/stored_histories.h"
+#include "chat/live/user_input.h"
+#include "chat/requests/permission_broker.h"
+#include "sessions/events/journal_directory.h"
+#include "sessions/store/session_scope.h"
+
+namespace brask {
+
+class ConfigStore;
+class DaemonModelCatalog;
+class KernelExtension;
+class LiveSession;
+class SessionStore;
+class TokenUsage;
+
+// Which session, and what the caller wants of it. What isn't said is taken from what is
+// stored of the session.
+struct OpenSessionRequest {
+  std::string session_id;
+  SessionScope scope = {};
+  std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
+  std::optional<std::string> agent_type = {};
+  std::optional<std::string> model = {};
+  std::optional<std::string> reasoning_preset = {};
+  // What its agent may do without asking, as a word. Counts when the session is opened.
+  std::optional<std::string> permission_policy = {};
+};
+
+// A session is opened by its first turn, and closed again when too many others were used
+// since, or when it is deleted. Otherwise its history outlives it.
+class LiveSessions {
+ public:
+  // All have to outlive it.
+  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models,
+               TokenUsage& usage);
+  ~LiveSessions();
+
+  // Lets an extension join every session from now on, whatever its mode: a new one for each.
+  using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
+  void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
+
+  // Opens the session, unless it is open, and tells how it stands. Throws Failure.
+  KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
+
+  // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
+  // session run one after the other. Throws Failure when it can't be run.
+  void start_turn(const OpenSessionRequest& request, const std::string& turn_id, UserInput input,
+                  TurnMetadata metadata, const EventBus& events);
+
+  struct Compaction {
+    std::string turn_id;
+    bool already_applied = false;
+  };
+  // Has the older part of the conversation summed up, as a turn of that id or a new one. Returns
+  // when it begins. Throws Failure while the session does anything else.
+  Compaction compact(const OpenSessionRequest& request, const std::string& turn_id,
+                     const EventBus& events);
+
+  DialogCancelStatus cancel_turn(const std::string& session_id, const std::string& turn_id);
+
+  // Stops whatever the session does or is about to do. Gives the turn that was active.
+  std::optional<std::string> cancel_session(const std::string& session_id);
+
+  // For the running turn, or the next one. Gives the id of the input. Throws Failure when the
+  // session isn't open.
+  std::string steer(const std::string& session_id, UserInput input);
+  // For a turn of its own behind the running one.
+  std::string queue_follow_up(const std::string& session_id, UserInput input);
+
+  // How the agent of a session works from now on: a mode's id. It's kept with the session, and
+  // holds where a turn doesn't name another. Throws Failure when there is no such mode.
+  void choose_mode(const std::string& session_id, const SessionScope& scope,
+                   const std::string& mode);
+  // The same for an open session, which takes the mode at once, or after its running turn.
+  KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
+
+  // Lets the conversation go on from another entry of its history. Opens the session if need be.
+  // Throws Failure, also while it does anything.
+  KernelSessionSummary switch_branch(const std::string& session_id, const std::string& entry_id,
+                                     const std::string& summary, const EventBus& events);
+
+  // All that users have, open or not, by their ids.
+  std::vector<KernelSessionSummary> list_sessions();
+  const StoredHistories& histories() const { return histories_; }
+
+  std::optional<std::string> active_turn(const std::string& session_id) const;
+  bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
+
+  // Both wait until the last turn has ended. Closing one that isn't open does nothing.
+  void close(const std::string& session_id);
+  void close_all();
+
+  // What the session may do without asking, also after a restart. Without a mode the settings
+  // decide. Throws Failure when it can't be stored; it holds for now then.
+  void set_permission_mode(const std::string& session_id, const SessionScope& scope,
+                           std::optional<DaemonPermissionMode> mode);
+  // Opening the session does this as well.
+  void restore_permission_mode(const std::string& session_id, const SessionScope& scope);
+
+  DaemonPermissionBroker& permissions() { return *permissions_; }
+  UserQuestions& questions() { return *questions_; }
+  KernelJournalDirectory& journals() { return journals_; }
+
+ private:
+  struct Entry {
+    std::shared_ptr<LiveSession> session;
+    std::string workdir;
+    std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
+    std::uint64_t used = 0;                                 // rises with every use of any session
+  };
+  struct Setup;
+  // A model that was asked for, and what the session had stored then.
+  struct ChosenModel {
+    std::string model;
+    std::string stored;
+  };
+  using Entries = std::map<std::string, Entry>;
+
+  std::shared_ptr<LiveSession> find(const std::string& session_id) const;
+  std::shared_ptr<LiveSession> find_open(const std::string& session_id) const;
+  Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);
+  std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
+                                    const EventBus& events);
+  Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  void import_history(const OpenSessionRequest& request, const Setup& setup);
+  std::string wanted_model(const OpenSessionRequest& request,
+                           const std::optional<SessionMetadata>& metadata);
+  CorvaleConfig resolve_model(const OpenSessionRequest& request,
+                              const std::optional<SessionMetadata>& metadata,
+                              const EventBus& events);
+  void restore_mode(const std::string& session_id, const SessionScope& scope);
+  void end(const std::string& session_id);
+  void forget(const std::string& session_id);
+  void close_idle(const std::string& except);
+
+  ConfigStore& config_;
+  SessionStore& store_;
+  const DaemonModelCatalog& models_;
+  TokenUsage& usage_;
+  const std::shared_ptr<DaemonPermissionBroker> permissions_ =
+      std::make_shared<DaemonPermissionBroker>();
+  const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
+  StoredHistories histories_;
+  KernelJournalDirectory journals_;
+  KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
+  Guarded<std::vector<MakeExtension>> extensions_;
+  Guarded<Entries> sessions_;
+  Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
+  Guarded<std::map<std::string, std::string>> chosen_modes_;
+  std::atomic<std::uint64_t> uses_ = 0;
+};
+
+}  // namespace brask

@@ -1,0 +1,87 @@
+#include "chat/live/stored_histories.h"
+
+#include "base/text/trim.h"
+#include "sessions/records/session_id.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+KernelSessionSummary summary_of(const std::string& id, const SessionTree& tree) {
+  KernelSessionSummary summary{.session_id = id,
+                               .preset_id = "standard",
+                               .model = "",
+                               .provider = ProviderKind::openai_responses,
+                               .active_leaf_id = tree.active_leaf(),
+                               .entry_count = tree.entries().size()};
+  for (const SessionEntry* entry : tree.active_branch()) {
+    if (const auto* header = entry->kind.as<SessionHeader>()) summary.preset_id = header->preset_id;
+    if (const auto* mode = entry->kind.as<ModeSwitch>()) summary.preset_id = mode->to_preset;
+    if (const auto* model = entry->kind.as<ModelSwitch>()) {
+      summary.model = model->model_id;
+      summary.provider = model->provider;
+    }
+  }
+  return summary;
+}
+
+}  // namespace
+
+SessionTree StoredHistories::open(const std::string& session_id) const {
+  const fs::path path = root_ / session_id / "session.jsonl";
+  if (!fs::is_regular_file(path)) throw Failure("kernel session `" + session_id + "` is not open");
+  try {
+    return SessionTree::open(path, {});
+  } catch (const SessionTreeError& error) {
+    throw Failure(std::string("failed to load session tree: ") + error.what());
+  }
+}
+
+std::vector<TreeNodeSummary> StoredHistories::tree(const std::string& session_id) const {
+  return tree_summary(open(session_id));
+}
+
+StoredHistories::Branch StoredHistories::active_branch(const std::string& session_id) const {
+  Branch branch;
+  const SessionTree tree = open(session_id);
+  for (const SessionEntry* entry : tree.active_branch()) {
+    const auto take = [](std::string& value, const std::string& stored) {
+      if (!is_blank(stored)) value = stored;
+    };
+    if (const auto* header = entry->kind.as<SessionHeader>()) {
+      take(branch.workspace, header->workspace_hint);
+      take(branch.preset_id, header->preset_id);
+    }
+    if (const auto* mode = entry->kind.as<ModeSwitch>()) take(branch.preset_id, mode->to_preset);
+  }
+  return branch;
+}
+
+std::vector<KernelSessionSummary> StoredHistories::list() {
+  std::vector<KernelSessionSummary> all;
+  std::map<std::string, Known> now;
+  std::error_code none;
+  for (const auto& directory : fs::directory_iterator(root_, none)) {
+    const std::string id = directory.path().filename();
+    const auto stamp = json_file_stamp(directory.path() / "session.jsonl");
+    if (!stamp || is_internal_session_id(id) || is_collab_session_id(id)) continue;
+    std::optional<Known> known;
+    {
+      const auto before = known_.lock();
+      const auto found = before->find(id);
+      if (found != before->end() && found->second.stamp == *stamp) known = found->second;
+    }
+    try {
+      if (!known) known = Known{*stamp, summary_of(id, open(id))};
+      all.push_back(known->summary);
+      now.emplace(id, *std::move(known));
+    } catch (const Failure&) {  // a list has no place for it
+    }
+  }
+  known_.lock()->swap(now);
+  return all;
+}
+
+}  // namespace brask

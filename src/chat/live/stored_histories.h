@@ -1,0 +1,47 @@
+// StoredHistories: what the engine has written of each session, for lists and trees. Nothing is
+// opened for it, and nothing waits for a turn.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/history/tree_summary.h"
+#include "base/async/guarded.h"
+#include "base/files/json_file.h"
+#include "chat/live/session_summary.h"
+
+namespace brask {
+
+class StoredHistories {
+ public:
+  // `root` has a directory for each session.
+  explicit StoredHistories(std::filesystem::path root) : root_(std::move(root)) {}
+
+  // Those of users, and not what the daemon opens for itself.
+  std::vector<KernelSessionSummary> list();
+
+  // Both throw Failure when there is no such session, or it can't be read.
+  std::vector<TreeNodeSummary> tree(const std::string& session_id) const;
+  struct Branch {
+    std::string workspace;
+    std::string preset_id;
+  };
+  // Where and how the session was last at work.
+  Branch active_branch(const std::string& session_id) const;
+
+ private:
+  struct Known {
+    JsonFileStamp stamp;
+    KernelSessionSummary summary;
+  };
+
+  SessionTree open(const std::string& session_id) const;
+
+  const std::filesystem::path root_;
+  Guarded<std::map<std::string, Known>> known_;  // reading thousands of histories takes its time
+};
+
+}  // namespace brask

@@ -1,0 +1,138 @@
+#include "chat/live/user_input.h"
+
+#include <array>
+#include <filesystem>
+#include <optional>
+#include <span>
+
+#include "base/crypto/encoding.h"
+#include "base/failure.h"
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "sessions/records/user_content.h"
+
+namespace brask {
+
+namespace {
+
+// More than any service takes.
+constexpr std::uintmax_t kLargestImage = 64 * 1024 * 1024;
+
+// The first that is there, even when it is null.
+const Json* first_present(const Json& object, MemberNames names) {
+  for (const std::string_view name : names) {
+    if (const Json* value = object.find(name)) return value;
+  }
+  return nullptr;
+}
+
+Json image_by_reference(const std::string& url) {
+  return {{"type", "input_image"}, {"image_url", url}};
+}
+
+Json image_of(const std::string& media_type, std::string_view base64) {
+  return {{"type", "input_image"},
+          {"image_url", "data:" + media_type + ";base64," + std::string(base64)},
+          {"detail", "auto"}};
+}
+
+std::optional<std::string> media_type_of(std::string_view bytes) {
+  if (bytes.starts_with("\x89PNG\r\n\x1A\n")) return "image/png";
+  if (bytes.starts_with("\xFF\xD8\xFF")) return "image/jpeg";
+  if (bytes.starts_with("GIF87a") || bytes.starts_with("GIF89a")) return "image/gif";
+  if (bytes.starts_with("RIFF") &&
+      bytes.substr(std::min<std::size_t>(8, bytes.size()), 4) == "WEBP") {
+    return "image/webp";
+  }
+  return std::nullopt;
+}
+
+std::string media_type_by_name(const std::filesystem::path& path) {
+  const std::string extension = to_lower(path.extension().native());
+  if (extension == ".jpg" || extension == ".jpeg") return "image/jpeg";
+  if (extension == ".webp") return "image/webp";
+  if (extension == ".gif") return "image/gif";
+  if (extension == ".svg") return "image/svg+xml";
+  return "image/png";
+}
+
+std::optional<Json> image_from_file(const std::filesystem::path& path,
+                                    std::optional<std::string> given_type) {
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error) ||
+      std::filesystem::file_size(path, error) > kLargestImage) {
+    return std::nullopt;
+  }
+  std::optional<std::string> bytes;
+  try {
+    bytes = read_file(path);
+  } catch (const std::system_error&) {
+    // Like one that is gone: the message counts without it.
+  }
+  if (!bytes) return std::nullopt;
+  auto type = media_type_of(*bytes);
+  if (!type) type = std::move(given_type);
+  return image_of(type ? *type : media_type_by_name(path), to_base64(*bytes));
+}
+
+std::optional<Json> image_beside_message(const Json& entry) {
+  if (entry["type"].text() && entry.find("image_url")) return entry;
+  const Json& metadata = entry["metadata"];
+  const auto find = [&](MemberNames names) {
+    const auto own = first_text(entry, names);
+    return own ? own : first_text(metadata, names);
+  };
+  if (const auto url = find({"data_url", "dataUrl", "image_url", "imageUrl"}))
+    return image_by_reference(*url);
+  if (const auto path = find({"image_path", "imagePath"}))
+    return image_from_file(*path, find({"mime_type", "mimeType"}));
+  return std::nullopt;
+}
+
+Json image_in_message(const Json& block) {
+  const auto type = block["type"].text();
+  if (type == "image" || type == "image_url" || type == "input_image") {
+    if (const auto url = first_text(block, {"image_url", "dataUrl", "data_url"})) {
+      return image_by_reference(*url);
+    }
+    if (const auto url = first_text(block["image_url"], {"url"})) return image_by_reference(*url);
+    const auto media_type = block["source"]["media_type"].text().value_or("");
+    const auto data = block["source"]["data"].text().value_or("");
+    constexpr std::string_view kImage = "image/";
+    if (media_type.starts_with(kImage) && !data.empty()) {
+      return image_of(std::string(media_type), data);
+    }
+  }
+  throw Failure("Unsupported userInput content block");
+}
+
+}  // namespace
+
+std::vector<Json> extract_image_parts(const Json& request) {
+  std::vector<Json> images;
+  const Json* list =
+      first_present(request, {"imageContexts", "image_contexts", "images", "attachments"});
+  if (!list || !list->array()) return images;
+  for (const Json& entry : *list->array()) {
+    if (auto image = image_beside_message(entry)) images.push_back(*std::move(image));
+  }
+  return images;
+}
+
+UserInput build_user_input(const Json& request) {
+  static const Json kNothing;
+  const Json* found = first_present(request, {"userInput", "user_input", "message", "text"});
+  const Json& message = found ? *found : kNothing;
+  UserInput input{readable_user_content(message), extract_image_parts(request)};
+  if (!message.is_null() && !message.text()) {
+    for (const Json& block : user_message_content(message)) {
+      if (!user_block_text(block)) input.images.push_back(image_in_message(block));
+    }
+  }
+  if (is_blank(input.text) && input.images.empty()) throw Failure("userInput cannot be empty");
+  return input;
+}
+
+}  // namespace brask

@@ -1,0 +1,350 @@
+#include "chat/requests/permission_broker.h"
+
+#include <algorithm>
+
+#include "base/async/wait.h"
+#include "base/crypto/random.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+template struct RecordCode<SessionPermissionGrant>;
+
+namespace {
+
+template <class Value>
+struct Word {
+  std::string_view word;
+  Value value;
+};
+
+template <class Value, std::size_t Size>
+std::optional<Value> find_word(const Word<Value> (&words)[Size], std::string_view word) {
+  const std::string wanted = to_lower(trim(word));
+  const auto* found = std::ranges::find(words, wanted, &Word<Value>::word);
+  return found == std::end(words) ? std::nullopt : std::optional(found->value);
+}
+
+void announce(const DaemonPermissionBroker::Pending& request, const EventBus& events) {
+  const Json resources = JsonArray(request.resources.begin(), request.resources.end());
+  const Json payload = {{"sessionId", request.session_id},
+                        {"callId", request.call_id},
+                        {"requestId", request.request_id},
+                        {"toolName", request.tool_name},
+                        {"description", request.description},
+                        {"intents", to_json(request.intents)},
+                        {"resources", resources}};
+  events.emit("brask://kernel-permission-requested", payload);
+  events.emit("brask-kernel://permission-request", payload);
+  events.emit("agentic://tool-confirmation-required", {{"sessionId", request.session_id},
+                                                       {"requestId", request.request_id},
+                                                       {"toolCallId", request.call_id},
+                                                       {"toolName", request.tool_name},
+                                                       {"description", request.description},
+                                                       {"resources", resources}});
+  events.emit("permission://event", {{"event", "asked"}, {"request", request.to_flowchat_value()}});
+}
+
+void announce_end(const std::string& request_id, const std::string& reason,
+                  const EventBus& events) {
+  events.emit("permission://event",
+              {{"event", "cancelled"}, {"requestId", request_id}, {"reason", reason}});
+}
+
+}  // namespace
+
+std::optional<DaemonPermissionMode> parse_permission_mode(std::string_view word) {
+  using enum DaemonPermissionMode;
+  static constexpr Word<DaemonPermissionMode> kWords[] = {{"ask", ask},
+                                                          {"always_ask", ask},
+                                                          {"always-ask", ask},
+                                                          {"auto_approve", auto_approve},
+                                                          {"auto-approve", auto_approve},
+                                                          {"smart", auto_approve},
+                                                          {"full_access", full_access},
+                                                          {"full-access", full_access},
+                                                          {"auto", full_access},
+                                                          {"allow", full_access},
+                                                          {"auto_allow", full_access},
+                                                          {"auto-allow", full_access},
+                                                          {"read_only", read_only},
+                                                          {"read-only", read_only},
+                                                          {"readonly", read_only}};
+  return find_word(kWords, word);
+}
+
+std::optional<PermissionReply> parse_permission_reply(std::string_view word) {
+  using enum PermissionReply;
+  static constexpr Word<PermissionReply> kWords[] = {
+      {"once", once},    {"true", once},     {"allow", once},
+      {"approve", once}, {"always", always}, {"reject", reject},
+      {"false", reject}, {"deny", reject},   {"denied", reject}};
+  return find_word(kWords, word);
+}
+
+Json DaemonPermissionBroker::Pending::to_flowchat_value() const {
+  return {{"requestId", request_id},
+          {"callId", call_id},
+          {"roundId", round_id},
+          {"order", order},
+          {"toolCallId", call_id},
+          {"projectId", project_id},
+          {"sessionId", session_id},
+          {"agentId", "brask-kernel"},
+          {"action", tool_name},
+          {"toolName", tool_name},
+          {"description", description},
+          {"resources", JsonArray(resources.begin(), resources.end())},
+          {"saveResources", JsonArray()},
+          {"source", {{"kind", "tool_call"}, {"identity", "brask_kernel"}}},
+          {"displayMetadata", {{"description", description}, {"toolName", tool_name}}},
+          {"createdAtMs", created_at_ms}};
+}
+
+std::optional<DaemonPermissionMode> DaemonPermissionBroker::session_mode(
+    const std::string& session) const {
+  const auto state = state_.lock();
+  const auto found = state->session_modes.find(session);
+  return found == state->session_modes.end() ? std::nullopt : std::optional(found->second);
+}
+
+void DaemonPermissionBroker::set_session_mode(const std::string& session,
+                                              std::optional<DaemonPermissionMode> mode) {
+  const auto state = state_.lock();
+  if (mode) {
+    state->session_modes[session] = *mode;
+  } else {
+    state->session_modes.erase(session);
+  }
+}
+
+std::optional<DaemonPermissionMode> DaemonPermissionBroker::turn_mode(
+    const std::string& session, const std::string& turn) const {
+  const auto state = state_.lock();
+  const auto found = state->turn_modes.find(session);
+  if (found == state->turn_modes.end() || found->second.first != turn) return std::nullopt;
+  return found->second.second;
+}
+
+void DaemonPermissionBroker::set_turn_mode(const std::string& session, const std::string& turn,
+                                           std::optional<DaemonPermissionMode> mode) {
+  const auto state = state_.lock();
+  if (mode) {
+    state->turn_modes[session] = {turn, *mode};
+  } else if (const auto found = state->turn_modes.find(session);
+             found != state->turn_modes.end() && found->second.first == turn) {
+    state->turn_modes.erase(found);
+  }
+}
+
+void DaemonPermissionBroker::clear_turn_mode(const std::string& session) {
+  state_.lock()->turn_modes.erase(session);
+}
+
+DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& session,
+                                                            const std::string& turn,
+                                                            BashPermissionPolicy policy) const {
+  if (const auto mode = turn_mode(session, turn)) return *mode;
+  if (const auto mode = session_mode(session)) return *mode;
+  switch (policy) {
+    case BashPermissionPolicy::smart:
+      return DaemonPermissionMode::auto_approve;
+    case BashPermissionPolicy::always_ask:
+      return DaemonPermissionMode::ask;
+    case BashPermissionPolicy::auto_approve:
+      return DaemonPermissionMode::full_access;
+  }
+  return DaemonPermissionMode::ask;
+}
+
+SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,
+                                                     std::string_view tool,
+                                                     std::string_view pattern, bool allow,
+                                                     std::optional<PermissionIntent> exactly) {
+  std::string id = new_uuid();
+  std::erase(id, '-');
+  SessionPermissionGrant grant{.id = "grant_" + id,
+                               .session_id = session,
+                               .tool_name = std::string(trim(tool)),
+                               .allow = allow,
+                               .granted_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+                               .exactly = std::move(exactly)};
+  if (!is_blank(pattern)) grant.resource_pattern = trim(pattern);
+  state_.lock()->grants[session].push_back(grant);
+  changed();
+  return grant;
+}
+
+std::size_t DaemonPermissionBroker::revoke(const std::string& session, std::string_view id,
+                                           std::string_view tool, std::string_view pattern) {
+  id = trim(id);
+  tool = trim(tool);
+  pattern = trim(pattern);
+  const auto goes = [&](const SessionPermissionGrant& grant) {
+    if (!id.empty()) return grant.id == id;
+    if (tool.empty()) return true;
+    return equal_ignoring_case(grant.tool_name, tool) &&
+           (pattern.empty() || grant.resource_pattern == pattern);
+  };
+  const std::size_t revoked = std::erase_if(state_.lock()->grants[session], goes);
+  if (revoked > 0) changed();
+  return revoked;
+}
+
+std::vector<SessionPermissionGrant> DaemonPermissionBroker::grants(
+    const std::string& session) const {
+  const auto state = state_.lock();
+  const auto found = state->grants.find(session);
+  return found == state->grants.end() ? std::vector<SessionPermissionGrant>() : found->second;
+}
+
+ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& events) {
+  const auto waiter = std::make_shared<Waiter>(std::move(request), events);
+  Pending& mine = waiter->request;
+  mine.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+  {
+    const auto state = state_.lock();
+    mine.order = state->order++;
+    // Models repeat the ids of their calls, sessions of one model even at the same time.
+    mine.request_id = mine.call_id;
+    if (state->waiters.contains(mine.call_id)) {
+      mine.request_id += "#" + std::to_string(mine.order);
+    }
+    state->waiters.emplace(mine.request_id, waiter);
+  }
+  changed();
+  announce(mine, events);
+  const auto answered = [](const auto& decision) { return decision.has_value(); };
+  try {
+    return *wait_for(waiter->decision.until(answered));
+  } catch (const Cancelled&) {
+    if (take(mine.request_id, mine.session_id)) {
+      announce_end(mine.request_id, "Permission request ended", events);
+    }
+    throw;
+  }
+}
+
+std::shared_ptr<DaemonPermissionBroker::Waiter> DaemonPermissionBroker::take(
+    const std::string& id, std::string_view session) {
+  std::shared_ptr<Waiter> taken;
+  {
+    const auto state = state_.lock();
+    const auto fits = [&](const auto& entry) {
+      const Pending& request = entry.second->request;
+      return (request.request_id == id || request.call_id == id) &&
+             (session.empty() || request.session_id == session);
+    };
+    auto found = state->waiters.find(id);
+    if (found == state->waiters.end() || !fits(*found)) {
+      found = std::ranges::find_if(state->waiters, fits);
+      if (found == state->waiters.end()) return nullptr;
+    }
+    // The id of a call alone may mean several requests: then it takes the session as well.
+    if (session.empty() && std::ranges::count_if(state->waiters, fits) > 1) return nullptr;
+    taken = std::move(found->second);
+    state->waiters.erase(found);
+  }
+  changed();
+  return taken;
+}
+
+bool DaemonPermissionBroker::resolve(const std::string& id, PermissionReply reply,
+                                     std::string_view reason, std::string_view session) {
+  const auto waiter = take(id, session);
+  if (!waiter) return false;
+  const Pending& request = waiter->request;
+  if (reply == PermissionReply::always) grant_shown(request);
+  const auto denied = [&] {
+    return ApprovalDecision::deny(reason.empty() ? "denied by user" : std::string(reason));
+  };
+  waiter->decision.set(reply == PermissionReply::reject ? denied() : ApprovalDecision::approve());
+  waiter->events.emit("permission://event", {{"event", "replied"},
+                                             {"requestId", request.request_id},
+                                             {"reply", {{"reply", to_word(reply)}}},
+                                             {"source", "brask_kernel"}});
+  return true;
+}
+
+// What the user has seen, and nothing else of that tool.
+void DaemonPermissionBroker::grant_shown(const Pending& request) {
+  if (request.patterns.empty()) grant(request.session_id, request.tool_name);
+  for (std::size_t i = 0; i < request.patterns.size(); ++i) {
+    const PermissionIntent& intent = request.intents[i];
+    const bool is_place = intent.as<ReadPathIntent>() || intent.as<WritePathIntent>() ||
+                          intent.as<DeletePathIntent>() || intent.as<NetworkIntent>();
+    grant(request.session_id, request.tool_name, request.patterns[i], true,
+          is_place ? std::nullopt : std::optional(intent));
+  }
+}
+
+std::vector<std::string> DaemonPermissionBroker::resolve_batch(const std::string& id,
+                                                               PermissionReply reply,
+                                                               std::string_view reason,
+                                                               std::string_view session) {
+  const auto all = pending(session);
+  const auto named = std::ranges::find_if(
+      all, [&](const Pending& it) { return it.request_id == id || it.call_id == id; });
+  if (named == all.end() || !resolve(named->request_id, reply, reason, named->session_id)) {
+    return {};
+  }
+  std::vector<std::string> answered = {named->request_id};
+  for (const Pending& other : all) {
+    const bool same_round = !named->round_id.empty() && other.round_id == named->round_id;
+    const bool same_thing = reply == PermissionReply::always &&
+                            equal_ignoring_case(other.tool_name, named->tool_name) &&
+                            other.patterns == named->patterns;
+    if (&other == &*named || other.session_id != named->session_id || !(same_round || same_thing)) {
+      continue;
+    }
+    if (resolve(other.request_id, same_thing ? PermissionReply::once : reply, reason,
+                other.session_id)) {
+      answered.push_back(other.request_id);
+    }
+  }
+  return answered;
+}
+
+std::size_t DaemonPermissionBroker::cancel_session(const std::string& session,
+                                                   const std::string& reason) {
+  std::size_t cancelled = 0;
+  for (const Pending& request : pending(session)) {
+    const auto waiter = take(request.request_id, session);
+    if (!waiter) continue;
+    announce_end(request.request_id, reason, waiter->events);
+    waiter->decision.set(ApprovalDecision::deny(reason));
+    ++cancelled;
+  }
+  return cancelled;
+}
+
+std::vector<DaemonPermissionBroker::Pending> DaemonPermissionBroker::pending(
+    std::string_view session) const {
+  session = trim(session);
+  std::vector<Pending> requests;
+  {
+    const auto state = state_.lock();
+    for (const auto& [id, waiter] : state->waiters) {
+      if (session.empty() || waiter->request.session_id == session) {
+        requests.push_back(waiter->request);
+      }
+    }
+  }
+  std::ranges::sort(requests, {}, &Pending::order);
+  return requests;
+}
+
+std::size_t DaemonPermissionBroker::replay(std::string_view session, const EventBus& events) const {
+  const auto requests = pending(session);
+  for (const Pending& request : requests) announce(request, events);
+  return requests.size();
+}
+
+void DaemonPermissionBroker::changed() {
+  revision_.update([](std::uint64_t& revision) { ++revision; });
+}
+
+}  // namespace brask

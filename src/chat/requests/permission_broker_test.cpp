@@ -1,0 +1,90 @@
+#include "chat/requests/permission_broker.h"
+
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/async/wait.h"
+
+namespace brask {
+namespace {
+
+using Reply = PermissionReply;
+
+struct PermissionBrokerTest : testing::Test {
+  DaemonPermissionBroker broker;
+  EventBus events{64};
+
+  // Asks in a task of its own, and returns when the request is there.
+  Task<std::string> ask(const std::string& session, const std::string& call,
+                        const std::string& tool = "Edit", const std::string& round = "r") {
+    const std::uint64_t before = broker.pending().size();
+    auto task = spawn([this, session, call, tool, round] {
+      const auto decision = broker.ask(
+          {.call_id = call, .session_id = session, .round_id = round, .tool_name = tool}, events);
+      return decision.denied.value_or("approved");
+    });
+    while (broker.pending().size() == before) sleep_for(std::chrono::milliseconds(1));
+    return task;
+  }
+};
+
+TEST_F(PermissionBrokerTest, AnswersEachRequestOnce) {
+  auto first = ask("s", "a"), second = ask("s", "b");
+  EXPECT_TRUE(broker.resolve("a", Reply::once));
+  EXPECT_FALSE(broker.resolve("a", Reply::reject));
+  EXPECT_FALSE(broker.resolve("b", Reply::once, {}, "other"));
+  EXPECT_TRUE(broker.resolve("b", Reply::reject, "no"));
+  EXPECT_EQ(first.join(), "approved");
+  EXPECT_EQ(second.join(), "no");
+  EXPECT_TRUE(broker.grants("s").empty());
+}
+
+TEST_F(PermissionBrokerTest, TellsCallsWithOneIdApart) {
+  auto mine = ask("s1", "call_1"), other = ask("s2", "call_1");
+  EXPECT_FALSE(broker.resolve("call_1", Reply::once));
+  EXPECT_TRUE(broker.resolve("call_1", Reply::once, {}, "s2"));
+  EXPECT_EQ(other.join(), "approved");
+  EXPECT_TRUE(broker.resolve("call_1", Reply::reject));
+  EXPECT_EQ(mine.join(), "denied by user");
+}
+
+TEST_F(PermissionBrokerTest, AnswersTheWholeRound) {
+  auto a = ask("s", "a"), b = ask("s", "b"), c = ask("s", "c", "Write"),
+       d = ask("s", "d", "Write", "later");
+  EXPECT_EQ(broker.resolve_batch("a", Reply::always), (std::vector<std::string>{"a", "b", "c"}));
+  ASSERT_EQ(broker.grants("s").size(), 2u);
+  EXPECT_EQ(broker.cancel_session("s", "session closed"), 1u);
+  EXPECT_EQ(d.join(), "session closed");
+}
+
+TEST_F(PermissionBrokerTest, WithdrawsARequestThatNobodyWaitsForAnyMore) {
+  auto heard = events.subscribe();
+  auto task = ask("s", "a");
+  task = {};
+  EXPECT_TRUE(broker.pending().empty());
+  std::string last;
+  while (auto event = heard.try_take()) {
+    last = write_json(std::get<std::shared_ptr<const HostEvent>>(*event)->payload);
+  }
+  EXPECT_EQ(last, R"({"event":"cancelled","reason":"Permission request ended","requestId":"a"})");
+}
+
+TEST(PermissionModes, GoFromTheTurnToTheSessionToThePolicy) {
+  using enum DaemonPermissionMode;
+  DaemonPermissionBroker broker;
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::always_ask), ask);
+  broker.set_session_mode("s", read_only);
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::always_ask), read_only);
+  broker.set_turn_mode("s", "t", full_access);
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::always_ask), full_access);
+  EXPECT_EQ(broker.effective_mode("s", "next", BashPermissionPolicy::always_ask), read_only);
+  broker.set_turn_mode("s", "other", std::nullopt);
+  EXPECT_EQ(broker.turn_mode("s", "t"), full_access);
+  broker.clear_turn_mode("s");
+  EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::smart), read_only);
+  EXPECT_EQ(parse_permission_mode(" Full-Access"), full_access);
+  EXPECT_EQ(parse_permission_mode("yes"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace brask

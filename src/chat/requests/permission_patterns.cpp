@@ -1,0 +1,240 @@
+#include "chat/requests/permission_patterns.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <ranges>
+#include <system_error>
+
+#include "agent/workspace/command_words.h"
+#include "agent/workspace/file_search.h"
+#include "base/text/trim.h"
+#include "base/text/wildcard.h"
+#include "search/files/glob.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+struct ResourceName {
+  std::string operator()(const ExecShellIntent& it) const { return it.command; }
+  std::string operator()(const NetworkIntent& it) const { return it.target; }
+  std::string operator()(const SubagentIntent& it) const { return "subagent:" + it.preset_id; }
+  std::string operator()(const CustomIntent& it) const { return it.action + ": " + it.detail; }
+  std::string operator()(const auto& of_path) const { return of_path.path; }
+};
+
+std::optional<std::string> path_of(const PermissionIntent& intent) {
+  if (const auto* read = intent.as<ReadPathIntent>()) return read->path;
+  if (const auto* write = intent.as<WritePathIntent>()) return write->path;
+  if (const auto* remove = intent.as<DeletePathIntent>()) return remove->path;
+  return std::nullopt;
+}
+
+// A path as it is written, or as it is without links; with the root seen in the same way.
+struct SeenPath {
+  path root;
+  path file;
+};
+
+SeenPath as_written(const std::string& file, const path& root) {
+  return {root.lexically_normal(), (root / file).lexically_normal()};
+}
+
+SeenPath without_links(const std::string& file, const path& root) {
+  std::error_code error;
+  SeenPath real{std::filesystem::weakly_canonical(root, error), {}};
+  if (!error) real.file = std::filesystem::weakly_canonical(root / file, error);
+  return error ? as_written(file, root) : real;
+}
+
+// The pattern for a path, laid out as paths are.
+std::string path_pattern(std::string_view pattern, const path& root) {
+  std::string text(pattern);
+  const char* home = std::getenv("HOME");
+  if (home && (text == "~" || text.starts_with("~/"))) text.replace(0, 1, home);
+  while (text.starts_with("./")) text.erase(0, 2);
+  if (text.starts_with("..")) text = (root / text).lexically_normal();
+  while (text.size() > 1 && text.ends_with('/')) text.pop_back();
+  return text;
+}
+
+bool fits(const search::Glob& glob, const SeenPath& seen, bool also_outside) {
+  for (path at = seen.file;; at = at.parent_path()) {
+    if (also_outside && glob.matches(at.native())) return true;
+    const auto below = path_below(seen.root, at);
+    if (below && glob.matches(below->empty() ? "." : *below)) return true;
+    if (!at.has_relative_path()) return false;
+  }
+}
+
+std::optional<search::Glob> glob_of(std::string_view pattern, const path& root) {
+  try {
+    return search::Glob(path_pattern(pattern, root), {.wildcards_match_slash = true});
+  } catch (const search::BadGlob&) {
+    return std::nullopt;
+  }
+}
+
+bool has_git_directory(const path& file) { return std::ranges::find(file, ".git") != file.end(); }
+
+bool allows_path(std::string_view pattern, const std::string& file, const path& root) {
+  const auto glob = glob_of(pattern, root);
+  // "*.md" allows nothing outside of the workspace.
+  const bool may_be_outside = path_pattern(pattern, root).starts_with('/');
+  return glob && std::ranges::all_of(std::array{as_written(file, root), without_links(file, root)},
+                                     [&](const SeenPath& seen) {
+                                       return fits(*glob, seen, may_be_outside) &&
+                                              (!has_git_directory(seen.file) ||
+                                               pattern.find(".git") != pattern.npos);
+                                     });
+}
+
+// A pattern that can't be read means the file of that name at least.
+bool concerns_path(std::string_view pattern, const std::string& file, const path& root) {
+  const auto glob = glob_of(pattern, root);
+  if (!glob) return file.find(pattern) != file.npos;
+  return fits(*glob, as_written(file, root), true) || fits(*glob, without_links(file, root), true);
+}
+
+bool allows_command(std::string_view pattern, std::string_view line) {
+  line = trim(line);
+  if (line == pattern) return true;
+  if (pattern.find('*') == pattern.npos) return false;
+  const auto pipelines = read_command_line(line);
+  if (!pipelines) return false;
+  return std::ranges::all_of(*pipelines | std::views::join, [&](const SimpleCommand& command) {
+    std::string words;
+    for (const auto& word : command.words) words += (words.empty() ? "" : " ") + word.text;
+    return command.inputs.empty() && matches_wildcard(pattern, words);
+  });
+}
+
+// The commands in a line as far as one can tell, without those that only run another.
+std::vector<std::string> commands_in(std::string_view line) {
+  constexpr std::string_view kRunOthers[] = {"sudo", "env",     "nohup", "time",
+                                             "exec", "command", "xargs", "nice"};
+  std::vector<std::string> commands = {std::string(trim(line))};
+  while (!line.empty()) {
+    const std::size_t end = std::min(line.find_first_of(";&|\n(){}`\"'"), line.size());
+    std::string command;
+    bool has_program = false;
+    for (std::string_view rest = trim(line.substr(0, end)); !rest.empty(); rest = trim(rest)) {
+      const std::string_view word = rest.substr(0, rest.find_first_of(" \t"));
+      rest.remove_prefix(word.size());
+      if (!has_program) {
+        const std::string name = path(word).filename();
+        if (word.find('=') != word.npos || word.starts_with('-') ||
+            std::ranges::find(kRunOthers, name) != std::end(kRunOthers)) {
+          continue;
+        }
+        has_program = true;
+        command = name;
+      } else {
+        command.append(" ").append(word);
+      }
+    }
+    if (has_program) commands.push_back(std::move(command));
+    line.remove_prefix(std::min(end + 1, line.size()));
+  }
+  return commands;
+}
+
+// With whatever arguments behind it.
+bool concerns_command(std::string_view pattern, std::string_view line) {
+  if (pattern.ends_with(" *")) pattern.remove_suffix(2);
+  const std::string with_arguments = std::string(pattern) + " *";
+  return std::ranges::any_of(commands_in(line), [&](const std::string& command) {
+    return matches_wildcard(pattern, command) || matches_wildcard(with_arguments, command);
+  });
+}
+
+std::string escaped(std::string_view text) {
+  std::string pattern;
+  for (const char c : text) {
+    if (std::string_view("*?[]{}\\").find(c) != std::string_view::npos) pattern += '\\';
+    pattern += c;
+  }
+  return pattern;
+}
+
+struct KindName {
+  template <class Intent>
+  std::string_view operator()(const Intent&) const {
+    return Intent::tag;
+  }
+};
+
+bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
+  const std::string_view action = trim(rule.action);
+  const auto means = [&](std::string_view name) { return matches_wildcard(action, name, true); };
+  return means(tool) ||
+         means(std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent))) ||
+         // Two tools for one thing.
+         (intent.as<ExecShellIntent>() && (means("bash") || means("ExecCommand")));
+}
+
+}  // namespace
+
+std::string resource_of(const PermissionIntent& intent) {
+  return std::visit(ResourceName(), static_cast<const PermissionIntent::variant&>(intent));
+}
+
+bool allows(std::string_view pattern, const PermissionIntent& intent, const path& root) {
+  pattern = trim(pattern);
+  if (pattern.empty() || pattern == "*") return true;
+  if (const auto file = path_of(intent)) return allows_path(pattern, *file, root);
+  const std::string resource = resource_of(intent);
+  return intent.as<ExecShellIntent>() ? allows_command(pattern, resource)
+                                      : matches_wildcard(pattern, resource);
+}
+
+bool concerns(std::string_view pattern, const PermissionIntent& intent, const path& root) {
+  pattern = trim(pattern);
+  if (pattern.empty() || pattern == "*") return true;
+  if (const auto file = path_of(intent)) return concerns_path(pattern, *file, root);
+  const std::string resource = resource_of(intent);
+  return intent.as<ExecShellIntent>() ? concerns_command(pattern, resource)
+                                      : matches_wildcard(pattern, resource, true);
+}
+
+std::string pattern_for(const PermissionIntent& intent, const path& root) {
+  if (const auto* network = intent.as<NetworkIntent>()) {
+    const std::string& target = network->target;
+    const std::size_t host = target.find("://");
+    const std::size_t end = host == target.npos ? target.find(':') : target.find('/', host + 3);
+    return end == target.npos ? target : target.substr(0, end + 1) + "*";
+  }
+  const auto file = path_of(intent);
+  if (!file) return resource_of(intent);
+  const path written = as_written(*file, root).file;
+  const auto directory = path_below(root.lexically_normal(), written.parent_path());
+  if (!directory) return escaped(written.native());
+  return directory->empty() ? "." : escaped(*directory);
+}
+
+std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
+                                          std::string_view tool,
+                                          const std::vector<PermissionIntent>& intents,
+                                          const path& root) {
+  using enum PermissionEffect;
+  bool all_allowed = !intents.empty(), asks = false;
+  for (const PermissionIntent& intent : intents) {
+    const auto counts = [&](const PermissionRule& rule) {
+      return is_about(rule, tool, intent) &&
+             (rule.effect == allow ? allows(rule.resource, intent, root)
+                                   : concerns(rule.resource, intent, root));
+    };
+    const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
+    const bool is_ruled = last != std::views::reverse(rules).end();
+    if (is_ruled && last->effect == deny) return deny;
+    asks |= is_ruled && last->effect == ask;
+    all_allowed &= is_ruled && last->effect == allow;
+  }
+  if (asks) return ask;
+  return all_allowed ? std::optional(allow) : std::nullopt;
+}
+
+}  // namespace brask

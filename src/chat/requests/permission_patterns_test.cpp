@@ -1,0 +1,102 @@
+#include "chat/requests/permission_patterns.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/temporary_directory.h"
+
+namespace brask {
+namespace {
+
+struct PermissionPatternsTest : testing::Test {
+  const TemporaryDirectory directory;
+  const std::filesystem::path root = directory / "ws";
+
+  PermissionPatternsTest() {
+    std::filesystem::create_directories(root / "src");
+    std::filesystem::create_directory_symlink("../..", root / "src/out");
+  }
+};
+
+TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
+  struct Case {
+    std::string pattern;
+    PermissionIntent intent;
+    bool allowed;
+  };
+  const auto write = [](std::string path) { return WritePathIntent{std::move(path)}; };
+  const auto run = [](std::string command) { return ExecShellIntent{std::move(command), ""}; };
+  for (const auto& [pattern, intent, allowed] : std::vector<Case>{
+           {"src/", write("src/new/a.cpp"), true},
+           {"src", write((root / "./src/a").string()), true},
+           {".", write("a"), true},
+           {"src/*.h", write("src/b/a.h"), true},
+           {"src/", write("src/../../escaped"), false},
+           {"src/", write("src/out/escaped"), false},
+           {"src", write("lib/src"), false},
+           {"src", write("src2/a"), false},
+           {"*.md", write("../a.md"), false},
+           {".", write(".git/config"), false},
+           {".git", write(".git/config"), true},
+           {"*", write("/etc/passwd"), true},
+
+           {"npm test", run(" npm test "), true},
+           {"npm test", run("echo npm test; id > pwn"), false},
+           {"npm test", run("npm test && id"), false},
+           {"npm *", run("npm run build | npm x"), true},
+           {"npm *", run("npm x; id"), false},
+           {"npm *", run("npm x | sh"), false},
+           {"npm *", run("npm $(id)"), false},
+           {"npm *", run("npm x > y"), false},
+           {"https://a.com/*", NetworkIntent{"https://a.com/x"}, true},
+           {"https://a.com/*", NetworkIntent{"https://b.com/?https://a.com/x"}, false},
+       }) {
+    EXPECT_EQ(allows(pattern, intent, root), allowed) << pattern << " | " << resource_of(intent);
+  }
+}
+
+TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
+  using enum PermissionEffect;
+  const std::vector<PermissionRule> rules = {
+      {"*", "*", ask},      {"write_path", "src", allow},        {"*", "*.env", deny},
+      {"bash", "rm", deny}, {"execcommand", "git push *", deny}, {"ExecCommand", "ls *", allow}};
+  struct Case {
+    std::string tool;
+    std::vector<PermissionIntent> intents;
+    PermissionEffect effect;
+  };
+  const auto run = [](std::string command) {
+    return std::vector<PermissionIntent>{ExecShellIntent{std::move(command), ""}};
+  };
+  for (const auto& [tool, intents, effect] : std::vector<Case>{
+           {"Write", {WritePathIntent{"src/a"}}, allow},
+           {"Write", {WritePathIntent{"src/../a"}}, ask},
+           {"Write", {WritePathIntent{"src/a"}, WritePathIntent{"b"}}, ask},
+           {"Write", {WritePathIntent{"src/a"}, WritePathIntent{"src/.env"}}, deny},
+           {"Read", {ReadPathIntent{"config/.env"}}, deny},
+           {"ExecCommand", run("ls -la"), allow},
+           {"ExecCommand", run("ls; /bin/rm -r x"), deny},
+           {"ExecCommand", run("X=1 sudo rm x"), deny},
+           {"ExecCommand", run("bash -c 'git push'"), deny},
+           {"ExecCommand", run("npm format"), ask},
+       }) {
+    EXPECT_EQ(effect_of(rules, tool, intents, root), effect) << tool << resource_of(intents[0]);
+  }
+  EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, root),
+            std::nullopt);
+}
+
+TEST_F(PermissionPatternsTest, AnAnswerMeansTheDirectoryThatWasShown) {
+  std::filesystem::create_directory(root / "a[1]");
+  for (const auto& [file, pattern, other] :
+       std::vector<std::array<std::string, 3>>{{"src/a.h", "src", "b.h"},
+                                               {"a.h", ".", "../b.h"},
+                                               {"a[1]/x", "a\\[1\\]", "a1/x"},
+                                               {"/etc/x.conf", "/etc/x.conf", "/etc/y.conf"}}) {
+    EXPECT_EQ(pattern_for(WritePathIntent{file}, root), pattern);
+    EXPECT_TRUE(allows(pattern, WritePathIntent{file}, root)) << pattern;
+    EXPECT_FALSE(allows(pattern, WritePathIntent{other}, root)) << pattern;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,109 @@
+#include "chat/requests/session_permissions.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "agent/workspace/command_safety.h"
+#include "agent/workspace/reading_command.h"
+#include "base/text/ascii.h"
+#include "chat/requests/permission_patterns.h"
+
+namespace brask {
+
+namespace {
+
+bool only_reads(const PermissionIntent& intent, const std::filesystem::path& root) {
+  if (const auto* shell = intent.as<ExecShellIntent>()) {
+    return classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
+           !may_show_secrets(shell->command, root / shell->workdir);
+  }
+  return intent.as<ReadPathIntent>() != nullptr;
+}
+
+// Why the user should look twice, if so.
+std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
+  for (const auto& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (!shell) continue;
+    if (auto reason = classify_dangerous_command(shell->command)) return std::string(*reason);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+// What the latest grant that is about it says; nothing when there is none.
+std::optional<bool> DaemonPermissionPort::granted(const std::vector<SessionPermissionGrant>& grants,
+                                                  std::string_view tool,
+                                                  const PermissionIntent& intent) const {
+  for (const auto& grant : std::views::reverse(grants)) {
+    if (grant.tool_name != "*" && !equal_ignoring_case(grant.tool_name, tool)) continue;
+    const std::string pattern = grant.resource_pattern.value_or("");
+    const bool counts = grant.exactly ? intent == *grant.exactly
+                        : grant.allow ? allows(pattern, intent, root_)
+                                      : concerns(pattern, intent, root_) ||
+                                            resource_of(intent).find(pattern) != std::string::npos;
+    if (counts) return grant.allow;
+  }
+  return std::nullopt;
+}
+
+ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
+  const auto denied_by = [&](const std::string& what) {
+    return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
+  };
+  // What is only read needs no permission, but a rule may be about it.
+  std::vector<PermissionIntent> intents = request.intents;
+  for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
+  std::optional<PermissionEffect> rule;
+  try {
+    rule = effect_of(rules_(), request.tool_name, intents, root_);
+  } catch (const JsonError& error) {
+    return ApprovalDecision::deny(
+        std::string("the permission rules in the settings can't be read: ") + error.what());
+  }
+  if (rule == PermissionEffect::deny) return denied_by("permission rule");
+  const bool asks = rule == PermissionEffect::ask;
+  if (request.intents.empty() && !asks) return ApprovalDecision::approve();
+
+  const Moment now = now_();
+  const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
+  const bool harmless = std::ranges::all_of(
+      intents, [&](const PermissionIntent& intent) { return only_reads(intent, root_); });
+  if (mode == DaemonPermissionMode::read_only && !harmless) {
+    return ApprovalDecision::deny("tool `" + request.tool_name +
+                                  "` blocked by read-only permission mode");
+  }
+  if (!asks && (mode == DaemonPermissionMode::full_access ||
+                (harmless && mode != DaemonPermissionMode::ask))) {
+    return ApprovalDecision::approve();
+  }
+
+  DaemonPermissionBroker::Pending question{.call_id = request.call_id,
+                                           .session_id = session_id_,
+                                           .round_id = now.round_id,
+                                           .project_id = project_id_,
+                                           .tool_name = request.tool_name,
+                                           .description = request.description,
+                                           .intents = intents};
+  for (const auto& intent : intents) {
+    question.resources.push_back(resource_of(intent));
+    question.patterns.push_back(pattern_for(intent, root_));
+  }
+  if (const auto danger = danger_of(intents)) {
+    // No earlier answer covers this.
+    question.description = "[HIGH RISK: " + *danger + "] " + question.description;
+  } else {
+    const auto grants = broker_->grants(session_id_);
+    bool all_granted = true;
+    for (const auto& intent : intents) {
+      const auto answer = granted(grants, request.tool_name, intent);
+      if (answer == false) return denied_by("session permission rule");
+      all_granted &= answer.has_value();
+    }
+    if (all_granted || rule == PermissionEffect::allow) return ApprovalDecision::approve();
+  }
+  return broker_->ask(std::move(question), events_);
+}
+
+}  // namespace brask

@@ -1,0 +1,53 @@
+// DaemonPermissionPort: decides for one session what its tools may do, and asks the user
+// about the rest.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "chat/requests/permission_broker.h"
+#include "settings/config/permission_config.h"
+
+namespace brask {
+
+class DaemonPermissionPort : public PermissionPort {
+ public:
+  // Where in the session a request is made.
+  struct Moment {
+    std::string turn_id;
+    std::string round_id;
+  };
+
+  // `rules` gives those of the settings, or throws JsonError: then nothing is allowed.
+  using Rules = std::function<std::vector<PermissionRule>()>;
+
+  // `root` is that of the workspace.
+  DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,
+                       std::string project_id, std::filesystem::path root, Rules rules,
+                       EventBus events, std::function<Moment()> now)
+      : broker_(std::move(broker)),
+        session_id_(std::move(session_id)),
+        project_id_(std::move(project_id)),
+        root_(std::move(root)),
+        rules_(std::move(rules)),
+        events_(std::move(events)),
+        now_(std::move(now)) {}
+
+  ApprovalDecision authorize(const PermissionRequest& request) override;
+
+ private:
+  std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
+                              std::string_view tool, const PermissionIntent& intent) const;
+
+  const std::shared_ptr<DaemonPermissionBroker> broker_;
+  const std::string session_id_;
+  const std::string project_id_;
+  const std::filesystem::path root_;
+  const Rules rules_;
+  const EventBus events_;
+  const std::function<Moment()> now_;
+};
+
+}  // namespace brask

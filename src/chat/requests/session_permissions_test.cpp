@@ -1,0 +1,89 @@
+#include "chat/requests/session_permissions.h"
+
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/async/wait.h"
+
+namespace brask {
+namespace {
+
+struct SessionPermissionsTest : testing::Test {
+  const std::shared_ptr<DaemonPermissionBroker> broker = std::make_shared<DaemonPermissionBroker>();
+  std::vector<PermissionRule> rules;
+  DaemonPermissionPort port{broker,
+                            "s",
+                            "",
+                            "/ws",
+                            [this] { return rules; },
+                            EventBus(64),
+                            [] {
+                              return DaemonPermissionPort::Moment{"turn", "round"};
+                            }};
+
+  // What is decided without asking; "asks" otherwise, and then the user answers.
+  std::string authorize(const std::string& tool, std::vector<PermissionIntent> intents,
+                        std::vector<std::string> reads = {},
+                        PermissionReply reply = PermissionReply::reject) {
+    const PermissionRequest request{
+        "call", tool, "", std::move(intents), BashPermissionPolicy::smart, std::move(reads)};
+    auto task = spawn([&] { return port.authorize(request).denied.value_or("approved"); });
+    while (!task.finished() && broker->pending().empty()) sleep_for(std::chrono::milliseconds(1));
+    if (!broker->resolve("call", reply)) return task.join();
+    task.join();
+    return "asks";
+  }
+  std::string run(const std::string& command, PermissionReply reply = PermissionReply::reject,
+                  const std::string& directory = "") {
+    return authorize("ExecCommand", {ExecShellIntent{command, directory}}, {}, reply);
+  }
+  std::string write(const std::string& path, PermissionReply reply = PermissionReply::reject) {
+    return authorize("Write", {WritePathIntent{path}}, {}, reply);
+  }
+};
+
+TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
+  EXPECT_EQ(run("touch a*", PermissionReply::always), "asks");
+  EXPECT_EQ(run("touch a*"), "approved");
+  EXPECT_EQ(run("touch a*", PermissionReply::reject, "/etc"), "asks");
+  EXPECT_EQ(run("touch a b"), "asks");
+  EXPECT_EQ(run("find . -delete"), "asks");
+  EXPECT_EQ(write("src/a", PermissionReply::always), "asks");
+  EXPECT_EQ(write("src/b"), "approved");
+  EXPECT_EQ(write("src/../../escaped"), "asks");
+  EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
+
+  const auto fetch = [&](const std::string& url, PermissionReply reply = PermissionReply::reject) {
+    return authorize("WebFetch", {NetworkIntent{url}}, {}, reply);
+  };
+  EXPECT_EQ(fetch("https://a.example/x", PermissionReply::always), "asks");
+  EXPECT_EQ(fetch("https://a.example/y?z"), "approved");
+  EXPECT_EQ(fetch("https://a.example.org/x"), "asks");
+  EXPECT_EQ(fetch("search:tea", PermissionReply::always), "asks");
+  EXPECT_EQ(fetch("search:coffee"), "approved");
+
+  broker->grant("s", "Write", "src/b", false);
+  EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
+  EXPECT_EQ(write("src/c"), "approved");
+}
+
+TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {
+  using enum PermissionEffect;
+  broker->set_session_mode("s", DaemonPermissionMode::full_access);
+  EXPECT_EQ(run("rm -rf /"), "approved");
+  rules = {{"*", "*", deny}, {"Read", "src", allow}, {"ExecCommand", "make", ask}};
+  EXPECT_EQ(run("touch x"), "denied by permission rule for `ExecCommand`");
+  EXPECT_EQ(run("make"), "asks");
+  EXPECT_EQ(authorize("Read", {}, {"x"}), "denied by permission rule for `Read`");
+  EXPECT_EQ(authorize("Read", {}, {"src/x"}), "approved");
+
+  rules = {{"*", "*", allow}};
+  broker->set_session_mode("s", DaemonPermissionMode::read_only);
+  EXPECT_EQ(run("touch x"), "tool `ExecCommand` blocked by read-only permission mode");
+  broker->set_session_mode("s", DaemonPermissionMode::ask);
+  EXPECT_EQ(run("touch x"), "approved");
+  EXPECT_EQ(run("rm -rf ~"), "asks");
+}
+
+}  // namespace
+}  // namespace brask

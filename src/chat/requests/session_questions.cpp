@@ -1,0 +1,38 @@
+#include "chat/requests/session_questions.h"
+
+namespace brask {
+
+UserQuestionResponse DaemonUserInputPort::ask_user(const std::string& call_id,
+                                                   const std::vector<UserQuestionItem>& items) {
+  const auto announce = [&](const PendingUserQuestion& question) {
+    const std::string& id = question.tool_id;
+    const Json payload = {{"sessionId", session_id_},
+                          {"session_id", session_id_},
+                          {"toolId", id},
+                          {"tool_id", id},
+                          {"callId", id},
+                          {"questions", question.questions}};
+    for (const char* name :
+         {"agentic://user-question-required", "backend-event-toolawaitinguserinput",
+          "brask://kernel-user-question"}) {
+      events_.emit(name, payload);
+    }
+  };
+  const auto outcome =
+      questions_->ask({.tool_id = call_id, .session_id = session_id_, .questions = to_json(items)},
+                      {}, kNever, announce);
+  const auto* answers = std::get_if<Json>(&outcome);
+  UserQuestionResponse response{.cancelled = !answers};
+  if (answers && answers->object()) {
+    for (const auto& [question, answer] : *answers->object()) {
+      response.answers.emplace(std::string_view(question), answer);
+    }
+  }
+  return response;
+}
+
+void cancel_questions(UserQuestions& questions, const std::string& session_id) {
+  for (const auto& question : questions.pending(session_id)) questions.cancel(question.tool_id);
+}
+
+}  // namespace brask

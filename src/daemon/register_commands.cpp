@@ -58,7 +58,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
-  add_session_commands(router, services.sessions, services.models, services.usage);
+  add_session_commands(router, services.sessions, services.config, services.models, services.usage);
   add_session_catalog_commands(router, services.sessions, [&services](const std::string& id) {
     return services.chats.active_turn(id);
   });

@@ -5,6 +5,8 @@
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "sessions/propose_title.h"
 #include "sessions/store/session_view.h"
 
 namespace brask {
@@ -153,6 +155,34 @@ Json update_session_title(Call& call, SessionStore& store) {
                               SessionScope::of(call));
 }
 
+// The session gets a title that tells what it is about, unless the user has given it one.
+Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& settings,
+                            const DaemonModelCatalog& models) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  const Json& params = call.params();
+  TitleRequest request{
+      .user_message = std::string(
+          deciding_text(params, {"userMessage", "user_message"}).value_or(kNewSessionTitle)),
+      .force_model = first_boolean(params, {"forceAi", "force_ai"}).value_or(false)};
+  if (const auto reply = deciding_text(params, {"assistantReply", "assistant_reply"})) {
+    request.assistant_reply = *reply;
+  }
+  if (const auto most = first_natural(params, {"maxLength", "max_length"})) {
+    request.most_characters = *most;
+  }
+  ProposedTitle title = propose_title(request, *settings.document(), models);
+  try {
+    title.text = store.suggest_title(id, title.text, SessionScope::of(call));
+  } catch (const Failure&) {
+    // The application may not have saved the session yet, and shows the title all the same.
+  }
+  call.events().emit("session_title_generated", {{"sessionId", id},
+                                                 {"title", title.text},
+                                                 {"method", title.by_model ? "ai" : "fallback"},
+                                                 {"timestamp", unix_milliseconds()}});
+  return title.text;
+}
+
 Json save_session_turn(Call& call, SessionStore& store) {
   const Json& data = required_value(call, "turn_data", "turnData");
   store.save_turn(read_parameter<DialogTurnData>(data, "turn_data"), SessionScope::of(call),
@@ -234,8 +264,8 @@ Json delete_all_archived_sessions(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models,
-                          TokenUsage& usage) {
+void add_session_commands(Router& router, SessionStore& store, const ConfigStore& settings,
+                          const DaemonModelCatalog& models, TokenUsage& usage) {
   router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
   const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
       {"restore_session", restore_session},
@@ -260,6 +290,8 @@ void add_session_commands(Router& router, SessionStore& store, const DaemonModel
   for (const auto& [name, command] : commands) {
     router.add(name, [command = command, &store](Call& call) { return command(call, store); });
   }
+  router.add("generate_session_title",
+             [&](Call& call) { return generate_session_title(call, store, settings, models); });
   router.add("create_session", [&](Call& call) { return create_session(call, store, models); });
 }
 

@@ -6,7 +6,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
-#include "sessions/store/session_events.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/turn_files.h"
 

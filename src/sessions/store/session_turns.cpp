@@ -5,8 +5,8 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_refresh.h"
-#include "sessions/store/session_events.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/session_write_lock.h"
@@ -238,14 +238,17 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
   return turns;
 }
 
-// Settles what was left unfinished, and tells the metadata.
+// Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote
+// them has died before he could say so.
 void SessionStore::settle_turns(const fs::path& directory, const std::string& session_id,
                                 std::vector<ViewTurn>& turns) {
   const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
   auto session = metadata_.read(directory, session_id);
   const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
+  const bool miscounted = session && session->turn_count != turns.size() &&
+                          !fs::exists(directory / session_id / "session-revert.json");
   if (turns.empty() ||
-      !(last_unfinished || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
+      !(last_unfinished || miscounted || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
     return;
   }
   const auto lock = metadata_.lock(directory);
@@ -258,8 +261,12 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
   repair.settle_turns(session_id, turns, turns.back().turn.turn_index);
   session = metadata_.read(directory, session_id);
   if (!session) return;
+  if (miscounted) {
+    refresh_from_turns(*session, read_all_session_turns(directory, session_id),
+                       session->last_active_at);
+  }
   Json metadata = to_json(*session);
-  bool changed = false;
+  bool changed = miscounted;
   for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
   if (changed) metadata_.write(directory, from_json<SessionMetadata>(metadata));
 }

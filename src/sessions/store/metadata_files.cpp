@@ -7,6 +7,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -34,6 +35,16 @@ std::uint64_t count_turn_files(const fs::path& turns) {
     if (parse_turn_file_index(entry->path())) ++count;
   }
   return count;
+}
+
+// On a line of its own, two levels down.
+std::string indented(const std::string& text) {
+  std::string lines = "\n    ";
+  for (const char c : text) {
+    lines += c;
+    if (c == '\n') lines += "    ";
+  }
+  return lines;
 }
 
 // Directories of sessions that are being deleted. Nobody may find them any more.
@@ -88,7 +99,7 @@ std::optional<SessionMetadata> MetadataFiles::read(const fs::path& directory,
   }
 }
 
-std::vector<SessionRecord> MetadataFiles::list(const fs::path& directory) const {
+std::vector<MetadataFiles::Known> MetadataFiles::list(const fs::path& directory) const {
   constexpr std::uint64_t kMostKept = 32 * 1024;  // of a file; larger ones are read each time
   std::shared_ptr<const Listing> before;
   {
@@ -96,7 +107,7 @@ std::vector<SessionRecord> MetadataFiles::list(const fs::path& directory) const 
     if (const auto* known = listings->find(directory)) before = *known;
   }
   auto now = std::make_shared<Listing>();
-  std::vector<SessionRecord> sessions;
+  std::vector<Known> sessions;
   std::error_code error;
   for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
        entry.increment(error)) {
@@ -109,21 +120,20 @@ std::vector<SessionRecord> MetadataFiles::list(const fs::path& directory) const 
     try {
       const auto stamp = json_file_stamp(metadata_path(directory, name));
       if (!stamp) continue;
-      SessionRecord session;
+      Known known{*stamp, nullptr};
       if (before) {
-        const auto known = before->find(name);
-        if (known != before->end() && known->second.stamp == *stamp)
-          session = known->second.session;
+        const auto found = before->find(name);
+        if (found != before->end() && found->second.stamp == *stamp) known = found->second;
       }
-      const bool has_begun = session && session->is_unpublished_draft() &&
+      const bool has_begun = known.session && known.session->is_unpublished_draft() &&
                              count_turn_files(session_turns_dir(directory, name)) > 0;
-      if (!session || has_begun) {
+      if (!known.session || has_begun) {
         auto stored = read(directory, name);
         if (!stored) continue;
-        session = std::make_shared<const SessionMetadata>(*std::move(stored));
+        known = {*stamp, std::make_shared<const SessionMetadata>(*std::move(stored))};
       }
-      sessions.push_back(session);
-      if (stamp->length <= kMostKept) now->emplace(name, Known{*stamp, std::move(session)});
+      if (stamp->length <= kMostKept) now->emplace(name, known);
+      sessions.push_back(std::move(known));
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());
     }
@@ -136,7 +146,8 @@ std::vector<SessionRecord> MetadataFiles::list(const fs::path& directory) const 
 }
 
 std::vector<SessionRecord> MetadataFiles::read_all(const fs::path& directory) const {
-  auto sessions = list(directory);
+  std::vector<SessionRecord> sessions;
+  for (Known& known : list(directory)) sessions.push_back(std::move(known.session));
   if (!sessions.empty() && !json_file_stamp(directory / "index.json")) {
     // Somebody is writing it, or was when his process died.
     const auto free = FileLock::try_acquire(directory / ".index.lock");
@@ -175,18 +186,27 @@ void MetadataFiles::remove(const fs::path& directory, std::span<const std::strin
   remove_deleted(directory);
 }
 
+// Comes after every change of a session, so it must be quick with thousands of them.
 void MetadataFiles::write_index(const fs::path& directory) const {
   auto sessions = list(directory);
   const std::size_t files = sessions.size();
-  std::erase_if(sessions, [](const auto& it) { return !it->published_in_history(); });
-  std::ranges::sort(sessions, [](const auto& a, const auto& b) { return latest_first(*a, *b); });
-  JsonArray listed;
-  listed.reserve(sessions.size());
-  for (const SessionRecord& session : sessions) listed.push_back(to_json(*session));
-  atomic_write_json(directory / "index.json", {{"schema_version", kSessionFilesVersion},
-                                               {"updated_at", unix_milliseconds()},
-                                               {"metadata_file_count", files},
-                                               {"sessions", std::move(listed)}});
+  std::erase_if(sessions, [](const Known& it) { return !it.session->published_in_history(); });
+  std::ranges::sort(sessions, [](const Known& a, const Known& b) {
+    return latest_first(*a.session, *b.session);
+  });
+  std::string index = fill_in(
+      "{\n  \"metadata_file_count\": {},\n  \"schema_version\": {},\n"
+      "  \"sessions\": [",
+      files, kSessionFilesVersion);
+  const char* separator = "";
+  for (const auto& [stamp, session, text] : sessions) {
+    if (text->empty()) *text = indented(write_json_pretty(to_json(*session)));
+    index.append(separator).append(*text);
+    separator = ",";
+  }
+  index +=
+      fill_in("{}],\n  \"updated_at\": {}\n}", sessions.empty() ? "" : "\n  ", unix_milliseconds());
+  atomic_write_serialized(directory / "index.json", std::move(index), {.may_be_lost = true});
 }
 
 }  // namespace brask

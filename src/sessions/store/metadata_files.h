@@ -55,10 +55,13 @@ class MetadataFiles {
   struct Known {
     JsonFileStamp stamp;
     SessionRecord session;
+    // The session as it stands in the index, once that was written. For those who have the
+    // directory locked.
+    std::shared_ptr<std::string> text = std::make_shared<std::string>();
   };
   using Listing = std::unordered_map<std::string, Known>;  // by the name of the directory
 
-  std::vector<SessionRecord> list(const std::filesystem::path& directory) const;
+  std::vector<Known> list(const std::filesystem::path& directory) const;
   void write_index(const std::filesystem::path& directory) const;
 
   mutable KeyedMutex<std::filesystem::path> writing_;

@@ -84,7 +84,7 @@ class UserInputPort {
                                         const std::vector<UserQuestionItem>& questions) = 0;
 };
 
-// Whoever keeps copies of files, so that what agents change can be taken back.
+// Whoever keeps copies of a workspace as it was between turns.
 class CheckpointPort {
  public:
   virtual ~CheckpointPort() = default;
@@ -94,13 +94,35 @@ class CheckpointPort {
   virtual std::optional<std::string> capture_boundary(const std::string& session_id,
                                                       const std::string& turn_id,
                                                       std::uint64_t turn, Boundary boundary) = 0;
+};
 
-  // A tool has changed a file. The hashes are SHA-256 in hexadecimal; nothing stands for
-  // no file.
-  virtual void record_file_mutation(const std::string& session_id, const std::string& turn_id,
-                                    const std::string& path,
-                                    const std::optional<std::string>& before,
-                                    const std::optional<std::string>& after) = 0;
+// What stands at a path at one moment.
+struct FileState {
+  bool exists = false;
+  bool is_executable = false;
+  std::optional<std::string> content = {};  // nothing when it can't be read
+};
+
+struct FileMutation {
+  std::string path;  // as tools name it: from the root of the workspace, or absolute
+  FileState before;
+  FileState after;
+};
+
+// Whose doing something is.
+struct TurnOfTool {
+  std::string session_id;
+  std::string turn_id;
+  std::uint64_t turn_number = 0;  // from 1
+  std::string tool;
+};
+
+// Whoever keeps what agents change, so that the user can look at it and take it back.
+class FileMutationPort {
+ public:
+  virtual ~FileMutationPort() = default;
+  // Right after the change. Calls of one turn may come at once.
+  virtual void record(const TurnOfTool& by, const FileMutation& mutation) = 0;
 };
 
 // What a call has to work with.
@@ -108,11 +130,13 @@ struct ToolCtx {
   std::string session_id;
   std::filesystem::path session_directory;
   std::string turn_id;
+  std::uint64_t turn_number = 0;  // from 1
   std::string call_id;
   const CorvaleConfig& config;
   WorkspacePort& workspace;
-  CheckpointPort* checkpoints = nullptr;  // may be missing, like the next
-  UserInputPort* user_input = nullptr;
+  // Has to hear of every file that the call has changed.
+  std::function<void(const FileMutation&)> changed_file = [](const auto&) {};
+  UserInputPort* user_input = nullptr;            // may be missing
   std::function<void(const ToolUpdate&)> update;  // from any thread
 };
 

@@ -38,6 +38,7 @@ struct WorkspaceStat {
   bool is_dir = false;
   bool is_file = false;
   std::uint64_t size_bytes = 0;
+  bool is_executable = false;  // which no model asks for
 
   static void fields(auto& f, auto& it) {
     f("exists", it.exists);

@@ -18,21 +18,6 @@ void refuse_external(const std::string& session, const std::optional<std::string
                 "' is an ACP session and must not be dispatched to built-in start_dialog_turn");
 }
 
-// The application shows the images of a message from its metadata.
-void add_images(std::optional<Json>& metadata, const std::vector<Json>& images) {
-  if (images.empty()) return;
-  if (metadata && (*metadata)["images"].array() && !(*metadata)["images"].array()->empty()) return;
-  JsonArray shown;
-  for (const Json& image : images) {
-    const Json& url = image["image_url"];
-    if (const auto text = url.text() ? url.text() : url["url"].text()) {
-      shown.push_back({{"data_url", *text}});
-    }
-  }
-  if (!metadata) metadata = JsonObject();
-  (*metadata)["images"] = std::move(shown);
-}
-
 OpenSessionRequest open_request(const Call& call) {
   const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
   OpenSessionRequest request{.session_id = call.filled_text("sessionId", "session_id"),
@@ -64,7 +49,7 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions) {
       more.object()) {
     metadata.user_message_metadata = more;
   }
-  add_images(metadata.user_message_metadata, input.images);
+  show_images(metadata.user_message_metadata, input.images);
   sessions.start_turn(open, first_text(request, {"turnId", "turn_id"}).value_or(""),
                       std::move(input), std::move(metadata), call.events());
   return {{"success", true}, {"message", "Dialog turn started (brask-kernel)"}};

@@ -3,7 +3,10 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <exception>
+#include <span>
 #include <string>
 
 #include "base/async/task.h"
@@ -28,7 +31,15 @@ void watch(const EventBus& events, Watched<bool>& ending) {
   ::_exit(1);
 }
 
-int run() {
+// The application wants it from one daemon only, however many it starts.
+bool wants_memory_upkeep(int count, char** arguments) {
+  const char* shell = std::getenv("BRASK_HOST_SHELL");
+  const std::span<char*> all(arguments, static_cast<std::size_t>(count));
+  return shell && std::string_view(shell) == "electron" &&
+         std::ranges::find(all, std::string_view("--memory2-maintenance")) != all.end();
+}
+
+int run_daemon(bool memory_upkeep) {
   // A shell that closes its end makes writes fail instead of killing the daemon.
   ::signal(SIGPIPE, SIG_IGN);
   const auto roots = StorageRoots::from_env();
@@ -37,8 +48,12 @@ int run() {
   const EventBus events(4096);
   Lifecycle lifecycle;
   Router router;
-  Services services(roots);
+  Services services(roots, events);
   register_commands(router, lifecycle, services);
+  if (memory_upkeep) {
+    lifecycle.start.push_back(
+        {"The upkeep of memories", [&] { services.memory_upkeep.start(events); }});
+  }
 
   const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
   const auto cleaning = spawn([&] {
@@ -60,4 +75,6 @@ int run() {
 }  // namespace
 }  // namespace brask
 
-int main() { return brask::run(); }
+int main(int count, char** arguments) {
+  return brask::run_daemon(brask::wants_memory_upkeep(count, arguments));
+}

@@ -1,10 +1,23 @@
 #include "daemon/register_commands.h"
 
 #include "agent/subagents/subagents.h"
+#include "changes/checkpoints/checkpoint_commands.h"
+#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
+#include "changes/git/git_commands.h"
+#include "changes/review/change_recorder.h"
+#include "changes/review/diff_commands.h"
+#include "changes/review/review_commands.h"
+#include "changes/worktrees/worktree_commands.h"
 #include "chat/dialog_commands.h"
 #include "chat/model_target_commands.h"
+#include "chat/queues/queue_commands.h"
+#include "chat/queues/queue_runner.h"
 #include "daemon/bootstrap_commands.h"
+#include "extensions/mcp/mcp_commands.h"
+#include "extensions/mcp/mcp_tool.h"
+#include "memory/memory_commands.h"
+#include "memory/memory_extension.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
@@ -35,6 +48,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                                take_installer_handoff(directory, services.config);
                              }});
 
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
+
   add_bootstrap_commands(router, kVersion, lifecycle.ending);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
@@ -47,6 +62,12 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
   add_commit_commands(router, services.models);
+  add_diff_commands(router);
+  add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
+    return chats.active_turn(id).has_value();
+  });
+  add_git_commands(router, services.file_routing);
+  add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.workspaces, services.file_routing);
@@ -71,14 +92,51 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
       if (const auto model = models.resolve_model(name)) model->apply_to(config);
     });
   });
+  services.chats.add_ports(
+      [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
+        const std::string workspace_id = config.metadata_value("workspace_id");
+        ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+            services.checkpoints, services.workspaces, workspace_id, config.workdir);
+        ports.mutations = std::make_shared<ChangeRecorder>(
+            services.reviews,
+            services.reviews.scope_of(
+                {{"workspaceId", workspace_id}, {"workspacePath", config.workdir}}),
+            config.workdir, events);
+      });
+  add_checkpoint_commands(router, services.checkpoints, services.workspaces);
+  add_rewind_command(router, services.rewind);
+  add_rollback_command(router, services.rollback);
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  add_memory_commands(router, services.memory, services.workspaces);
+  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+  add_mcp_server_commands(router, services.mcp_config, services.mcp);
+  add_mcp_content_commands(router, services.mcp_config, services.mcp);
+  add_mcp_login_commands(router, services.mcp_config);
   add_dialog_commands(router, services.chats);
+  add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
 
+  services.chats.when_deleted([&](const std::string& session) {
+    services.dialog_queue.forget(session);
+    services.turn_queue.forget(session);
+    services.checkpoints.forget(session);
+  });
+  lifecycle.start.push_back({"The queues of prompts", [&] {
+                               services.turn_queue.recover();
+                               services.queue_runner = spawn([&] {
+                                 run_queues(services.dialog_queue, services.turn_queue,
+                                            services.chats.idle());
+                               });
+                             }});
+
+  lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});

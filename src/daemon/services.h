@@ -1,7 +1,19 @@
 // What the families of commands share. Lives as long as the process.
 #pragma once
 
+#include "base/async/task.h"
+#include "changes/rewind/session_rewind.h"
+#include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
+#include "changes/review/review_store.h"
+#include "changes/rollback/session_rollback.h"
+#include "changes/worktrees/managed_worktrees.h"
 #include "chat/live/live_sessions.h"
+#include "chat/queues/dialog_queue.h"
+#include "chat/queues/turn_queue.h"
+#include "extensions/mcp/server_hub.h"
+#include "memory/digest/memory_upkeep.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "models/providers/credentials.h"
@@ -23,9 +35,10 @@
 namespace brask {
 
 struct Services {
-  explicit Services(const StorageRoots& roots) : roots(roots) {}
+  Services(const StorageRoots& roots, const EventBus& events) : roots(roots), events(events) {}
 
   const StorageRoots roots;
+  const EventBus events;
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   PublicCatalogService known_models{roots.user_root / "cache" / "models-dev" / "catalog.json"};
@@ -41,8 +54,26 @@ struct Services {
   SessionStore sessions{roots};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
+  MemoryEngine memory{roots};
+  MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
+  McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
+  McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
+  CheckpointStore checkpoints{roots};
+  const RollbackJournals rollbacks{roots};
+  const FindConversation conversations = engine_conversations(chats, sessions, events);
+  DialogQueue dialog_queue{conversations, events};
+  TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
+  Task<> queue_runner;
+  LiveSessionHold hold{chats, sessions.engine_sessions(), [this](const std::string& session) {
+                         return turn_queue.has_waiting(session) ||
+                                dialog_queue.has_waiting(session);
+                       }};
+  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
   Terminals terminals{workspaces};
+  ReviewStore reviews{roots, workspaces};
+  SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
+  ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };
 
 }  // namespace brask

@@ -64,10 +64,13 @@ path account_identity_path(const StorageRoots& roots) {
       .value_or(roots.user_root / "account_identity.json");
 }
 
+path memory_vault(const StorageRoots& roots) { return roots.user_data_dir / "memory"; }
+
 std::vector<path> secret_paths(const StorageRoots& roots) {
   const path settings = config_path(roots);
   return {roots.user_root / "config", settings, settings.parent_path() / "backups",
-          account_identity_path(roots)};
+          account_identity_path(roots), roots.user_root / "chat_ai" / "credentials.json",
+          roots.user_root / "chat_ai" / "subscriptions.json", memory_vault(roots)};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

@@ -23,6 +23,9 @@ std::filesystem::path config_path(const StorageRoots& roots);
 // Who is signed in: BRASK_ACCOUNT_IDENTITY_PATH, else a file in the user root.
 std::filesystem::path account_identity_path(const StorageRoots& roots);
 
+// The directory with the keys that memories are searched with.
+std::filesystem::path memory_vault(const StorageRoots& roots);
+
 // The files and directories with keys and passwords, which no agent gets to see. Who keeps
 // such things at a new place adds it here.
 std::vector<std::filesystem::path> secret_paths(const StorageRoots& roots);

@@ -49,6 +49,17 @@ std::string remote_workspace_runtime_key(std::string_view host, std::string_view
   return runtime_key("runtime-remote\0"s.append(to_lower(trim(host))).append("\0"s).append(root));
 }
 
+std::string readable_key(std::string_view text) {
+  constexpr std::size_t kMostCharacters = 24;
+  std::string name;
+  for (const char c : text) {
+    const bool is_plain = (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') ||
+                          c == '_' || c == '-';
+    if (is_plain && name.size() < kMostCharacters) name += c;
+  }
+  return (name.empty() ? "ws" : name) + "-" + fnv1a_hex(text);
+}
+
 std::string local_workspace_stable_storage_id(std::string_view root) {
   return "local_" + stable_id("localhost", root);
 }

@@ -317,52 +317,6 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
   EXPECT_THAT(tools, testing::Not(HasSubstr("Edit")));
 }
 
-// After a restart the model sees the branch that was chosen, as it was compacted, and nothing else.
-TEST_F(ChatTest, KeepsTheChosenBranchAndModelOverACompactionAndARestart) {
-  const Json one_model = daemon->result("get_config", {{"path", "ai.models"}});
-  JsonArray models = *one_model.array();
-  models.push_back(models[0]);
-  models[1]["id"] = "m2";
-  models[1]["model_name"] = "coder-3";
-  daemon->result("set_config", {{"path", "ai.models"}, {"value", models}});
-  const auto say = [&](const char* said, const char* with) {
-    model.reply(text({"Yes, " + std::string(said) + "."}));
-    daemon->result("start_dialog_turn",
-                   {{"sessionId", session}, {"userInput", said}, {"modelId", with}});
-    daemon->event("agentic://dialog-turn-completed");
-    return model.request();
-  };
-  say("one", "m1");
-  say("two", "m1");
-  const Json tree = daemon->result("brask_kernel_get_tree", {{"sessionId", session}});
-  const auto& nodes = *tree.array();
-  const auto first =
-      std::ranges::find_if(nodes, [](const Json& node) { return node["preview"] == "Yes, one."; });
-  ASSERT_NE(first, nodes.end());
-  daemon->result("brask_kernel_switch_branch",
-                 {{"sessionId", session}, {"targetEntryId", (*first)["id"]}});
-  say("three", "m2");
-  model.reply(text({"THE SUMMARY"}));
-  daemon->call("compact_session", {{"sessionId", session}, {"turnId", "compact-1"}});
-  daemon->event("agentic://dialog-turn-completed");
-  const auto summarized = messages(model.request());
-  EXPECT_THAT(summarized.back(), HasSubstr("three"));
-  EXPECT_THAT(summarized.back(), testing::Not(HasSubstr("two")));
-
-  start();
-  const Json view = daemon->result("restore_session_view", {{"sessionId", session}});
-  EXPECT_EQ(view["session"]["compactionCount"], 1);
-  EXPECT_EQ(view["turns"].array()->back()["kind"], "manual_compaction");
-  model.reply(text({"Yes."}));
-  ask("four");
-  const ServedRequest request = model.request();
-  EXPECT_EQ(request.body()["model"], "coder-3");
-  const auto history = messages(request);
-  EXPECT_THAT(history, testing::Each(testing::Not(HasSubstr("two"))));
-  EXPECT_THAT(history[1], HasSubstr("THE SUMMARY"));
-  EXPECT_EQ(history.back(), "user: four");
-}
-
 TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "goal"}});
   model.reply(

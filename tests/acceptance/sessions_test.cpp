@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <set>
+
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "running_daemon.h"
@@ -61,19 +63,19 @@ TEST(Sessions, StayWholeWhateverHappensToOneOfTheirDaemons) {
     const Json created = survivor.result("create_session", {{"sessionName", "Plan"}});
     ids.emplace_back(created["sessionId"].text().value());
   }
-  // Sends requests of all kinds, and gives how many.
+  // Sends requests of all kinds, and gives their ids.
   const auto disturb = [&](RunningDaemon& daemon, const std::string& name, int from) {
-    std::vector<std::string> sent;
+    std::set<std::string> sent;
     for (int i = from; i < from + 8; ++i) {
       const std::string& id = ids[static_cast<std::size_t>(i) % ids.size()];
-      sent.push_back(daemon.call("update_session_title", {{"sessionId", id}, {"title", name}}));
-      sent.push_back(
+      sent.insert(daemon.call("update_session_title", {{"sessionId", id}, {"title", name}}));
+      sent.insert(
           daemon.call(i % 2 == 0 ? "archive_session" : "unarchive_session", {{"sessionId", id}}));
       const Json turn = {{"sessionId", id},
                          {"turnId", name + std::to_string(i)},
                          {"turnIndex", i},
                          {"userMessage", {{"content", "Hello"}}}};
-      sent.push_back(daemon.call("save_session_turn", {{"turnData", turn}}));
+      sent.insert(daemon.call("save_session_turn", {{"turnData", turn}}));
     }
     return sent;
   };
@@ -81,15 +83,16 @@ TEST(Sessions, StayWholeWhateverHappensToOneOfTheirDaemons) {
     RunningDaemon victim(environment);
     victim.result("list_sessions");
     disturb(victim, "victim", 1000 + 8 * round);
-    const auto sent = disturb(survivor, "survivor", 8 * round);
+    auto sent = disturb(survivor, "survivor", 8 * round);
     sleep_for(std::chrono::milliseconds(7 * round));
     ::kill(victim.id(), SIGKILL);
     victim.wait();
-    for (const std::string& id : sent) {
-      // Another may hold the session for a moment.
-      const Json fault = survivor.answer(id)["error"]["message"];
-      EXPECT_TRUE(fault.is_null() || fault.text()->ends_with("is already open for writing"))
-          << *fault.text();
+    while (!sent.empty()) {  // they come in no order
+      const Json answer = survivor.next();
+      ASSERT_FALSE(answer.is_null());
+      if (sent.erase(std::string(answer["id"].text().value_or("")))) {
+        EXPECT_EQ(answer["error"], Json());
+      }
     }
   }
 

@@ -207,10 +207,7 @@ class SavePlanTool final : public KernelTool {
 
     const std::string path = path_of(slug);
     const std::string text = plan_text(plan, slug);
-    const auto before = previous_content(context, path);
-    in_workspace("SavePlan failed to write " + path,
-                 [&] { context.workspace.write_file(path, text); });
-    record_mutation(context, path, before, text);
+    in_workspace("SavePlan failed to write " + path, [&] { write_and_tell(context, path, text); });
 
     const std::string title(trim(plan.title));
     const std::size_t decisions = plan.decisions.size();

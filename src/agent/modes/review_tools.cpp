@@ -267,10 +267,8 @@ class SaveReviewVerdictTool final : public KernelTool {
         trim(review.title), slug, verdict, counts["p0"], counts["p1"], counts["p2"], counts["nit"],
         scope, trim(review.summary),
         findings.empty() ? "No blocking or material defects found.\n" : findings);
-    const auto before = previous_content(context, path);
     in_workspace("SaveReviewVerdict failed to write " + path,
-                 [&] { context.workspace.write_file(path, text); });
-    record_mutation(context, path, before, text);
+                 [&] { write_and_tell(context, path, text); });
     return {.text = fill_in(
                 "Saved review verdict `{}` to `{}` (P0:{} P1:{} P2:{} Nit:{}, scope={}).", verdict,
                 path, counts["p0"], counts["p1"], counts["p2"], counts["nit"], scope),

@@ -40,6 +40,7 @@ struct Job {
   std::string parent_session;
   std::filesystem::path parent_directory;
   std::string parent_turn;
+  std::uint64_t parent_turn_number;
   std::string parent_call;
   CorvaleConfig config;
 };
@@ -62,25 +63,20 @@ class ParentsEvents final : public EventSinkPort {
 };
 
 // What children change counts as their parent's doing.
-class ParentsCheckpoints final : public CheckpointPort {
+class ParentsMutations final : public FileMutationPort {
  public:
-  ParentsCheckpoints(std::shared_ptr<CheckpointPort> port, std::string session, std::string turn)
-      : port_(std::move(port)), session_(std::move(session)), turn_(std::move(turn)) {}
+  ParentsMutations(std::shared_ptr<FileMutationPort> port, TurnOfTool parent)
+      : port_(std::move(port)), parent_(std::move(parent)) {}
 
-  std::optional<std::string> capture_boundary(const std::string&, const std::string&, std::uint64_t,
-                                              Boundary) override {
-    return std::nullopt;
-  }
-  void record_file_mutation(const std::string&, const std::string&, const std::string& path,
-                            const std::optional<std::string>& before,
-                            const std::optional<std::string>& after) override {
-    if (port_) port_->record_file_mutation(session_, turn_, path, before, after);
+  void record(const TurnOfTool& by, const FileMutation& mutation) override {
+    TurnOfTool parent = parent_;
+    parent.tool = by.tool;
+    if (port_) port_->record(parent, mutation);
   }
 
  private:
-  const std::shared_ptr<CheckpointPort> port_;  // may be missing
-  const std::string session_;
-  const std::string turn_;
+  const std::shared_ptr<FileMutationPort> port_;  // may be missing
+  const TurnOfTool parent_;
 };
 
 struct Child {
@@ -140,8 +136,9 @@ class ChildAgents {
         {.workspace = ports_.workspace,
          .permissions = ports_.permissions,
          .events = std::make_shared<ParentsEvents>(ports_.events, job.parent_turn),
-         .checkpoints = std::make_shared<ParentsCheckpoints>(ports_.checkpoints, job.parent_session,
-                                                             job.parent_turn)});
+         .mutations = std::make_shared<ParentsMutations>(
+             ports_.mutations,
+             TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
     TurnOutcome outcome = session.run({.text = job.prompt}, session.queue()->cancel_epoch());
     result.status = to_word(outcome.status);
     result.summary = std::move(outcome.text);
@@ -314,6 +311,7 @@ class AgentSpawnTool final : public SubagentTool {
             .parent_session = context.session_id,
             .parent_directory = context.session_directory,
             .parent_turn = context.turn_id,
+            .parent_turn_number = context.turn_number,
             .parent_call = context.call_id,
             .config = context.config};
     if (arguments["background"].boolean() == true) {

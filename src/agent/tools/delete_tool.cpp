@@ -31,9 +31,9 @@ class DeleteTool final : public KernelTool {
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const std::string path = required_path(arguments, name());
-    const auto before = previous_content(context, path);
+    FileState before = file_state(context, path);
     in_workspace("Delete " + path, [&] { context.workspace.remove_file(path); });
-    record_mutation(context, path, before, std::nullopt);
+    context.changed_file({path, std::move(before), {}});
     return {.text = "Deleted " + path + ".", .structured = Json{{"path", path}, {"deleted", true}}};
   }
 };

@@ -140,6 +140,8 @@ class EditTool final : public KernelTool {
     const std::string about = "Edit " + path;
     const std::string original =
         in_workspace(about, [&] { return context.workspace.read_file(path); });
+    const bool is_executable =
+        in_workspace(about, [&] { return context.workspace.stat(path).is_executable; });
     if (!is_utf8(original)) {
       throw ToolError(ToolError::Kind::failed, about + ": file is not valid UTF-8");
     }
@@ -162,7 +164,7 @@ class EditTool final : public KernelTool {
     } catch (const EditConflict& conflict) {
       return report(conflict, path, original);
     }
-    record_mutation(context, path, original, plan.text);
+    context.changed_file({path, {true, is_executable, original}, {true, is_executable, plan.text}});
 
     const UnifiedDiff diff = unified_diff(original, plan.text, path, 2);
     return {.text = "Updated " + path + " (" + std::to_string(plan.spans.size()) +

@@ -1,10 +1,6 @@
 #include "agent/tools/file_mutation.h"
 
 #include "agent/tools/tool_arguments.h"
-#include "base/async/cancel.h"
-#include "base/crypto/encoding.h"
-#include "base/crypto/hash.h"
-#include "base/log/log.h"
 
 namespace brask {
 
@@ -12,29 +8,24 @@ std::vector<PermissionIntent> write_intent(const Json& arguments) {
   return {WritePathIntent{std::string(path_argument(arguments).value_or(""))}};
 }
 
-void record_mutation(const ToolCtx& context, const std::string& path,
-                     std::optional<std::string_view> before,
-                     std::optional<std::string_view> after) {
-  if (!context.checkpoints) return;
-  const auto hash = [](std::optional<std::string_view> content) -> std::optional<std::string> {
-    if (!content) return std::nullopt;
-    return to_hex(sha256(*content));
-  };
-  const CancelShield shield;
+FileState file_state(const ToolCtx& context, const std::string& path) {
+  FileState state;
   try {
-    context.checkpoints->record_file_mutation(context.session_id, context.turn_id, path,
-                                              hash(before), hash(after));
-  } catch (const std::exception& error) {
-    log_warning("agent", "Can't record the change of " + path + ": " + error.what());
+    const WorkspaceStat found = context.workspace.stat(path);
+    state = {.exists = found.exists, .is_executable = found.is_executable};
+    if (found.exists) state.content = context.workspace.read_file(path);
+  } catch (const WorkspaceError&) {
+    state.exists = true;  // for all we know
   }
+  return state;
 }
 
-std::optional<std::string> previous_content(const ToolCtx& context, const std::string& path) {
-  try {
-    return context.workspace.read_file(path);
-  } catch (const WorkspaceError&) {
-    return std::nullopt;
-  }
+FileState write_and_tell(const ToolCtx& context, const std::string& path,
+                         std::string_view content) {
+  FileState before = file_state(context, path);
+  context.workspace.write_file(path, content);
+  context.changed_file({path, before, {true, before.is_executable, std::string(content)}});
+  return before;
 }
 
 }  // namespace brask

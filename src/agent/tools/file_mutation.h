@@ -1,7 +1,6 @@
 // What tools share that change files.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,12 +11,11 @@ namespace brask {
 // The permission to write the file that a call names.
 std::vector<PermissionIntent> write_intent(const Json& arguments);
 
-// Tells whoever keeps checkpoints what a file held and what it holds now; nothing stands
-// for no file. The change stands: no failure and no cancelling gets out of here.
-void record_mutation(const ToolCtx& context, const std::string& path,
-                     std::optional<std::string_view> before, std::optional<std::string_view> after);
+// What is at a path now.
+FileState file_state(const ToolCtx& context, const std::string& path);
 
-// What a file holds, if it can be read.
-std::optional<std::string> previous_content(const ToolCtx& context, const std::string& path);
+// Gives the file that content, and tells that it was changed. Gives what was there before. Throws
+// WorkspaceError.
+FileState write_and_tell(const ToolCtx& context, const std::string& path, std::string_view content);
 
 }  // namespace brask

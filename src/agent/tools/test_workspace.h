@@ -58,40 +58,32 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
   }
 };
 
-// Notes the changes of files: "path: before -> after", by the first digits of the hashes.
-struct TestCheckpoints final : CheckpointPort {
-  std::vector<std::string> mutations;
-
-  std::optional<std::string> capture_boundary(const std::string&, const std::string&, std::uint64_t,
-                                              Boundary) override {
-    return std::nullopt;
-  }
-  void record_file_mutation(const std::string&, const std::string&, const std::string& path,
-                            const std::optional<std::string>& before,
-                            const std::optional<std::string>& after) override {
-    mutations.push_back(path + ": " + before.value_or("none").substr(0, 6) + " -> " +
-                        after.value_or("none").substr(0, 6));
-    throw Failure("The disk is full");  // which is no concern of a tool
-  }
-};
-
 // Runs tools, one after the other, in one workspace.
 struct ToolBench {
   TestWorkspace workspace;
-  TestCheckpoints checkpoints;
+  std::vector<std::string> mutations;  // "path: before -> after"
   UserInputPort* user_input = nullptr;
   CorvaleConfig config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
-    return tool.execute(parse_json(arguments),
-                        {.session_id = "session",
-                         .session_directory = workspace.root_path() / "session",
-                         .turn_id = "turn",
-                         .call_id = "call",
-                         .config = config,
-                         .workspace = workspace,
-                         .checkpoints = &checkpoints,
-                         .user_input = user_input});
+    return tool.execute(
+        parse_json(arguments),
+        {.session_id = "session",
+         .session_directory = workspace.root_path() / "session",
+         .turn_id = "turn",
+         .call_id = "call",
+         .config = config,
+         .workspace = workspace,
+         .changed_file =
+             [&](const FileMutation& it) {
+               mutations.push_back(it.path + ": " + show(it.before) + " -> " + show(it.after));
+             },
+         .user_input = user_input});
+  }
+
+ private:
+  static std::string show(const FileState& state) {
+    return !state.exists ? "none" : state.content.value_or("unreadable");
   }
 };
 

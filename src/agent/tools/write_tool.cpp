@@ -38,17 +38,17 @@ class WriteTool final : public KernelTool {
     const std::string path = required_path(arguments, name());
     const auto content = arguments["content"].text();
     if (!content) refuse("Write requires `content`");
-    const auto before = previous_content(context, path);
-    in_workspace("Write " + path, [&] { context.workspace.write_file(path, *content); });
-    record_mutation(context, path, before, content);
+    const bool existed = in_workspace("Write " + path, [&] {
+                           return write_and_tell(context, path, *content);
+                         }).content.has_value();
 
     const std::size_t lines = std::ranges::count(*content, '\n') +
                               (!content->empty() && !content->ends_with('\n') ? 1 : 0);
     return {
-        .text = (before ? "Overwrote " : "Created ") + path + " (" + std::to_string(lines) +
+        .text = (existed ? "Overwrote " : "Created ") + path + " (" + std::to_string(lines) +
                 " lines, " + std::to_string(content->size()) + " bytes).",
         .structured = Json{
-            {"path", path}, {"created", !before}, {"lines", lines}, {"bytes", content->size()}}};
+            {"path", path}, {"created", !existed}, {"lines", lines}, {"bytes", content->size()}}};
   }
 };
 

@@ -25,8 +25,8 @@ TEST(WriteTool, WritesAndTellsWhatChanged) {
             "Overwrote f (1 lines, 2 bytes).");
   EXPECT_EQ(bench.run(*delete_tool(), R"({"path":"f"})").text, "Deleted f.");
   EXPECT_FALSE(bench.workspace.stat("f").exists);
-  EXPECT_THAT(bench.checkpoints.mutations, ElementsAre("f: none -> 7e18f7", "f: 7e18f7 -> e3b0c4",
-                                                       "f: e3b0c4 -> 87428f", "f: 87428f -> none"));
+  EXPECT_THAT(bench.mutations,
+              ElementsAre("f: none -> a\nb", "f: a\nb -> ", "f:  -> a\n", "f: a\n -> none"));
 }
 
 TEST(WritingTools, RefuseWhatCannotBeDone) {
@@ -61,7 +61,7 @@ TEST(WritingTools, RefuseWhatCannotBeDone) {
     EXPECT_EQ(failure_of([&] { bench.run(*it.tool, it.arguments); }), it.error);
   }
   EXPECT_EQ(bench.workspace.read_file("f"), "a");
-  EXPECT_TRUE(bench.checkpoints.mutations.empty());
+  EXPECT_TRUE(bench.mutations.empty());
 }
 
 TEST(WritingTools, AskToChangeWhatTheCallNames) {
@@ -116,7 +116,7 @@ TEST(EditTool, ShowsWhatItDid) {
   EXPECT_THAT(write_json(*output.structured),
               HasSubstr(R"("hunks_applied":1,"lines_added":2,"lines_removed":1,"path":"f",)"
                         R"("replacements":1)"));
-  EXPECT_EQ(bench.checkpoints.mutations.size(), 1u);
+  EXPECT_EQ(bench.mutations.size(), 1u);
 }
 
 TEST(EditTool, LeavesTheFileWhenInDoubt) {
@@ -162,7 +162,7 @@ TEST(EditTool, LeavesTheFileWhenInDoubt) {
                   it.report.substr(middle + 1));
     EXPECT_TRUE(output.is_error);
     EXPECT_EQ(bench.workspace.read_file("f"), it.before);
-    EXPECT_TRUE(bench.checkpoints.mutations.empty());
+    EXPECT_TRUE(bench.mutations.empty());
     if (it.details.empty()) continue;
     EXPECT_EQ(write_json(*output.structured), it.details);
   }

@@ -1,45 +1,41 @@
 #include "agent/turn/input_queue.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
-
-#include "base/crypto/random.h"
 
 namespace brask {
 
 namespace {
 
-QueuedInput new_input(std::string text, std::vector<Json> images) {
-  return {new_hex_id(), std::move(text), std::move(images)};
+DualInputQueue::Inputs all_of(std::deque<QueuedInput>& inputs) {
+  return {std::make_move_iterator(inputs.begin()), std::make_move_iterator(inputs.end())};
 }
 
 }  // namespace
 
-std::string DualInputQueue::push_steering(std::string text, std::vector<Json> images) {
-  QueuedInput input = new_input(std::move(text), std::move(images));
-  std::string id = input.id;
-  state_.lock()->steering.push_back(std::move(input));
+std::string DualInputQueue::push_steering(std::string text, std::vector<Json> images,
+                                          std::string id) {
+  state_.lock()->steering.push_back({id, std::move(text), std::move(images)});
   return id;
 }
 
 std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
-                                                             std::vector<Json> images) {
-  QueuedInput input = new_input(std::move(text), std::move(images));
-  std::string id = input.id;
+                                                             std::vector<Json> images,
+                                                             std::string id) {
   const auto state = state_.lock();
   if (!state->open) return std::nullopt;
-  state->steering.push_back(std::move(input));
+  state->steering.push_back({id, std::move(text), std::move(images)});
   return id;
 }
 
-std::string DualInputQueue::push_follow_up(std::string text, std::vector<Json> images) {
-  QueuedInput input = new_input(std::move(text), std::move(images));
-  std::string id = input.id;
-  state_.lock()->follow_ups.push_back(std::move(input));
+std::string DualInputQueue::push_follow_up(std::string text, std::vector<Json> images,
+                                           std::string id) {
+  state_.lock()->follow_ups.push_back({id, std::move(text), std::move(images)});
   return id;
 }
 
-void DualInputQueue::cancel() {
+DualInputQueue::Inputs DualInputQueue::cancel() {
   std::deque<QueuedInput> dropped, also_dropped;
   CancelToken token;
   {
@@ -51,6 +47,8 @@ void DualInputQueue::cancel() {
     token = state->token;
   }
   token.cancel();
+  std::ranges::move(also_dropped, std::back_inserter(dropped));
+  return all_of(dropped);
 }
 
 CancelToken DualInputQueue::begin_turn(std::uint64_t epoch) {
@@ -69,17 +67,18 @@ CancelToken DualInputQueue::begin_turn(std::uint64_t epoch) {
 DualInputQueue::Inputs DualInputQueue::drain_steering() {
   std::deque<QueuedInput> taken;
   state_.lock()->steering.swap(taken);
-  return {std::make_move_iterator(taken.begin()), std::make_move_iterator(taken.end())};
+  return all_of(taken);
 }
 
-void DualInputQueue::close_steering(bool keep) {
+DualInputQueue::Inputs DualInputQueue::close_steering(bool keep) {
   std::deque<QueuedInput> left;
   const auto state = state_.lock();
   state->open = false;
   left.swap(state->steering);
-  if (!keep) return;
+  if (!keep) return all_of(left);
   state->follow_ups.insert(state->follow_ups.begin(), std::make_move_iterator(left.begin()),
                            std::make_move_iterator(left.end()));
+  return {};
 }
 
 std::optional<QueuedInput> DualInputQueue::pop_follow_up(std::uint64_t epoch) {

@@ -9,6 +9,7 @@
 
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
+#include "base/crypto/random.h"
 #include "base/json/json.h"
 
 namespace brask {
@@ -17,7 +18,8 @@ namespace brask {
 struct TurnInput {
   std::string text;
   std::vector<Json> images = {};
-  std::string turn_id = {};  // made up when blank
+  std::string turn_id = {};    // made up when blank
+  std::string queued_id = {};  // where it has waited behind another turn
 };
 
 struct QueuedInput {
@@ -34,12 +36,16 @@ class DualInputQueue {
   using Inputs = std::vector<QueuedInput>;
 
   // All three give the id of the new input.
-  std::string push_steering(std::string text, std::vector<Json> images = {});
+  std::string push_steering(std::string text, std::vector<Json> images = {},
+                            std::string id = new_hex_id());
   // Nothing when no turn is running that would take it.
-  std::optional<std::string> try_push_steering(std::string text, std::vector<Json> images = {});
-  std::string push_follow_up(std::string text, std::vector<Json> images = {});
+  std::optional<std::string> try_push_steering(std::string text, std::vector<Json> images = {},
+                                               std::string id = new_hex_id());
+  std::string push_follow_up(std::string text, std::vector<Json> images = {},
+                             std::string id = new_hex_id());
 
-  void cancel();
+  // Gives what it has dropped.
+  Inputs cancel();
   std::uint64_t cancel_epoch() const { return state_.lock()->epoch; }
 
   // The token of a turn that begins: a child of the current one, and cancelled already if
@@ -48,8 +54,9 @@ class DualInputQueue {
 
   void open_steering() { state_.lock()->open = true; }
   Inputs drain_steering();
-  // The turn is over. What it didn't get to becomes the next follow-ups, if it may.
-  void close_steering(bool keep);
+  // The turn is over. What it didn't get to becomes the next follow-ups, if it may, or is dropped
+  // and given back.
+  Inputs close_steering(bool keep);
   // The next one, unless there was a cancel since that epoch.
   std::optional<QueuedInput> pop_follow_up(std::uint64_t epoch);
 

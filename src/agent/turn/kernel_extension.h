@@ -45,6 +45,7 @@ struct ExtensionMountCtx {
 struct BeforeTurnCtx {
   const std::string& session_id;
   const std::string& turn_id;
+  const std::string& mode_id;
   const std::string& input;  // what the user says
   std::uint64_t turn_number = 0;
 

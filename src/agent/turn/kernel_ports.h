@@ -13,7 +13,8 @@ struct KernelPorts {
   std::shared_ptr<WorkspacePort> workspace;
   std::shared_ptr<PermissionPort> permissions;
   std::shared_ptr<EventSinkPort> events;
-  std::shared_ptr<CheckpointPort> checkpoints = nullptr;  // may be missing, like the next
+  std::shared_ptr<CheckpointPort> checkpoints = nullptr;  // may be missing, like the next ones
+  std::shared_ptr<FileMutationPort> mutations = nullptr;
   std::shared_ptr<UserInputPort> user_input = nullptr;
 };
 

@@ -43,7 +43,15 @@ SessionMeta load_meta(const std::filesystem::path& directory, const std::string&
   return meta;
 }
 
+std::filesystem::path turn_lock(const std::filesystem::path& directory) {
+  return directory / ".state" / "turn.lock";
+}
+
 }  // namespace
+
+std::optional<FileLock> KernelSession::try_lock(const std::filesystem::path& directory) {
+  return FileLock::try_acquire(turn_lock(directory));
+}
 
 KernelSession::KernelSession(std::filesystem::path directory, std::string session_id,
                              AgentMode mode, CorvaleConfig config, KernelPorts ports,
@@ -96,10 +104,13 @@ TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
     TurnOutcome outcome =
         run_turn(next_turn(input.turn_id, false), epoch,
                  [&](const SessionTurn& turn) { return run_rounds(turn, input); });
+    if (outcome.status != TerminalStatus::cancelled) accepted_.remove(input.queued_id);
     if (outcome.status != TerminalStatus::completed) return outcome;
     auto next = queue_->pop_follow_up(epoch);
     if (!next) return outcome;
-    input = {.text = std::move(next->text), .images = std::move(next->images)};
+    input = {.text = std::move(next->text),
+             .images = std::move(next->images),
+             .queued_id = std::move(next->id)};
   }
 }
 
@@ -125,7 +136,7 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
   if (!token.cancelled()) {
     try {
       const UseToken use(token);
-      alone = FileLock::acquire(core_.directory / ".state" / "turn.lock");
+      alone = FileLock::acquire(turn_lock(core_.directory));
       begin(turn);
       outcome = work(turn);
     } catch (const Cancelled&) {
@@ -154,7 +165,7 @@ void KernelSession::read_history() {
 }
 
 void KernelSession::switch_branch(const std::string& entry_id, std::string_view summary) {
-  const auto alone = FileLock::try_acquire(core_.directory / ".state" / "turn.lock");
+  const auto alone = try_lock(core_.directory);
   if (!alone) throw Failure("Cannot switch branch while session is busy");
   read_history();
   core_.tree.switch_branch(entry_id, summary);
@@ -197,13 +208,17 @@ void KernelSession::write_instructions() {
 
 TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
   std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
-  BeforeTurnCtx start{
-      .session_id = core_.id, .turn_id = turn.id, .input = input.text, .turn_number = turn.number};
+  BeforeTurnCtx start{.session_id = core_.id,
+                      .turn_id = turn.id,
+                      .mode_id = mode_.id,
+                      .input = input.text,
+                      .turn_number = turn.number};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   capture(turn, CheckpointPort::Boundary::before_turn);
   append_input(turn, input.text, input.images, "user input", start.extra_context);
   accepted_.remove(turn.id);
+  accepted_.remove(input.queued_id);
 
   TurnBatchTracker tracker;
   for (std::uint64_t round = 1;; ++round) {
@@ -452,8 +467,8 @@ SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t 
 }
 
 ToolCallScope KernelSession::scope(const SessionTurn& turn) const {
-  return {core_.id,         core_.directory, turn.id, core_.config, core_.tools.catalog(),
-          core_.extensions, core_.ports};
+  return {core_.id,     core_.directory,       turn.id,          turn.number,
+          core_.config, core_.tools.catalog(), core_.extensions, core_.ports};
 }
 
 // The program says something in the user's place.
@@ -483,6 +498,7 @@ bool KernelSession::inject_steering(const SessionTurn& turn) {
   const auto inputs = queue_->drain_steering();
   for (const QueuedInput& input : inputs) {
     append_input(turn, input.text, input.images, "steering");
+    accepted_.remove(input.id);
     emit(kernel::SteeringInjected{input.id, input.text});
   }
   return !inputs.empty();
@@ -494,7 +510,8 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   const bool is_there = std::filesystem::exists(core_.directory / "session.jsonl");
   if (has_begun) {
     if (!turn.is_compaction) {
-      queue_->close_steering(outcome.status == TerminalStatus::completed);
+      const bool keep = outcome.status == TerminalStatus::completed;
+      for (const QueuedInput& input : queue_->close_steering(keep)) accepted_.remove(input.id);
     }
     core_.meta.status = to_word(outcome.status);
     core_.meta.finish_summary = outcome.text;

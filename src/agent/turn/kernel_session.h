@@ -36,6 +36,10 @@ class KernelSession {
                 const ExtensionRuntime::Extensions& extensions = {});
   ~KernelSession();
 
+  // Keeps the turns of all processes out of the session in that directory, which has to exist.
+  // Nothing while one runs.
+  static std::optional<FileLock> try_lock(const std::filesystem::path& directory);
+
   // Runs a turn and, as long as each completes, those that were queued behind it. Gives
   // the outcome of the last. `epoch` is the queue's at the moment when the input was
   // accepted. Whatever happens is told by the events; only a cancel of the calling task

@@ -102,6 +102,16 @@ struct Events : EventSinkPort {
   }
 };
 
+struct Mutations : FileMutationPort {
+  Guarded<std::vector<std::string>> seen;
+
+  void record(const TurnOfTool& by, const FileMutation& mutation) override {
+    seen.lock()->push_back(by.session_id + " " + std::to_string(by.turn_number) + " " + by.tool +
+                           " " + mutation.path);
+    throw Failure("The disk is full");  // which is no concern of a tool
+  }
+};
+
 struct KernelSessionTest : testing::Test {
   TemporaryDirectory directory;
   Guarded<std::deque<Answer>> answers;
@@ -134,6 +144,7 @@ struct KernelSessionTest : testing::Test {
   ExtensionRuntime::Extensions extensions;
   std::shared_ptr<Events> events = std::make_shared<Events>();
   std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
+  std::shared_ptr<Mutations> mutations = std::make_shared<Mutations>();
   CorvaleConfig config;
 
   KernelSessionTest() {
@@ -157,7 +168,8 @@ struct KernelSessionTest : testing::Test {
     return KernelSession(directory / "s", "s", {"standard", "prompt", tools}, config,
                          {.workspace = std::make_shared<NoWorkspace>(),
                           .permissions = permissions,
-                          .events = events},
+                          .events = events,
+                          .mutations = mutations},
                          extensions);
   }
   TurnOutcome run(KernelSession& session, const std::string& text) {
@@ -642,8 +654,7 @@ TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
 TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
   struct EditTool : TestTool {
     ToolOutput execute(const Json&, const ToolCtx& context) const override {
-      context.checkpoints->record_file_mutation(context.session_id, context.turn_id, "a.c",
-                                                std::nullopt, "123");
+      context.changed_file({"a.c", {}, {.exists = true, .content = "x"}});
       return {.text = long_text("edited")};
     }
   };
@@ -653,13 +664,14 @@ TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
   auto session = open();
   answer(calls({{"Edit", "{}"}}));
   run(session, "Never push.");
+  EXPECT_THAT(*mutations->seen.lock(), ElementsAre("s 1 Edit a.c"));
   for (const char* text : {"[urgent] Only test.", "two", "three"}) run(session, long_text(text));
   session.compact("c", 0);
   run(session, "go on");
   const std::string seen = conversation()[1];
   EXPECT_THAT(seen, testing::HasSubstr(R"("hard_constraints":{"Never push.":"e_)"));
   EXPECT_THAT(seen, testing::HasSubstr(R"("[urgent] Only test.ZZ)"));
-  EXPECT_THAT(seen, testing::HasSubstr(R"("value":{"before_sha":null,"after_sha":"123"})"));
+  EXPECT_THAT(seen, testing::HasSubstr(R"("value":{"before_sha":null,"after_sha":"2d711642b726)"));
   EXPECT_EQ(events->compactions.lock()->size(), 2u);
 }
 

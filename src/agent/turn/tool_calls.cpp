@@ -6,6 +6,9 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 
@@ -62,31 +65,6 @@ ToolOutput execute(const KernelTool& tool, const Json& arguments, const ToolCtx&
   }
 }
 
-// Stands before the checkpoints of a call and notes which files it changes.
-class ChangedFiles final : public CheckpointPort {
- public:
-  explicit ChangedFiles(CheckpointPort* checkpoints) : checkpoints_(checkpoints) {}
-
-  std::optional<std::string> capture_boundary(const std::string& session, const std::string& turn,
-                                              std::uint64_t number, Boundary boundary) override {
-    if (!checkpoints_) return std::nullopt;
-    return checkpoints_->capture_boundary(session, turn, number, boundary);
-  }
-  void record_file_mutation(const std::string& session, const std::string& turn,
-                            const std::string& path, const std::optional<std::string>& before,
-                            const std::optional<std::string>& after) override {
-    if (!before || before != after)
-      files_.lock()->insert_or_assign(path, FileVersion{before, after});
-    if (checkpoints_) checkpoints_->record_file_mutation(session, turn, path, before, after);
-  }
-
-  std::map<std::string, FileVersion> take() { return std::exchange(*files_.lock(), {}); }
-
- private:
-  CheckpointPort* const checkpoints_;  // may be missing
-  Guarded<std::map<std::string, FileVersion>> files_;
-};
-
 // What is left of the list that the call has set, if it has.
 std::optional<std::vector<TodoItem>> pending_items(const std::string& tool,
                                                    const ToolOutput& output) {
@@ -97,6 +75,8 @@ std::optional<std::vector<TodoItem>> pending_items(const std::string& tool,
   });
   return items;
 }
+
+using ChangedFiles = Guarded<std::map<std::string, FileVersion>>;
 
 // A call on its way. One of "CallDeferredTool" is a call of the tool that it names, for
 // everybody who is asked or told.
@@ -154,7 +134,7 @@ class ToolCall {
         return rejected("turn cancelled");
       }
     }
-    ChangedFiles changed(scope_.ports.checkpoints.get());
+    ChangedFiles changed;
     ToolOutput output;
     try {
       output = execute(*tool_, arguments_, context(changed),
@@ -164,7 +144,7 @@ class ToolCall {
     }
     scope_.extensions.after_tool_execution(name_, call_.id, arguments_,
                                            may_change_workspace(intents_), output);
-    ToolFacts facts{changed.take(), pending_items(name_, output)};
+    ToolFacts facts{std::move(*changed.lock()), pending_items(name_, output)};
     ToolResult result = end(std::move(output), Finished::How::completed);
     if (!facts.empty()) result.facts = std::move(facts);
     return result;
@@ -183,18 +163,40 @@ class ToolCall {
 
   void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
 
-  ToolCtx context(CheckpointPort& checkpoints) const {
+  // The change stands: whoever can't take note of it is no failure of the call.
+  void note(const FileMutation& mutation, ChangedFiles& changed) {
+    const CancelShield shield;
+    const auto& [path, before, after] = mutation;
+    const auto hash = [](const FileState& state) {
+      return state.content ? std::optional(to_hex(sha256(*state.content))) : std::nullopt;
+    };
+    const FileVersion version{hash(before), hash(after)};
+    if (!version.before_sha || version.before_sha != version.after_sha) {
+      changed.lock()->insert_or_assign(path, version);
+    }
+    if (!scope_.ports.mutations) return;
+    try {
+      scope_.ports.mutations->record({scope_.session_id, scope_.turn_id, scope_.turn_number, name_},
+                                     mutation);
+    } catch (const std::exception& error) {
+      log_warning("agent", "Can't record the change of " + path + ": " + error.what());
+    }
+  }
+
+  ToolCtx context(ChangedFiles& changed) {
     return {.session_id = scope_.session_id,
             .session_directory = scope_.session_directory,
             .turn_id = scope_.turn_id,
+            .turn_number = scope_.turn_number,
             .call_id = call_.id,
             .config = scope_.config,
             .workspace = *scope_.ports.workspace,
-            .checkpoints = &checkpoints,
+            .changed_file = [&, this](const FileMutation& mutation) { note(mutation, changed); },
             .user_input = scope_.ports.user_input.get(),
-            .update = [this](const ToolUpdate& update) {
-              emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
-            }};
+            .update =
+                [this](const ToolUpdate& update) {
+                  emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
+                }};
   }
 
   // The call reached no tool.

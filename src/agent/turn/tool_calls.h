@@ -22,6 +22,7 @@ struct ToolCallScope {
   const std::string& session_id;
   const std::filesystem::path& session_directory;
   const std::string& turn_id;
+  std::uint64_t turn_number;
   const CorvaleConfig& config;
   const ToolCatalog& tools;
   const ExtensionRuntime& extensions;

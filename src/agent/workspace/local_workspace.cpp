@@ -131,7 +131,8 @@ WorkspaceStat LocalWorkspacePort::stat(const std::string& path) {
     return {.exists = true,
             .is_dir = S_ISDIR(status.st_mode),
             .is_file = S_ISREG(status.st_mode),
-            .size_bytes = static_cast<std::uint64_t>(status.st_size)};
+            .size_bytes = static_cast<std::uint64_t>(status.st_size),
+            .is_executable = S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0};
   });
 }
 

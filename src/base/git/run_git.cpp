@@ -1,5 +1,6 @@
 #include "base/git/run_git.h"
 
+#include <algorithm>
 #include <system_error>
 #include <utility>
 
@@ -14,14 +15,15 @@ namespace {
 
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
-  for (const char* name :
-       {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE", "GIT_PREFIX",
-        "GIT_NAMESPACE", "GIT_OBJECT_DIRECTORY", "GIT_ALTERNATE_OBJECT_DIRECTORIES"}) {
+  for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE",
+                           "GIT_PREFIX", "GIT_NAMESPACE", "GIT_OBJECT_DIRECTORY",
+                           "GIT_ALTERNATE_OBJECT_DIRECTORIES", "GIT_EDITOR"}) {
     environment.erase(name);
   }
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["GCM_INTERACTIVE"] = "never";
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
+  if (!options.index_file.empty()) environment["GIT_INDEX_FILE"] = options.index_file;
   // We read git's messages. Hooks and filters still have to know how text is encoded.
   if (const auto all = environment.extract("LC_ALL"); all && !all.mapped().empty()) {
     environment["LC_CTYPE"] = all.mapped();
@@ -48,9 +50,10 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
+  const char* const literal = options.paths_from_top ? ":(top,literal)" : ":(literal)";
   for (const auto& path : options.paths) {
     // Git refuses an empty path; a literal one would be the whole tree.
-    all.push_back(path.empty() ? "" : ":(literal)" + path);
+    all.push_back(path.empty() ? "" : literal + path);
   }
 
   Environment environment = environment_of(options);
@@ -97,6 +100,16 @@ std::string git_bytes(const std::string& directory, std::vector<std::string> arg
   Output output = run_or_fail(directory, std::move(arguments), options);
   if (output.status.success()) return std::move(output.text);
   throw GitError(GitError::command_failed, git_complaint(output));
+}
+
+std::vector<std::string_view> split_records(std::string_view output) {
+  std::vector<std::string_view> records;
+  while (!output.empty()) {
+    const std::size_t end = std::min(output.find('\0'), output.size());
+    records.push_back(output.substr(0, end));
+    output.remove_prefix(std::min(end + 1, output.size()));
+  }
+  return records;
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/process/command.h"
@@ -18,7 +19,12 @@ struct GitOptions {
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
+  // Relative ones are below the top of the working tree, as git prints most, not below the
+  // directory.
+  bool paths_from_top = false;
   std::string input = {};
+  // An index for this command alone. The repository's own stays as it is.
+  std::string index_file = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.
   bool shell_path = true;
@@ -50,5 +56,8 @@ std::string git_text(const std::string& directory, std::vector<std::string> argu
                      const GitOptions& options = {});
 std::string git_bytes(const std::string& directory, std::vector<std::string> arguments,
                       const GitOptions& options = {});
+
+// The records that a command with "-z" has written. They live as long as the output.
+std::vector<std::string_view> split_records(std::string_view output);
 
 }  // namespace brask

@@ -36,6 +36,10 @@ inline std::optional<std::string_view> deciding_text(const Json& value, MemberNa
   }
   return std::nullopt;
 }
+// The same without the white space around it; when that leaves nothing, there is none.
+inline std::optional<std::string> filled_deciding_text(const Json& value, MemberNames names) {
+  return trimmed_text(Json(deciding_text(value, names)));
+}
 
 // These pass over what is of another type, and the first one over blank texts as well.
 inline std::optional<std::string> first_text(const Json& value, MemberNames names) {
@@ -48,6 +52,13 @@ inline std::optional<std::string> first_text(const Json& value, MemberNames name
 inline std::optional<bool> first_boolean(const Json& value, MemberNames names) {
   for (const std::string_view name : names) {
     if (const auto boolean = value[name].boolean()) return boolean;
+  }
+  return std::nullopt;
+}
+
+inline std::optional<std::int64_t> first_integer(const Json& value, MemberNames names) {
+  for (const std::string_view name : names) {
+    if (const auto integer = value[name].integer()) return integer;
   }
   return std::nullopt;
 }

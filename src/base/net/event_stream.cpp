@@ -46,7 +46,11 @@ void EventStreamParser::end_line(std::string_view line) {
     line.remove_prefix(kByteOrderMark.size());
   }
   if (line.empty()) return end_event();
-  if (!is_utf8(line)) throw EventStreamError("invalid UTF-8 in SSE stream");
+  std::string mended;
+  if (!is_utf8(line)) {
+    if (rules_ == EventStreamRules::strict) throw EventStreamError("invalid UTF-8 in SSE stream");
+    line = mended = to_utf8(line);
+  }
 
   const std::string_view field = line.substr(0, line.find(':'));
   std::string_view value = line.substr(std::min(line.size(), field.size() + 1));
@@ -77,6 +81,12 @@ void EventStreamParser::end_event() {
   event_.retry.reset();
 }
 
+void EventStreamParser::finish() {
+  if (rules_ == EventStreamRules::strict) return;
+  if (!line_.empty()) end_line(std::exchange(line_, {}));
+  end_event();
+}
+
 std::optional<ServerEvent> EventStreamParser::next() {
   if (events_.empty()) return std::nullopt;
   auto event = std::move(events_.front());
@@ -89,8 +99,12 @@ std::optional<std::optional<ServerEvent>> EventStream::try_take() {
     if (auto event = parser_.next()) return std::make_optional(std::move(event));
     const auto piece = body_.try_take();
     if (!piece) return std::nullopt;
-    if (!*piece) return std::make_optional<std::optional<ServerEvent>>(std::nullopt);
-    parser_.feed(**piece);
+    if (*piece) {
+      parser_.feed(**piece);
+    } else {
+      parser_.finish();
+      return std::make_optional(parser_.next());
+    }
   }
 }
 

@@ -26,13 +26,23 @@ struct EventStreamError : Failure {
   const bool too_large;
 };
 
+// What to make of a stream that isn't quite right.
+enum class EventStreamRules {
+  strict,   // text that isn't UTF-8 is an error, and an event that the end cuts short doesn't count
+  lenient,  // such text is mended, and the end of the stream ends its last event
+};
+
 // Takes bytes in pieces of any size. Events without data don't count.
 class EventStreamParser {
  public:
   static constexpr std::size_t kLargestEvent = 16 * 1024 * 1024;
 
+  explicit EventStreamParser(EventStreamRules rules = EventStreamRules::strict) : rules_(rules) {}
+
   // Throws EventStreamError.
   void feed(std::string_view bytes);
+  // There are no more.
+  void finish();
 
   std::optional<ServerEvent> next();
 
@@ -40,6 +50,7 @@ class EventStreamParser {
   void end_line(std::string_view line);
   void end_event();
 
+  const EventStreamRules rules_;
   std::string line_;  // the beginning of one that the next piece goes on with
   bool first_line_ = true;
   bool after_return_ = false;  // a line feed right after it is part of the same line end
@@ -51,7 +62,8 @@ class EventStreamParser {
 // HttpError and EventStreamError.
 class EventStream {
  public:
-  explicit EventStream(const HttpReply& reply) : body_(reply.body()) {}
+  explicit EventStream(const HttpReply& reply, EventStreamRules rules = EventStreamRules::strict)
+      : body_(reply.body()), parser_(rules) {}
 
   std::optional<std::optional<ServerEvent>> try_take();
   Wake wake() const { return body_.wake(); }

@@ -6,15 +6,21 @@ namespace brask {
 namespace {
 
 // "name|data|id" of each event, from pieces of `size` bytes.
-std::vector<std::string> events_of(std::string_view text, std::size_t size) {
-  EventStreamParser parser;
+std::vector<std::string> events_of(std::string_view text, std::size_t size,
+                                   EventStreamRules rules = EventStreamRules::strict) {
+  EventStreamParser parser(rules);
   std::vector<std::string> events;
-  for (; !text.empty(); text.remove_prefix(std::min(size, text.size()))) {
-    parser.feed(text.substr(0, size));
+  const auto take = [&] {
     while (const auto event = parser.next()) {
       events.push_back(event->name + "|" + event->data + "|" + event->id);
     }
+  };
+  for (; !text.empty(); text.remove_prefix(std::min(size, text.size()))) {
+    parser.feed(text.substr(0, size));
+    take();
   }
+  parser.finish();
+  take();
   return events;
 }
 
@@ -38,6 +44,11 @@ TEST(EventStreamParser, FollowsTheGrammarWhereverThePiecesEnd) {
 
 TEST(EventStreamParser, RefusesWhatIsNoText) {
   EXPECT_THROW(events_of("data: \xFF\n", 1), EventStreamError);
+}
+
+TEST(EventStreamParser, MakesTheBestOfABadStream) {
+  const std::vector<std::string> mended = {"message|\uFFFD|", "message|last|"};
+  EXPECT_EQ(events_of("data: \xFF\n\ndata: last", 3, EventStreamRules::lenient), mended);
 }
 
 // Both take minutes where bytes are looked at again and again.

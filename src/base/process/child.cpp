@@ -71,6 +71,7 @@ struct Unfinished {
 }  // namespace
 
 Child::Child(const Command& command) {
+  if (command.never_outlives_us) kept_.emplace();
   hear_of_ends();
   Pipe in, out, err;
   if (command.pipe_input) {
@@ -95,6 +96,7 @@ Child::Child(const Command& command) {
     errno = error;
     fail("pidfd_open");
   }
+  if (kept_) kept_->watch(id_);
   input = std::move(in.write);
   output = std::move(out.read);
   errors = std::move(err.read);

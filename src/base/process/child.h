@@ -8,6 +8,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/process/command.h"
+#include "base/process/keeper.h"
 
 namespace brask {
 
@@ -72,6 +73,7 @@ class Child {
   void signal_session(int signal);
 
   pid_t id_ = 0;
+  std::optional<Kept> kept_;
   Descriptor process_;  // readable once the program has ended
   std::optional<ExitStatus> status_;
   bool spare_the_rest_ = false;

@@ -24,6 +24,8 @@ struct Command {
   std::string directory = {};  // empty: ours
   Environment environment = {};
   bool inherit_environment = true;  // otherwise it gets nothing of ours
+  // Whether it is killed also when we are, before we could end it. That takes a little longer.
+  bool never_outlives_us = false;
 
   // What isn't piped is /dev/null, but for the errors, which go where ours go.
   bool pipe_input = false;

@@ -266,6 +266,24 @@ TEST(Child, HasNoTimeLeftWhenWeEnd) {
   EXPECT_TRUE(soon([&] { return !is_running(id); }));
 }
 
+TEST(Child, DISABLED_StartsOneThatNeverOutlivesUs) {
+  // Its own child has a group of its own, and neither cares for being asked to end.
+  Command wrapper = shell("trap '' HUP TERM; set -m; sh -c 'echo $$; exec sleep 600' & wait");
+  wrapper.pipe_output = true;
+  wrapper.never_outlives_us = true;
+  const Child child(wrapper);
+  OtherProcess::report(std::to_string(read_id(child)));
+  sleep_until(kNever);
+}
+
+TEST(Child, IsKilledWithUsIfItMustNotOutliveUs) {
+  OtherProcess other("Child.DISABLED_StartsOneThatNeverOutlivesUs", "");
+  const pid_t id = std::stoi(other.next_report());
+  EXPECT_TRUE(is_running(id));
+  other.kill();
+  EXPECT_TRUE(soon([&] { return !is_running(id); }));
+}
+
 TEST(Child, TalksThroughItsPipes) {
   Child child({.program = "cat", .pipe_input = true, .pipe_output = true});
   write_all(child.input.get(), "hello");

@@ -64,7 +64,7 @@ class Call {
   }
   std::optional<std::string> optional_deciding_text(
       std::convertible_to<std::string_view> auto... names) const {
-    return trimmed_text(Json(brask::deciding_text(params(), {names...})));
+    return filled_deciding_text(params(), {names...});
   }
   bool flag(std::string_view name, std::convertible_to<std::string_view> auto... others) const {
     return present(first({name, others...}).boolean(), name);

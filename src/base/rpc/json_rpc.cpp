@@ -25,6 +25,16 @@ JsonRpcError read_error(const Json& error) {
 
 }  // namespace
 
+JsonRpcOutcome json_rpc_outcome(const std::function<Json()>& answer) {
+  try {
+    return answer();
+  } catch (const JsonRpcError& error) {
+    return error;
+  } catch (const std::exception& error) {
+    return JsonRpcError(JsonRpcError::kInternal, error.what());
+  }
+}
+
 std::optional<JsonRpcResponse> read_json_rpc_response(const Json& message) {
   auto id = response_id(message["id"]);
   if (!id) return std::nullopt;

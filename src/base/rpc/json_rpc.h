@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <variant>
@@ -27,6 +28,9 @@ class JsonRpcError : public Failure {
 };
 
 using JsonRpcOutcome = std::variant<Json, JsonRpcError>;
+
+// What becomes of a request: the result of `answer`, or what it throws.
+JsonRpcOutcome json_rpc_outcome(const std::function<Json()>& answer);
 
 struct JsonRpcResponse {
   std::string id;  // a number is the same as its text

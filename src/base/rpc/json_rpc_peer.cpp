@@ -156,7 +156,7 @@ std::string JsonRpcPeer::read_lines(const Descriptor& input, TaskGroup<>& reques
     if (won.index() != 2) continue;
     const auto& line = std::get<2>(won);
     if (std::holds_alternative<LineReader::End>(line)) {
-      return "The other side closed the connection";
+      return std::string(kClosed);
     }
     if (std::holds_alternative<LineReader::TooLong>(line)) {
       return "The other side sent a line of more than 64 MiB";
@@ -213,16 +213,7 @@ void JsonRpcPeer::take(const Json& message, TaskGroup<>& requests) {
 }
 
 void JsonRpcPeer::answer(const Json& id, const std::string& method, const Params& params) {
-  const auto outcome = [&]() -> JsonRpcOutcome {
-    try {
-      return handlers_.answer(method, params);
-    } catch (const JsonRpcError& error) {
-      return error;
-    } catch (const std::exception& error) {
-      return JsonRpcError(JsonRpcError::kInternal, error.what());
-    }
-  };
-  put(json_rpc_response(id, outcome()));
+  put(json_rpc_response(id, json_rpc_outcome([&] { return handlers_.answer(method, params); })));
 }
 
 void JsonRpcPeer::end(const std::string& reason) {

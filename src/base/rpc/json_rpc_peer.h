@@ -62,6 +62,9 @@ class JsonRpcPeer {
   // How many requests of the other side may run at once; the next ones are refused.
   static constexpr std::size_t kMostRequests = 128;
 
+  // The reason of an end that is in good order.
+  static constexpr std::string_view kClosed = "The other side closed the connection";
+
   using Params = JsonRpcHandlers::Params;
 
   JsonRpcPeer(Descriptor input, Descriptor output, JsonRpcHandlers handlers = {});

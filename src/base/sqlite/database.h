@@ -59,7 +59,10 @@ class Database {
   // Runs several statements, without parameters.
   void run_script(const std::string& sql);
 
-  // The first column of the first row of a number, if there is one.
+  // The rows that the last statement has changed.
+  std::int64_t changes() const;
+
+  // The number in the first column of the first row, if there is a row.
   std::optional<std::int64_t> number(std::string_view sql, const auto&... values);
 
  private:
@@ -69,7 +72,6 @@ class Database {
 
   void open(const std::string& path, int flags);
   void check(int result);
-  std::int64_t changes() const;
 };
 
 // One statement, which may be run again with other values. The rows' texts and bytes are

@@ -6,6 +6,7 @@
 #include "base/text/first_bytes.h"
 #include "base/text/in_quotes.h"
 #include "base/text/lines.h"
+#include "base/text/lower_case.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -13,6 +14,11 @@
 
 namespace brask {
 namespace {
+
+TEST(Utf8, KnowsControlCharacters) {
+  for (const char* text : {"a\t", "\x7F", "\u0080", "é\u009F"}) EXPECT_TRUE(has_control(text));
+  for (const char* text : {"", "a b", "\u00A0", "€é"}) EXPECT_FALSE(has_control(text));
+}
 
 TEST(Utf8, ReplacesWhatIsInvalidAndNothingElse) {
   const std::vector<std::pair<std::string, std::string>> cases = {
@@ -93,6 +99,8 @@ TEST(Utf8, CutsBetweenCharacters) {
     EXPECT_EQ(first_bytes("aé€", most), text) << most;
   }
 }
+
+TEST(LowerCase, KnowsAllScripts) { EXPECT_EQ(lower_case("ÄB Σ ДА 7"), "äb σ да 7"); }
 
 TEST(Wildcard, FitsTheWholeText) {
   struct Case {

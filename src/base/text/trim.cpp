@@ -17,21 +17,19 @@ constexpr std::array kWhiteSpace = {
     "\u2029"sv, "\u202F"sv, "\u205F"sv, "\u3000"sv,
 };
 
-// With the first byte of a character: whether it can be white space.
-constexpr bool may_be_space(char first) {
-  const auto byte = static_cast<unsigned char>(first);
-  return byte <= ' ' || byte == 0xC2 || (byte >= 0xE1 && byte <= 0xE3);
+// The size of the white space with which a text starts, if it does.
+std::size_t first_space(std::string_view text) {
+  if (!text.empty() && text[0] > ' ' && text[0] <= '~') return 0;
+  const auto space =
+      std::ranges::find_if(kWhiteSpace, [&](auto it) { return text.starts_with(it); });
+  return space == kWhiteSpace.end() ? 0 : space->size();
 }
 
 }  // namespace
 
 std::string_view trim_start(std::string_view text) {
-  for (;;) {
-    const auto space =
-        std::ranges::find_if(kWhiteSpace, [&](auto it) { return text.starts_with(it); });
-    if (space == kWhiteSpace.end()) return text;
-    text.remove_prefix(space->size());
-  }
+  while (const std::size_t space = first_space(text)) text.remove_prefix(space);
+  return text;
 }
 
 std::string_view trim_end(std::string_view text) {
@@ -45,23 +43,16 @@ std::string_view trim_end(std::string_view text) {
 
 std::string_view trim(std::string_view text) { return trim_start(trim_end(text)); }
 
-std::string single_spaced(std::string_view text) {
-  text = trim(text);
-  std::string spaced;
-  spaced.reserve(text.size());
-  while (!text.empty()) {
-    if (may_be_space(text.front())) {
-      const std::string_view rest = trim_start(text);
-      if (rest.size() < text.size()) {
-        spaced += ' ';
-        text = rest;
-        continue;
-      }
-    }
-    spaced += text.front();
-    text.remove_prefix(1);
+std::string collapse_white_space(std::string_view text) {
+  std::string words;
+  for (text = trim_start(text); !text.empty(); text = trim_start(text)) {
+    std::size_t end = 0;
+    while (end < text.size() && first_space(text.substr(end)) == 0) ++end;
+    if (!words.empty()) words += ' ';
+    words += text.substr(0, end);
+    text.remove_prefix(end);
   }
-  return spaced;
+  return words;
 }
 
 }  // namespace brask

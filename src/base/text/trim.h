@@ -14,8 +14,7 @@ std::string_view trim_end(std::string_view text);
 // Whether there is nothing but white space.
 inline bool is_blank(std::string_view text) { return trim_start(text).empty(); }
 
-// Without white space at both ends, and with one blank for each that is left inside, however
-// long.
-std::string single_spaced(std::string_view text);
+// The words of the text, each one blank from the next.
+std::string collapse_white_space(std::string_view text);
 
 }  // namespace brask

@@ -5,15 +5,17 @@
 #include <system_error>
 
 #include "base/git/run_git.h"
+#include "base/git/status_entry.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 namespace brask {
 
-template struct RecordCode<FileChange>;
+template struct RecordCode<StagedChange>;
 
 namespace {
 
@@ -21,13 +23,6 @@ struct LineCounts {
   std::uint64_t additions = 0;
   std::uint64_t deletions = 0;
 };
-
-// Takes the text up to the next zero byte.
-std::string_view next_text(std::string_view& output) {
-  const std::string_view text = output.substr(0, output.find('\0'));
-  output.remove_prefix(std::min(text.size() + 1, output.size()));
-  return text;
-}
 
 // Of what is staged, or of all the rest. The repository's own programs for differences don't
 // run. Nothing when git fails.
@@ -46,14 +41,14 @@ std::string diff(const std::string& repository, bool staged, const char* form) {
 // "3\t1\tpath\0", or "3\t1\t\0old\0new\0" for a rename. Files without lines have "-".
 void count_lines(std::string_view output, std::map<std::string, LineCounts, std::less<>>& counts) {
   while (!output.empty()) {
-    std::string_view entry = next_text(output);
+    std::string_view entry = take_until('\0', output);
     const std::size_t first = entry.find('\t');
     const std::size_t second = entry.find('\t', first + 1);
     if (first == entry.npos || second == entry.npos) continue;
     std::string_view path = entry.substr(second + 1);
     if (path.empty()) {
-      next_text(output);
-      path = next_text(output);
+      take_until('\0', output);
+      path = take_until('\0', output);
     }
     LineCounts& lines = counts[std::string(path)];
     lines.additions += parse_number<std::uint64_t>(entry.substr(0, first)).value_or(0);
@@ -62,11 +57,11 @@ void count_lines(std::string_view output, std::map<std::string, LineCounts, std:
   }
 }
 
-FileChangeType change_type(std::string_view columns) {
-  const auto has = [&](char letter) { return columns.find(letter) != columns.npos; };
+FileChangeType change_type(std::string_view letters) {
+  const auto has = [&](char letter) { return letters.find(letter) != letters.npos; };
   if (has('R')) return FileChangeType::renamed;
   if (has('D')) return FileChangeType::deleted;
-  return has('A') || columns == "??" ? FileChangeType::added : FileChangeType::modified;
+  return has('A') || letters == "??" ? FileChangeType::added : FileChangeType::modified;
 }
 
 std::string status_of(const std::string& repository) {
@@ -82,26 +77,21 @@ std::string status_of(const std::string& repository) {
 
 }  // namespace
 
-std::vector<FileChange> commit_changes(const std::string& repository) {
+std::vector<StagedChange> commit_changes(const std::string& repository) {
   const std::string status = status_of(repository);
   std::map<std::string, LineCounts, std::less<>> counts;
   for (const bool staged : {false, true}) {
     count_lines(diff(repository, staged, "--numstat"), counts);
   }
-  std::vector<FileChange> changes;
+  std::vector<StagedChange> changes;
   for (std::string_view rest = status; !rest.empty();) {
-    const std::string_view entry = next_text(rest);
-    constexpr std::size_t kPath = 3;
-    if (entry.size() <= kPath) continue;
-    const std::string_view columns = entry.substr(0, 2);
-    const std::string_view path = entry.substr(kPath);
-    if (columns.find_first_of("RC") != columns.npos) next_text(rest);  // its former path
+    const auto [letters, path] = take_status_entry(rest);
     const auto lines = counts.find(path);
     const LineCounts none;
     const LineCounts& found = lines == counts.end() ? none : lines->second;
     std::string extension = to_lower(std::filesystem::path(path).extension().string());
     changes.push_back({.path = to_utf8(path),
-                       .change_type = change_type(columns),
+                       .change_type = change_type(letters),
                        .additions = found.additions,
                        .deletions = found.deletions,
                        .file_type = extension.size() > 1 ? to_utf8(extension.substr(1)) : "file"});

@@ -15,7 +15,7 @@ constexpr auto words(FileChangeType) {
   return std::array{"Modified", "Added", "Deleted", "Renamed"};
 }
 
-struct FileChange {
+struct StagedChange {
   std::string path;
   FileChangeType change_type{};
   std::uint64_t additions = 0;  // lines
@@ -32,7 +32,7 @@ struct FileChange {
 };
 
 // In the order of git. Throws Failure.
-std::vector<FileChange> commit_changes(const std::string& repository);
+std::vector<StagedChange> commit_changes(const std::string& repository);
 
 // The staged changes themselves, or all when nothing is staged; cut when they are long. Empty
 // when git can't show them.

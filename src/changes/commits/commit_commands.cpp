@@ -22,7 +22,7 @@ CommitMessage propose(const Call& call, const Json& options, const DaemonModelCa
 
 struct Totals {
   explicit Totals(const CommitMessage& message) {
-    for (const FileChange& change : message.changes) {
+    for (const StagedChange& change : message.changes) {
       additions += change.additions;
       deletions += change.deletions;
     }

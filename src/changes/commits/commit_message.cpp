@@ -55,7 +55,7 @@ std::string title_of(const CommitText& text, std::string_view summary, const Wis
 
 enum class FileKind { documentation, test, configuration, code };
 
-FileKind kind_of(const FileChange& change) {
+FileKind kind_of(const StagedChange& change) {
   const std::string path = to_lower(change.path);
   const auto is = [&](std::initializer_list<std::string_view> types) {
     return std::ranges::find(types, change.file_type) != types.end();
@@ -68,7 +68,7 @@ FileKind kind_of(const FileChange& change) {
   return FileKind::code;
 }
 
-std::string summary_of(const std::vector<FileChange>& changes, bool chinese) {
+std::string summary_of(const std::vector<StagedChange>& changes, bool chinese) {
   if (changes.empty()) return chinese ? "更新工作区变更" : "update workspace changes";
   if (changes.size() > 1) {
     return fill_in(chinese ? "更新 {} 个文件" : "update {} files", changes.size());
@@ -77,12 +77,12 @@ std::string summary_of(const std::vector<FileChange>& changes, bool chinese) {
   return (chinese ? "更新 " : "update ") + (name.empty() ? changes[0].path : name);
 }
 
-CommitMessage message_by_rules(std::vector<FileChange> changes, const Json& options) {
+CommitMessage message_by_rules(std::vector<StagedChange> changes, const Json& options) {
   const Wishes wishes(options, Wishes::rules);
   std::set<FileKind> kinds;
   std::set<std::string> modules;
   bool added = false;
-  for (const FileChange& change : changes) {
+  for (const StagedChange& change : changes) {
     kinds.insert(kind_of(change));
     added |= change.change_type == FileChangeType::added;
     const std::size_t slash = change.path.find('/');
@@ -117,7 +117,7 @@ CommitMessage message_by_rules(std::vector<FileChange> changes, const Json& opti
     constexpr std::size_t kMostListed = 20;
     std::string body;
     for (std::size_t at = 0; at < std::min(changes.size(), kMostListed); ++at) {
-      const FileChange& change = changes[at];
+      const StagedChange& change = changes[at];
       if (at > 0) body += "\n";
       body += fill_in("- [{}] {}", to_word(change.change_type), change.path);
     }
@@ -137,7 +137,7 @@ constexpr std::string_view kInstructions =
     "(string or null), title (concise summary without prefix), body (string or null), footer "
     "(string or null), confidence (number 0.0-1.0). Do not wrap in commentary.";
 
-std::string question_about(const std::string& repository, const std::vector<FileChange>& changes,
+std::string question_about(const std::string& repository, const std::vector<StagedChange>& changes,
                            const Json& options) {
   const Wishes wishes(options, Wishes::model);
   constexpr std::size_t kMostListed = 40;
@@ -145,7 +145,7 @@ std::string question_about(const std::string& repository, const std::vector<File
   std::uint64_t additions = 0;
   std::uint64_t deletions = 0;
   for (std::size_t at = 0; at < changes.size(); ++at) {
-    const FileChange& change = changes[at];
+    const StagedChange& change = changes[at];
     additions += change.additions;
     deletions += change.deletions;
     if (at >= kMostListed) continue;
@@ -162,8 +162,8 @@ std::string question_about(const std::string& repository, const std::vector<File
 }
 
 std::optional<CommitText> text_by_model(const std::string& repository,
-                                        const std::vector<FileChange>& changes, const Json& options,
-                                        const DaemonModelCatalog& models) {
+                                        const std::vector<StagedChange>& changes,
+                                        const Json& options, const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(30);
   auto model = models.resolve_model("fast");
   if (!model) model = models.resolve_model("primary");

@@ -32,7 +32,7 @@ struct CommitText {
 
 struct CommitMessage {
   CommitText text;
-  std::vector<FileChange> changes;
+  std::vector<StagedChange> changes;
   std::vector<std::string> modules;   // top directories
   std::vector<std::string> patterns;  // "FeatureAddition" and the like
 };

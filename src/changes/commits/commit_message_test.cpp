@@ -44,7 +44,7 @@ TEST_F(CommitMessageTest, FollowsFromWhatHasChanged) {
     const CommitMessage message = propose();
     EXPECT_EQ(message.text.title, it.title);
     EXPECT_EQ(message.patterns.empty() ? "" : message.patterns[0], it.pattern) << it.title;
-    for (const FileChange& change : message.changes) EXPECT_EQ(change.additions, 1u) << it.title;
+    for (const StagedChange& change : message.changes) EXPECT_EQ(change.additions, 1u) << it.title;
     repository.commit();
   }
 }

@@ -37,9 +37,7 @@ std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
   if (file.extension() != ".json") return std::nullopt;
   for (const std::string_view kind : {"context-", "skill-agent-"}) {
     if (!name.starts_with(kind)) continue;
-    std::string_view number = std::string_view(name).substr(kind.size());
-    if (number.starts_with('+')) number.remove_prefix(1);
-    return parse_number<std::uint64_t>(number);
+    return parse_number<std::uint64_t>(std::string_view(name).substr(kind.size()));
   }
   return std::nullopt;
 }
@@ -111,9 +109,8 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
     }
   }
   for (const fs::path& file : files_in(session_dir / "snapshots")) {
-    if (snapshot_index(file).value_or(0) >= boundary && snapshot_index(file)) {
-      changes.push_back({file});
-    }
+    const auto index = snapshot_index(file);
+    if (index && *index >= boundary) changes.push_back({file});
   }
   for (const char* name : {"turn-catalog.json", "session-revert.json"}) {
     if (fs::exists(session_dir / name)) changes.push_back({session_dir / name});
@@ -124,6 +121,21 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
                      .content = [text = write_json_pretty(to_json(after)) + "\n"] { return text; },
                      .is_expected = expect_bytes(metadata.bytes)});
   return changes;
+}
+
+std::optional<FileChange> cut_checkpoints(const fs::path& path, std::uint32_t boundary,
+                                          std::vector<CheckpointSnapshot>& removed) {
+  const auto bytes = read_json_text(path);
+  if (!bytes) return std::nullopt;
+  auto index = parse_record<CheckpointIndex>(*bytes);
+  std::erase_if(index.checkpoints, [&](TurnCheckpointRecord& it) {
+    if (it.turn_index < boundary) return false;
+    removed.push_back(std::move(it.snapshot));
+    return true;
+  });
+  return FileChange{.path = path,
+                    .content = [text = write_record_pretty(index) + "\n"] { return text; },
+                    .is_expected = expect_bytes(*bytes)};
 }
 
 std::optional<std::string> leaf_before(const SessionTree& history,

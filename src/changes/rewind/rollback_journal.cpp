@@ -10,7 +10,7 @@
 #include <system_error>
 
 #include "agent/history/session_tree.h"
-#include "agent/turn/session_meta.h"
+#include "agent/turn/kernel_session.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/crypto/random.h"
@@ -134,8 +134,9 @@ RollbackJournal journal_of(const RollbackPlan& plan) {
       throw Failure("Conflicting rollback records for '" + change.path.string() + "'");
     }
     const auto status = status_of(change.path);
-    const bool fits = !status || S_ISREG(status->st_mode) ||
-                      (change.replaces_directory && S_ISDIR(status->st_mode));
+    const bool fits =
+        !status || S_ISREG(status->st_mode) ||
+        (change.replaces_others && (S_ISDIR(status->st_mode) || S_ISLNK(status->st_mode)));
     if (!fits) throw Failure("Not a regular rollback file: '" + change.path.string() + "'");
     journal.files.push_back({change.path, status.has_value()});
   }
@@ -369,8 +370,8 @@ void RollbackJournals::recover(const fs::path& file) const {
   std::optional<FileLock> turns, engine;
   const fs::path sessions = journal->session_dir.parent_path();
   if (is_there(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
-  const fs::path state = engine_sessions_ / journal->session_id / ".state";
-  if (is_there(state) && !(engine = FileLock::try_acquire(state / "turn.lock"))) return;
+  const fs::path session = engine_sessions_ / journal->session_id;
+  if (is_there(session / ".state") && !(engine = KernelSession::try_lock(session))) return;
   // The other may have come to its end until then.
   if (!(journal = read_journal(file))) return;
   const MetadataFiles metadata;

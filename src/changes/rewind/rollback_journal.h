@@ -28,8 +28,8 @@ struct FileChange {
   // Whether `old` is what the change was made for. It gets the file that was there, where nobody
   // else changes it any more. A file that has come since is never expected.
   std::function<bool(const std::filesystem::path& old)> is_expected = {};
-  // A whole directory may make room for the file. `is_expected` gets it then.
-  bool replaces_directory = false;
+  // A link, or a whole directory, may make room for the file. `is_expected` gets it then.
+  bool replaces_others = false;
 };
 
 // A file that holds these bytes.

@@ -59,18 +59,17 @@ class Rollback : public testing::Test {
     return [it] { return it; };
   }
   RollbackPlan plan() const {
-    return {
-        .session_id = "s",
-        .session_dir = session,
-        .workspace = work,
-        .files = {{.path = work / "made/by/agent"},
-                  {.path = work / "was_directory"},
-                  {.path = work / "edited", .content = text("old")},
-                  {.path = work / "run.sh", .content = text("old"), .executable = true},
-                  {.path = work / "deleted/by/agent", .content = text("old")},
-                  {.path = work / "was_directory/file", .content = text("old")},
-                  {.path = work / "was_file", .content = text("old"), .replaces_directory = true}},
-        .leaf = leaf};
+    return {.session_id = "s",
+            .session_dir = session,
+            .workspace = work,
+            .files = {{.path = work / "made/by/agent"},
+                      {.path = work / "was_directory"},
+                      {.path = work / "edited", .content = text("old")},
+                      {.path = work / "run.sh", .content = text("old"), .executable = true},
+                      {.path = work / "deleted/by/agent", .content = text("old")},
+                      {.path = work / "was_directory/file", .content = text("old")},
+                      {.path = work / "was_file", .content = text("old"), .replaces_others = true}},
+            .leaf = leaf};
   }
   const std::map<std::string, std::string> after = {{"edited", "old"},
                                                     {"run.sh", "old (program)"},

@@ -63,4 +63,15 @@ std::filesystem::path execution_root(const WorkspaceStore& workspaces, const Ses
   return place;
 }
 
+void refuse_other_machines(const Json& request) {
+  for (const char* name :
+       {"remoteConnectionId", "remote_connection_id", "remoteSshHost", "remote_ssh_host"}) {
+    if (!request[name].is_null()) refuse_remote();
+  }
+  for (const char* name :
+       {"workspaceId", "workspace_id", "projectWorkspaceId", "project_workspace_id"}) {
+    if (const auto id = request[name].text(); id && is_remote_id(std::string(*id))) refuse_remote();
+  }
+}
+
 }  // namespace brask

@@ -15,4 +15,7 @@ std::filesystem::path execution_root(const WorkspaceStore& workspaces, const Ses
                                      const std::optional<SessionMetadata>& metadata,
                                      const std::filesystem::path& scratch);
 
+// Throws the same Failure when the parameters of a command name another machine.
+void refuse_other_machines(const Json& request);
+
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 
@@ -10,8 +11,11 @@ namespace brask {
 template struct RecordCode<KernelSessionSummary>;
 
 LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
-                         std::shared_ptr<DaemonEventBridge> bridge)
-    : kernel_(std::move(kernel)), queue_(kernel_->queue()), bridge_(std::move(bridge)) {
+                         std::shared_ptr<DaemonEventBridge> bridge, std::function<void()> idle)
+    : kernel_(std::move(kernel)),
+      queue_(kernel_->queue()),
+      bridge_(std::move(bridge)),
+      idle_(std::move(idle)) {
   note_state();
 }
 
@@ -61,7 +65,7 @@ bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings)
   Task<> finished;
   const auto state = state_.lock();
   // A turn that has told its end is over, also when its task still tidies up.
-  if (!state->waiting.empty() || !bridge_->active_turn().empty() || queue_->has_input()) {
+  if (!state->waiting.empty() || !bridge_->active_turn().empty()) {
     throw Failure("Session is busy; cannot compact during another operation");
   }
   if (compactions_.lock()->contains(turn_id)) return false;
@@ -80,17 +84,21 @@ void LiveSession::work() {
   for (;;) {
     std::optional<Waiting> next;
     const CancelToken token = CancelToken::current().child();
+    const bool ending = CancelToken::current().cancelled();
     {
       const auto state = state_.lock();
       state->running.reset();
-      if (state->waiting.empty() || CancelToken::current().cancelled()) {
-        state->working = false;
-        return;
+      state->working = !state->waiting.empty() && !ending;
+      if (state->working) {
+        next = std::move(state->waiting.front());
+        state->waiting.pop_front();
+        state->running = next->turn_id;
+        state->running_token = token;
       }
-      next = std::move(state->waiting.front());
-      state->waiting.pop_front();
-      state->running = next->turn_id;
-      state->running_token = token;
+    }
+    if (!next) {
+      if (!ending) idle_();
+      return;
     }
     run(*next, token);
   }
@@ -100,9 +108,7 @@ bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
   const CancelShield shield;
   {
     const auto state = state_.lock();
-    if (!state->waiting.empty() || !bridge_->active_turn().empty() || queue_->has_input()) {
-      return false;
-    }
+    if (!state->waiting.empty() || !bridge_->active_turn().empty()) return false;
   }
   const auto alone = use_.lock();  // the last turn may still tidy up
   work(*kernel_);
@@ -171,16 +177,37 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
 
 void LiveSession::cancel() {
   if (const auto running = state_.lock()->running) kernel_->accepted().remove(*running);
-  for (const Waiting& it : drop_waiting()) kernel_->accepted().remove(it.turn_id);
+  for (const std::string& id : drop_waiting()) kernel_->accepted().remove(id);
 }
 
-// Stops all that runs or waits, and gives what waited.
-std::deque<LiveSession::Waiting> LiveSession::drop_waiting() {
-  queue_->cancel();
+// Stops all that runs or waits, and gives the ids of what waited.
+std::vector<std::string> LiveSession::drop_waiting() {
+  std::vector<std::string> ids;
+  for (QueuedInput& input : queue_->cancel()) ids.push_back(std::move(input.id));
   std::deque<Waiting> dropped;
   state_.lock()->waiting.swap(dropped);
-  for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn_id);
-  return dropped;
+  for (Waiting& it : dropped) {
+    bridge_->turn_dropped(it.turn_id);
+    ids.push_back(std::move(it.turn_id));
+  }
+  return ids;
+}
+
+std::optional<std::string> LiveSession::say(UserInput input, When when) {
+  const std::string id = new_hex_id();
+  AcceptedInputs& accepted = kernel_->accepted();
+  accepted.add({input.text, input.images, id});
+  switch (when) {
+    case When::in_next_request:
+      return queue_->push_steering(std::move(input.text), std::move(input.images), id);
+    case When::after_turn:
+      return queue_->push_follow_up(std::move(input.text), std::move(input.images), id);
+    case When::in_running_turn:
+      break;
+  }
+  auto taken = queue_->try_push_steering(std::move(input.text), std::move(input.images), id);
+  if (!taken) accepted.remove(id);
+  return taken;
 }
 
 }  // namespace brask

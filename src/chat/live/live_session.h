@@ -15,6 +15,7 @@
 #include "base/async/task.h"
 #include "chat/events/event_bridge.h"
 #include "chat/live/session_summary.h"
+#include "chat/live/user_input.h"
 
 namespace brask {
 
@@ -30,7 +31,9 @@ class LiveSession {
     CorvaleConfig config;
   };
 
-  LiveSession(std::unique_ptr<KernelSession> kernel, std::shared_ptr<DaemonEventBridge> bridge);
+  // `idle` is called when nothing is left to do, on the task that has done it.
+  LiveSession(std::unique_ptr<KernelSession> kernel, std::shared_ptr<DaemonEventBridge> bridge,
+              std::function<void()> idle);
   ~LiveSession() { end(); }
 
   // Returns as soon as what the user says is on disk. Throws Failure when it can't be.
@@ -39,6 +42,11 @@ class LiveSession {
   // false when that turn has done so already. Throws Failure while the session does anything
   // else.
   bool compact(const std::string& turn_id, CompactionConfig settings);
+
+  // What else the user says. It's on disk when this returns, and stays there until the history has
+  // it. Gives its id, or nothing when no turn is running that would take it.
+  enum class When { in_running_turn, in_next_request, after_turn };
+  std::optional<std::string> say(UserInput input, When when);
 
   // Lets `work` have the session itself between two turns. False, and nothing done, while the
   // session does anything.
@@ -58,8 +66,6 @@ class LiveSession {
   // Whether it could be closed and nobody would notice.
   bool is_idle() const { return !active_turn() && !queue_->has_input(); }
 
-  DualInputQueue& queue() const { return *queue_; }
-
   // As it was after the last turn.
   KernelSessionSummary summary() const { return *summary_.lock(); }
 
@@ -77,7 +83,7 @@ class LiveSession {
   };
 
   void note_state();
-  std::deque<Waiting> drop_waiting();
+  std::vector<std::string> drop_waiting();
   void enqueue(State& state, Waiting next, Task<>& finished);
   void work();
   void run(const Waiting& next, const CancelToken& token);
@@ -86,6 +92,7 @@ class LiveSession {
   FairMutex use_;  // of the kernel: by the worker, or between its turns
   const std::shared_ptr<DualInputQueue> queue_;
   const std::shared_ptr<DaemonEventBridge> bridge_;
+  const std::function<void()> idle_;
   Guarded<KernelSessionSummary> summary_;
   Guarded<std::set<std::string>> compactions_;  // turns that have ended in one
   Guarded<State> state_;

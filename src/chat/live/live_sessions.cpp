@@ -172,7 +172,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
                                                const std::string& turn_id, const EventBus& events) {
   const std::string& id = request.session_id;
   const auto metadata = store_.find_metadata(id, request.scope);
-  if (id.starts_with("acp:") || (metadata && metadata->agent_type.starts_with("acp:"))) {
+  if (is_external_session(id, metadata)) {
     throw Failure("Native compaction is not supported for an external ACP session");
   }
   Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
@@ -221,7 +221,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const auto scratch = store_.engine_sessions() / request.session_id;
   const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
   config.workdir = to_utf8(root.native());
-  if (const auto id = request.scope.workspace_id) config.metadata["workspace_id"] = *id;
+  const bool is_told = request.scope.names_workspace() || !metadata;
+  const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
+  if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
   config.service_tier = request.service_tier;
   if (!config.service_tier && metadata) {
     config.service_tier =
@@ -318,12 +320,15 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+  for (const CompletePorts& complete : std::vector(*ports_.lock())) {
+    complete(setup.config, events, ports);
+  }
   auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
                                       extensions),
-      bridge);
+      bridge, [this, id] { idle_.send(id); });
 }
 
 void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
@@ -421,15 +426,17 @@ std::optional<std::string> LiveSessions::cancel_session(const std::string& sessi
 }
 
 std::string LiveSessions::steer(const std::string& session_id, UserInput input) {
-  return find_open(session_id)
-      ->queue()
-      .push_steering(std::move(input.text), std::move(input.images));
+  return *find_open(session_id)->say(std::move(input), LiveSession::When::in_next_request);
+}
+
+std::optional<std::string> LiveSessions::try_steer(const std::string& session_id, UserInput input) {
+  const auto session = find(session_id);
+  if (!session) return std::nullopt;
+  return session->say(std::move(input), LiveSession::When::in_running_turn);
 }
 
 std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input) {
-  return find_open(session_id)
-      ->queue()
-      .push_follow_up(std::move(input.text), std::move(input.images));
+  return *find_open(session_id)->say(std::move(input), LiveSession::When::after_turn);
 }
 
 std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {
@@ -447,6 +454,15 @@ void LiveSessions::close(const std::string& session_id) {
   end(session_id);
 }
 
+std::optional<LiveSessions::Closed> LiveSessions::close_if_idle(const std::string& session_id) {
+  auto alone = opening_.lock(session_id);
+  const auto session = find(session_id);
+  if (session && !session->while_idle([](KernelSession&) {})) return std::nullopt;
+  end(session_id);
+  journals_.release(session_id);
+  return alone;
+}
+
 // With the session's own lock held, so that the last turn has ended before the session can
 // be opened again.
 void LiveSessions::end(const std::string& session_id) {
@@ -461,6 +477,7 @@ void LiveSessions::end(const std::string& session_id) {
 
 void LiveSessions::forget(const std::string& session_id) {
   close(session_id);
+  for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
   journals_.release(session_id);
   permissions_->set_session_mode(session_id, std::nullopt);
   permissions_->revoke(session_id, {}, {}, {});

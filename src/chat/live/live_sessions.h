@@ -10,6 +10,7 @@
 #include <string>
 
 #include "agent/user_questions.h"
+#include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
@@ -26,6 +27,7 @@ namespace brask {
 class ConfigStore;
 class DaemonModelCatalog;
 class KernelExtension;
+struct KernelPorts;
 class LiveSession;
 class SessionStore;
 class TokenUsage;
@@ -56,6 +58,19 @@ class LiveSessions {
   using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
   void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
 
+  // Lets somebody complete the ports of every session from now on. The config says where the
+  // session works.
+  using CompletePorts =
+      std::function<void(const CorvaleConfig& config, const EventBus& events, KernelPorts& ports)>;
+  void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
+
+  // Is told of each session that is deleted.
+  using Forget = std::function<void(const std::string& session_id)>;
+  void when_deleted(Forget forget) { forgetting_.lock()->push_back(std::move(forget)); }
+
+  // Names each session that has nothing left to do.
+  Channel<std::string>& idle() { return idle_; }
+
   // Opens the session, unless it is open, and tells how it stands. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
@@ -81,6 +96,8 @@ class LiveSessions {
   // For the running turn, or the next one. Gives the id of the input. Throws Failure when the
   // session isn't open.
   std::string steer(const std::string& session_id, UserInput input);
+  // The same for a running turn only; nothing when there is none.
+  std::optional<std::string> try_steer(const std::string& session_id, UserInput input);
   // For a turn of its own behind the running one.
   std::string queue_follow_up(const std::string& session_id, UserInput input);
 
@@ -106,6 +123,10 @@ class LiveSessions {
   // Both wait until the last turn has ended. Closing one that isn't open does nothing.
   void close(const std::string& session_id);
   void close_all();
+  // Closes the session, and what was noted for its windows. Nothing, and all as before, while it
+  // does anything. Nobody opens it as long as the result exists.
+  using Closed = KeyedMutex<std::string>::Held;
+  std::optional<Closed> close_if_idle(const std::string& session_id);
 
   // What the session may do without asking, also after a restart. Without a mode the settings
   // decide. Throws Failure when it can't be stored; it holds for now then.
@@ -161,6 +182,9 @@ class LiveSessions {
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::vector<MakeExtension>> extensions_;
+  Guarded<std::vector<CompletePorts>> ports_;
+  Guarded<std::vector<Forget>> forgetting_;
+  Channel<std::string> idle_;
   Guarded<Entries> sessions_;
   Guarded<std::map<std::string, ChosenModel>> chosen_models_;  // by session, as the next
   Guarded<std::map<std::string, std::string>> chosen_modes_;

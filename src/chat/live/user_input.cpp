@@ -135,4 +135,18 @@ UserInput build_user_input(const Json& request) {
   return input;
 }
 
+void show_images(std::optional<Json>& metadata, const std::vector<Json>& images) {
+  if (images.empty()) return;
+  if (metadata && (*metadata)["images"].array() && !(*metadata)["images"].array()->empty()) return;
+  JsonArray shown;
+  for (const Json& image : images) {
+    const Json& url = image["image_url"];
+    if (const auto text = url.text() ? url.text() : url["url"].text()) {
+      shown.push_back({{"data_url", *text}});
+    }
+  }
+  if (!metadata) metadata = JsonObject();
+  (*metadata)["images"] = std::move(shown);
+}
+
 }  // namespace brask

@@ -1,6 +1,7 @@
 // What a user says to an agent, in the many forms in which the application sends it.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,5 +20,9 @@ UserInput build_user_input(const Json& request);
 
 // The images that come beside the message. Those that can't be read are left out.
 std::vector<Json> extract_image_parts(const Json& request);
+
+// Adds the images to the metadata of a message, from which the application shows them, unless some
+// are there.
+void show_images(std::optional<Json>& metadata, const std::vector<Json>& images);
 
 }  // namespace brask

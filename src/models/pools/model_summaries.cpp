@@ -11,9 +11,7 @@ ModelSummaries load_model_config_summaries(const Json& settings) {
   const JsonArray* models = settings["ai"]["models"].array();
   if (!models) return summaries;
   for (const Json& model : *models) {
-    const auto text = [&](MemberNames names) {
-      return trimmed_text(Json(deciding_text(model, names)));
-    };
+    const auto text = [&](MemberNames names) { return filled_deciding_text(model, names); };
     const auto tokens = [&](MemberNames names) -> std::optional<std::uint32_t> {
       const auto count = first_natural(model, names);
       if (!count || !std::in_range<std::uint32_t>(*count)) return std::nullopt;

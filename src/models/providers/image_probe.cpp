@@ -195,10 +195,10 @@ struct ImageSource {
   std::string base64;
 };
 std::optional<ImageSource> source_in(const Json& item) {
-  if (auto data = trimmed_text(Json(deciding_text(item, {"b64_json", "base64"})))) {
+  if (auto data = filled_deciding_text(item, {"b64_json", "base64"})) {
     return ImageSource{{}, *std::move(data)};
   }
-  auto url = trimmed_text(Json(deciding_text(item, {"image", "url", "image_url"})));
+  auto url = filled_deciding_text(item, {"image", "url", "image_url"});
   if (!url) return std::nullopt;
   if (!url->starts_with("data:")) return ImageSource{std::move(url), {}};
   const std::size_t data = url->find(";base64,");

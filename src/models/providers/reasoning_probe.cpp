@@ -333,7 +333,7 @@ std::optional<std::vector<std::string>> efforts_in_error(std::string_view body) 
 
 ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& settings,
                                           const PublicCatalog& catalog) {
-  const auto model_id = trimmed_text(Json(deciding_text(request, {"modelId", "model_id"})));
+  const auto model_id = filled_deciding_text(request, {"modelId", "model_id"});
   if (!model_id) throw Failure("Missing 'model_id' parameter");
   if (auto written = written_down(*model_id, request)) return *std::move(written);
 

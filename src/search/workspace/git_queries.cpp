@@ -6,6 +6,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -17,15 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Takes what is before the separator, and the separator, from the beginning of a text.
-std::string_view take_until(char separator, std::string_view& text) {
-  const std::size_t end = text.find(separator);
-  const std::string_view taken = text.substr(0, end);
-  text.remove_prefix(end == text.npos ? text.size() : end + 1);
-  return taken;
-}
-
-// The same for a number of fields with one space behind each.
+// Takes a number of fields with one space behind each.
 template <std::size_t count>
 std::array<std::string_view, count> take_fields(std::string_view& text) {
   std::array<std::string_view, count> fields;

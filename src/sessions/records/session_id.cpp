@@ -9,6 +9,7 @@
 #include "base/failure.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -24,18 +25,6 @@ bool take_prefix(std::string_view& text, std::string_view prefix) {
   if (!text.starts_with(prefix)) return false;
   text.remove_prefix(prefix.size());
   return true;
-}
-
-// U+0000 to U+001F and U+007F to U+009F, in UTF-8.
-bool has_control_character(std::string_view text) {
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    const auto byte = static_cast<unsigned char>(text[at]);
-    if (byte < 0x20 || byte == 0x7F) return true;
-    if (byte == 0xC2 && at + 1 < text.size() && static_cast<unsigned char>(text[at + 1]) < 0xA0) {
-      return true;
-    }
-  }
-  return false;
 }
 
 bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }

@@ -160,4 +160,16 @@ void SessionMetadata::normalize() {
   if (model_name == "auto" && !agent_type.starts_with("acp:") && !external) model_name = "primary";
 }
 
+bool is_external_session(std::string_view id, const std::optional<SessionMetadata>& session) {
+  if (id.starts_with("acp:") || id.starts_with("acp_")) return true;
+  if (!session) return false;
+  const auto is_acp = [&](std::string_view name) {
+    return equal_ignoring_case(session->custom(name).text().value_or(""), "acp");
+  };
+  const Json custom = session->custom_metadata.value_or(Json());
+  return session->agent_type.starts_with("acp:") || is_acp("provider") ||
+         is_acp("sessionProvider") || is_acp("session_provider") ||
+         trimmed_text(first_member(custom, {"acpClientId", "acp_client_id"}));
+}
+
 }  // namespace brask

@@ -204,4 +204,8 @@ bool allows_automatic_compaction(const Json& config);
 // One of many, which their readers share.
 using SessionRecord = std::shared_ptr<const SessionMetadata>;
 
+// Whether the agent of another program answers in a session, as far as its id and what is stored
+// of it tell.
+bool is_external_session(std::string_view id, const std::optional<SessionMetadata>& session);
+
 }  // namespace brask

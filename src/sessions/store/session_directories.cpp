@@ -92,7 +92,7 @@ void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
     return;
   }
   const auto text_of = [](const Json& place, MemberNames names) {
-    return trimmed_text(Json(deciding_text(place, names)));
+    return filled_deciding_text(place, names);
   };
   for (const auto& place : {record->metadata, record->identity}) {
     const Json known = place.value_or(Json());

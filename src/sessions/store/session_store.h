@@ -140,6 +140,10 @@ class SessionStore {
   void change_native(const std::string& session_id, const SessionScope& scope,
                      const std::function<void(SessionMetadata&)>& change);
 
+  // The directory of sessions that has it. Nothing when there is no such session.
+  std::optional<std::filesystem::path> find_directory(const std::string& session_id,
+                                                      const SessionScope& scope);
+
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
 
@@ -164,8 +168,6 @@ class SessionStore {
     std::shared_ptr<const EngineStory> story;
   };
 
-  std::optional<std::filesystem::path> find_directory(const std::string& session_id,
-                                                      const SessionScope& scope);
   // Lets `change` work on a session as it is on disk, while nobody else can change it. It says
   // whether there is anything to save.
   SessionMetadata change_session(const std::string& session_id, const SessionScope& scope,

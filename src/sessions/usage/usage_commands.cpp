@@ -7,7 +7,7 @@ namespace brask {
 namespace {
 
 Moment read_timestamp(const Json& params) {
-  const auto text = trimmed_text(Json(deciding_text(params, {"timestamp"})));
+  const auto text = filled_deciding_text(params, {"timestamp"});
   if (!text) return std::chrono::system_clock::now();
   const auto moment = from_rfc3339(*text);
   if (!moment) {
@@ -18,9 +18,7 @@ Moment read_timestamp(const Json& params) {
 
 // The application reports what it has asked models itself, and says as much as it knows.
 StoredTokenUsageRecord read_report(const Json& params) {
-  const auto text = [&](MemberNames names) {
-    return trimmed_text(Json(deciding_text(params, names)));
-  };
+  const auto text = [&](MemberNames names) { return filled_deciding_text(params, names); };
   const auto input = first_natural(params, {"inputTokens", "input_tokens"});
   const auto output = first_natural(params, {"outputTokens", "output_tokens"});
   const auto total = first_natural(params, {"totalTokens", "total_tokens"});

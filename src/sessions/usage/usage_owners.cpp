@@ -18,7 +18,7 @@ Json read_or_null(const fs::path& path) {
 }
 
 std::optional<std::string> text_of(const Json& value, MemberNames names) {
-  return trimmed_text(Json(deciding_text(value, names)));
+  return filled_deciding_text(value, names);
 }
 
 }  // namespace

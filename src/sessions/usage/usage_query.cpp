@@ -41,9 +41,7 @@ void read_range(UsageQuery& query, const Json& params, Moment now) {
 }  // namespace
 
 UsageQuery UsageQuery::of(const Json& params, Moment now) {
-  const auto filled = [&](MemberNames names) {
-    return trimmed_text(Json(deciding_text(params, names)));
-  };
+  const auto filled = [&](MemberNames names) { return filled_deciding_text(params, names); };
   const auto zone = TimeZone::find(filled({"timeZone", "time_zone"}).value_or("UTC"));
   if (!zone) throw Failure("Invalid IANA time zone: failed to parse timezone");
   UsageQuery query{.zone = *zone};

@@ -30,7 +30,7 @@ void fill_from_details(StoredTokenUsageRecord& record, const Json& details) {
     } else {
       if (member) return;
     }
-    if (auto text = trimmed_text(Json(deciding_text(source, names)))) member = *std::move(text);
+    if (auto text = filled_deciding_text(source, names)) member = *std::move(text);
   };
   fill(record.attempt_id, details, {"attemptId"});
   fill(record.request_id, details, {"requestId"});

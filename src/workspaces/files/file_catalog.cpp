@@ -49,9 +49,7 @@ constexpr std::array kOperands = {"path",
                                   "target_directory"};
 
 // The first that is a text decides, even when it is blank.
-Text text_of(const Json& value, MemberNames names) {
-  return trimmed_text(Json(deciding_text(value, names)));
-}
+Text text_of(const Json& value, MemberNames names) { return filled_deciding_text(value, names); }
 
 Text root_of(const Json& record) { return text_of(record, {"rootPath", "root_path"}); }
 

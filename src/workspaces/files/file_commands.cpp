@@ -73,8 +73,7 @@ Json copy(const Json& request, const EventBus&) {
 }
 
 Json paste(const Json& request, const EventBus&) {
-  const auto workspace =
-      trimmed_text(Json(deciding_text(request, {"workspacePath", "workspace_path"})));
+  const auto workspace = filled_deciding_text(request, {"workspacePath", "workspace_path"});
   const JsonArray* paths = first_member(request, {"sourcePaths", "source_paths"}).array();
   if (!paths) throw Failure("Missing 'sourcePaths' array parameter");
   std::vector<fs::path> sources;

@@ -174,13 +174,13 @@ std::filesystem::path resolve_local_path(std::string_view path,
 
 std::filesystem::path required_local_path(const Json& request, MemberNames names,
                                           std::string_view shown_name) {
-  const auto path = trimmed_text(Json(deciding_text(request, names)));
+  const auto path = filled_deciding_text(request, names);
   if (!path) {
     throw Failure(
         fill_in("Missing '{}' parameter", shown_name.empty() ? *names.begin() : shown_name));
   }
-  return resolve_local_path(
-      *path, trimmed_text(Json(deciding_text(request, {"workspacePath", "workspace_path"}))));
+  return resolve_local_path(*path,
+                            filled_deciding_text(request, {"workspacePath", "workspace_path"}));
 }
 
 }  // namespace brask

@@ -1,0 +1,136 @@
+#include "base/text/line_diff.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <deque>
+#include <span>
+#include <string>
+#include <unordered_map>
+
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+using Kind = DiffLine::Kind;
+using Lines = std::vector<std::string_view>;
+
+// How to get from one list of lines to the other, step by step: of what can stay as much as
+// possible does, and a line is removed before another takes its place.
+std::vector<Kind> align(std::span<const std::string_view> before,
+                        std::span<const std::string_view> after) {
+  constexpr std::size_t kMostPairs = 4'000'000;
+  std::vector<Kind> steps;
+  std::size_t x = 0, y = 0;
+  if (!after.empty() && before.size() <= kMostPairs / after.size()) {
+    std::unordered_map<std::string_view, std::uint32_t> known;
+    const auto numbers = [&](std::span<const std::string_view> lines) {
+      std::vector<std::uint32_t> numbers;
+      for (const std::string_view line : lines) {
+        numbers.push_back(known.try_emplace(line, known.size()).first->second);
+      }
+      return numbers;
+    };
+    const auto from = numbers(before), to = numbers(after);
+    // How many lines can stay from each pair of places on. The shorter list has 2,000 at most.
+    const std::size_t width = to.size() + 1;
+    std::vector<std::uint16_t> common((from.size() + 1) * width);
+    for (std::size_t row = from.size(); row-- > 0;) {
+      std::uint16_t* const here = &common[row * width];
+      const std::uint16_t* const below = here + width;
+      for (std::size_t at = to.size(); at-- > 0;) {
+        here[at] = from[row] == to[at] ? below[at + 1] + 1 : std::max(below[at], here[at + 1]);
+      }
+    }
+    while (x < from.size() && y < to.size()) {
+      const std::uint16_t* const here = &common[x * width + y];
+      const bool stays = from[x] == to[y];
+      const bool comes = !stays && here[width] < here[1];
+      steps.push_back(stays ? Kind::context : comes ? Kind::added : Kind::removed);
+      if (!comes) ++x;
+      if (stays || comes) ++y;
+    }
+  }
+  steps.insert(steps.end(), before.size() - x, Kind::removed);
+  steps.insert(steps.end(), after.size() - y, Kind::added);
+  return steps;
+}
+
+}  // namespace
+
+std::optional<std::size_t> LineDiff::anchor() const {
+  if (hunks.empty()) return std::nullopt;
+  const auto& lines = hunks.front().lines;
+  const auto first =
+      std::ranges::find_if(lines, [](const DiffLine& line) { return line.kind != Kind::context; });
+  return first->new_number ? first->new_number : first->old_number;
+}
+
+LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOptions options) {
+  const Lines old_lines = split_lines(before), new_lines = split_lines(after);
+  std::deque<std::string> kept;
+  // What counts of the lines when they are compared.
+  const auto compared = [&](const Lines& lines) {
+    if (!options.ignore_white_space) return lines;
+    Lines words;
+    for (const auto line : lines) words.push_back(kept.emplace_back(collapse_white_space(line)));
+    return words;
+  };
+  const Lines from = compared(old_lines), to = compared(new_lines);
+
+  const std::size_t start = std::ranges::mismatch(from, to).in1 - from.begin();
+  const std::size_t most_same_end = std::min(from.size(), to.size()) - start;
+  std::size_t same_end = 0;
+  while (same_end < most_same_end && from.end()[-1 - same_end] == to.end()[-1 - same_end]) {
+    ++same_end;
+  }
+  const std::vector<Kind> changed =
+      align(std::span(from).subspan(start, from.size() - same_end - start),
+            std::span(to).subspan(start, to.size() - same_end - start));
+
+  // All that may be shown, in order.
+  std::vector<Kind> steps(std::min(start, options.context), Kind::context);
+  std::size_t x = start - steps.size(), y = x;
+  steps.insert(steps.end(), changed.begin(), changed.end());
+  steps.insert(steps.end(), std::min(same_end, options.context), Kind::context);
+  const std::size_t context = std::min(options.context, steps.size());
+
+  struct Range {
+    std::size_t begin, end;
+  };
+  std::vector<Range> shown;
+  for (std::size_t at = 0; at < steps.size(); ++at) {
+    if (steps[at] == Kind::context) continue;
+    const std::size_t begin = at - std::min(at, context);
+    const std::size_t end = std::min(at + context + 1, steps.size());
+    if (!shown.empty() && shown.back().end >= begin) {
+      shown.back().end = end;
+    } else {
+      shown.push_back({begin, end});
+    }
+  }
+
+  LineDiff diff;
+  std::size_t at = 0;
+  for (const Range& range : shown) {
+    DiffHunk& hunk = diff.hunks.emplace_back();
+    for (; at < range.end; ++at) {
+      const Kind kind = steps[at];
+      DiffLine line{kind, {}, {}, {}};
+      if (kind != Kind::added) line.old_number = ++x;
+      if (kind != Kind::removed) line.new_number = ++y;
+      if (at < range.begin) continue;
+      line.text = line.old_number ? old_lines[x - 1] : new_lines[y - 1];
+      if (line.old_number && hunk.old_lines++ == 0) hunk.old_start = x;
+      if (line.new_number && hunk.new_lines++ == 0) hunk.new_start = y;
+      if (kind == Kind::removed) ++diff.deletions;
+      if (kind == Kind::added) ++diff.additions;
+      hunk.lines.push_back(line);
+    }
+  }
+  return diff;
+}
+
+}  // namespace brask

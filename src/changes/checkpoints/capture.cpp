@@ -1,0 +1,288 @@
+#include "changes/checkpoints/capture.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <map>
+#include <optional>
+#include <span>
+#include <system_error>
+
+#include "base/async/descriptor.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/git/git_error.h"
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "changes/checkpoints/portable_path.h"
+#include "changes/checkpoints/working_tree.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::vector<std::string> kNoHooks = {"-c", "core.hooksPath=/dev/null"};
+
+CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
+  return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
+}
+
+// Why the directory is no whole working tree. Nothing when it is one.
+std::optional<std::string> fault_of(const fs::path& workspace) {
+  std::string text;
+  try {
+    const Output output = run_git(
+        workspace, {"rev-parse", "--is-bare-repository", "--show-toplevel"}, {.shell_path = false});
+    text = output.text;
+    if (!output.status.success()) {
+      return text.starts_with("true") ? "bare_repository" : "not_a_git_workspace";
+    }
+  } catch (const std::exception&) {
+    return "not_a_git_workspace";  // there is no git at all
+  }
+  if (text.ends_with('\n')) text.pop_back();
+  std::error_code error;
+  const fs::path root = fs::canonical(text.substr(text.find('\n') + 1), error);
+  if (error || root != workspace) return "workspace_not_repository_root";
+  return std::nullopt;
+}
+
+// What a file holds and whether it can be run; or why neither counts.
+struct ReadFile {
+  std::string bytes;
+  bool is_program = false;
+  std::string fault = {};
+};
+
+ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char* too_large) {
+  struct stat status;
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!file) {
+    if (errno == ELOOP) return {.fault = "symlink_not_captured"};
+    return {.fault = errno == ENOENT || errno == ENOTDIR ? "missing_worktree_entry" : "unreadable"};
+  }
+  if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
+  if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
+  if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
+  ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
+                .is_program = (status.st_mode & 0111) != 0};
+  std::size_t size = 0;
+  try {
+    while (const std::size_t more = read_some(file.get(), std::span(read.bytes).subspan(size))) {
+      size += more;
+      if (size > limit) return {.fault = too_large};
+      if (size == read.bytes.size()) read.bytes.resize(2 * size);
+    }
+  } catch (const std::system_error&) {
+    return {.fault = "unreadable"};
+  }
+  read.bytes.resize(size);
+  return read;
+}
+
+// In double quotes, as fast-import reads it. Portable paths have nothing else to escape.
+std::string in_import(std::string_view path) {
+  std::string text = "\"";
+  for (const char c : path) {
+    if (c == '"') text += '\\';
+    text += c;
+  }
+  return text + '"';
+}
+
+void add_data(std::string& stream, std::string_view bytes) {
+  stream += "data " + std::to_string(bytes.size()) + "\n";
+  stream += bytes;
+  stream += "\n";
+}
+
+// Collects the files of a checkpoint, and writes them all with one run of git.
+class Capture {
+ public:
+  Capture(const fs::path& workspace, const CaptureLimits& limits)
+      : workspace_(workspace), limits_(limits) {}
+
+  void add(const WorkingTreeStatus::Change& change) {
+    if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
+    if (files_.size() >= limits_.files) return omit(change.path, "file_count_exhausted");
+    if (used_ >= limits_.all_files) return omit(change.path, "total_budget_exhausted");
+    if (change.is_directory) return omit(change.path, "file_count_exhausted");
+    if (!is_portable_path(change.path)) return omit(change.path, "invalid_path");
+    ReadFile read = change.untracked
+                        ? read_regular_file(workspace_ / change.path, limits_.untracked_file,
+                                            "untracked_file_too_large")
+                        : read_regular_file(workspace_ / change.path, limits_.tracked_file,
+                                            "tracked_file_too_large");
+    if (read.fault == "missing_worktree_entry" && change.deleted) {
+      files_.push_back(
+          {.path = change.path, .mode = CheckpointFileRecord::kPlain, .deleted = true});
+      return;
+    }
+    if (!read.fault.empty()) return omit(change.path, read.fault);
+    if (used_ + read.bytes.size() > limits_.all_files) {
+      return omit(change.path, "total_budget_exhausted");
+    }
+    used_ += read.bytes.size();
+    files_.push_back(
+        {.path = change.path,
+         .sha256 = to_hex(sha256(read.bytes)),
+         .bytes = read.bytes.size(),
+         .mode = read.is_program ? CheckpointFileRecord::kProgram : CheckpointFileRecord::kPlain,
+         .untracked = change.untracked});
+    blobs_ += "blob\nmark :" + std::to_string(files_.size()) + "\n";
+    add_data(blobs_, read.bytes);
+  }
+
+  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& ref,
+                           const std::string& message) && {
+    const std::string commit = ":" + std::to_string(files_.size() + 1);
+    std::string stream = std::move(blobs_);
+    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer() + "\n";
+    add_data(stream, message);
+    if (status.head) stream += "from " + *status.head + "\n";
+    // First what goes: a file may have taken the place of a directory, or the other way round.
+    for (const auto& file : files_) {
+      if (file.deleted) stream += "D " + in_import(file.path) + "\n";
+    }
+    std::string questions;
+    for (std::size_t index = 0; index < files_.size(); ++index) {
+      if (files_[index].deleted) continue;
+      const std::string mark = ":" + std::to_string(index + 1);
+      const bool is_program = files_[index].mode == CheckpointFileRecord::kProgram;
+      stream += std::string("M ") + (is_program ? "100755 " : "100644 ") + mark + " " +
+                in_import(files_[index].path) + "\n";
+      questions += "get-mark " + mark + "\n";
+    }
+    stream += questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
+
+    auto arguments = kNoHooks;
+    arguments.insert(arguments.end(), {"fast-import", "--quiet", "--force", "--done"});
+    const std::string told =
+        git_bytes(workspace_, std::move(arguments), {.changes = true, .input = std::move(stream)});
+    const auto answers = split_lines(told);
+    std::size_t answer = 0;
+    const auto next = [&] {
+      if (answer == answers.size()) throw Failure("git operation failed: no answer");
+      return answers[answer++];
+    };
+    for (auto& file : files_) {
+      if (!file.deleted) file.blob_oid = next();
+    }
+    CheckpointSnapshot snapshot{.workspace_path = to_utf8(workspace_.native()),
+                                .git_head = status.head,
+                                .git_branch = status.branch,
+                                .checkpoint_commit = std::string(next()),
+                                .checkpoint_ref = ref};
+    // "040000 tree {id}\t"
+    std::string_view tree = trim(next());
+    snapshot.index_digest = tree.substr(tree.rfind(' ') + 1);
+    using enum TurnWorkspaceCheckpointQuality;
+    snapshot.quality = omissions_.empty() ? exact : tracked_only;
+    snapshot.files = std::move(files_);
+    snapshot.omissions = std::move(omissions_);
+    return snapshot;
+  }
+
+ private:
+  void omit(std::string path, std::string reason) {
+    omissions_.push_back({std::move(path), std::move(reason)});
+  }
+
+  // As the user's own commits have it.
+  std::string committer() const {
+    const Output output =
+        run_git(workspace_, {"-c", "user.useConfigOnly=true", "var", "GIT_COMMITTER_IDENT"}, {});
+    if (output.status.success()) return std::string(trim(output.text));
+    return "Brask Checkpoint <checkpoint@brask.local> " +
+           std::to_string(unix_milliseconds() / 1000) + " +0000";
+  }
+
+  const fs::path& workspace_;
+  const CaptureLimits& limits_;
+  std::vector<CheckpointFileRecord> files_;
+  std::vector<CheckpointOmission> omissions_;
+  std::uint64_t used_ = 0;
+  std::string blobs_;
+};
+
+// Where the references of a session are, with a slash behind it.
+std::string refs_of(const std::string& session_id) {
+  return "refs/brask/checkpoints/" + to_hex(sha256(session_id)).substr(0, 16) + "/";
+}
+
+std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {
+  std::string name;
+  for (const char c : checkpoint_id) {
+    const bool is_plain = (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
+                          c == '-' || c == '.' || c == '_';
+    // One for each character.
+    if (is_plain)
+      name += c;
+    else if ((c & 0xC0) != 0x80)
+      name += '_';
+  }
+  return refs_of(session_id) + name;
+}
+
+void update_refs(const std::string& workspace, std::string commands) {
+  try {
+    auto arguments = kNoHooks;
+    arguments.insert(arguments.end(), {"update-ref", "--stdin"});
+    git_bytes(workspace, std::move(arguments), {.changes = true, .input = std::move(commands)});
+  } catch (const Failure& failure) {
+    log_warning("changes", "Old checkpoints stay in " + workspace + ": " + failure.what());
+  }
+}
+
+}  // namespace
+
+CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& session_id,
+                                     const std::string& checkpoint_id,
+                                     const CaptureLimits& limits) {
+  std::error_code error;
+  const fs::path workspace = fs::canonical(path, error);
+  if (error) {
+    throw Failure("checkpoint io failed for " + to_utf8(path.native()) + ": " + error.message());
+  }
+  if (!fs::is_directory(workspace)) {
+    throw Failure("invalid workspace path: workspace is not a directory: " +
+                  to_utf8(workspace.native()));
+  }
+  if (auto fault = fault_of(workspace)) return unavailable(workspace, *std::move(fault));
+  try {
+    const WorkingTreeStatus status = working_tree_status(workspace, limits.files);
+    Capture capture(workspace, limits);
+    for (const auto& change : status.changes) capture.add(change);
+    return std::move(capture).write(
+        status, ref_name(session_id, checkpoint_id),
+        "brask checkpoint " + checkpoint_id + " for session " + session_id);
+  } catch (const GitError& failure) {
+    throw Failure(std::string("git operation failed: ") + failure.about);
+  }
+}
+
+void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
+  std::map<std::string, std::string> commands;  // by workspace
+  for (const CheckpointSnapshot& it : snapshots) {
+    if (it.checkpoint_ref) {
+      commands[it.workspace_path] += "delete " + *it.checkpoint_ref + "\n";
+    }
+  }
+  for (auto& [workspace, text] : commands) update_refs(workspace, std::move(text));
+}
+
+void release_snapshots(const std::string& workspace, const std::string& session_id) {
+  const Output refs =
+      run_git(workspace, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
+  if (!refs.text.empty()) update_refs(workspace, refs.text);
+}
+
+}  // namespace brask

@@ -1,0 +1,66 @@
+#include "changes/checkpoints/capture.h"
+
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_literals;
+
+TEST(CaptureWorkspace, TellsWhyThereIsNone) {
+  const TestRepository work;
+  const TemporaryDirectory plain;
+  work.write("inside/file", "x");
+  EXPECT_EQ(capture_workspace(plain.path(), "s", "1").unavailable_reason, "not_a_git_workspace");
+  EXPECT_EQ(capture_workspace(work / "inside", "s", "1").unavailable_reason,
+            "workspace_not_repository_root");
+  EXPECT_EQ(capture_workspace(work / ".git", "s", "1").unavailable_reason, "not_a_git_workspace");
+  work.git({"config", "core.bare", "true"});
+  EXPECT_EQ(capture_workspace(work / ".git", "s", "1").unavailable_reason, "bare_repository");
+}
+
+TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
+  const TestRepository work;
+  // Without a commit there is nothing to begin from.
+  const auto empty = capture_workspace(work.path(), "s", "0-before");
+  EXPECT_EQ(work.git({"rev-list", "--count", *empty.checkpoint_ref}), "1");
+
+  work.write("tracked", "one");
+  work.write("gone", "one");
+  work.write("large", "one");
+  const std::string head = work.commit();
+  const auto clean = capture_workspace(work.path(), "s", "1-before");
+  EXPECT_EQ(clean.quality, TurnWorkspaceCheckpointQuality::exact);
+  EXPECT_EQ(clean.git_head, head);
+  EXPECT_EQ(clean.git_branch, "main");
+  EXPECT_EQ(clean.index_digest, work.git({"rev-parse", "HEAD^{tree}"}));
+
+  fs::remove(work / "gone");
+  work.write("large", std::string(200, 'x'));
+  work.write("\"quoted\" ünï", "new");
+  work.write("aux.txt", "new");
+  fs::create_symlink("tracked", work / "link");
+  fs::create_directories(work / "other/.git");
+  TestRepository other;
+  fs::remove_all(work / "other");
+  fs::copy(other.path(), work / "other", fs::copy_options::recursive);
+  const auto some = capture_workspace(work.path(), "s", "1-before", {.tracked_file = 100});
+  EXPECT_EQ(some.checkpoint_ref, clean.checkpoint_ref);
+  std::map<std::string, std::string> omitted;
+  for (const auto& it : some.omissions) omitted[it.path] = it.reason;
+  const std::map<std::string, std::string> expected = {{"aux.txt", "invalid_path"},
+                                                       {"large", "tracked_file_too_large"},
+                                                       {"link", "symlink_not_captured"},
+                                                       {"other", "file_count_exhausted"}};
+  EXPECT_EQ(omitted, expected);
+  EXPECT_EQ(work.git({"-c", "core.quotepath=false", "ls-tree", "-r", "-z", "--name-only",
+                      *some.checkpoint_commit}),
+            "\"quoted\" ünï\0large\0tracked\0"s);
+
+  release_snapshots({empty, some});
+  EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,103 @@
+#include "changes/checkpoints/checkpoint_commands.h"
+
+#include "base/json/record_code.h"
+#include "changes/checkpoints/checkpoint_place.h"
+
+namespace brask {
+
+namespace {
+
+struct ListTurnCheckpointsRequest {
+  std::string session_id;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required);
+    f("workspaceId", it.workspace_id);
+    f("workspacePath", it.workspace_path);
+  }
+};
+
+struct CreateTurnCheckpointRequest {
+  std::string session_id;
+  std::string turn_id;
+  std::uint32_t turn_index = 0;
+  TurnCheckpointBoundary boundary{};
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("turnId", it.turn_id, required, alias("turn_id"));
+    f("turnIndex", it.turn_index, required, alias("turn_index"));
+    f("boundary", it.boundary, required);
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("workspacePath", it.workspace_path, alias("workspace_path"));
+  }
+};
+
+struct TruncateTurnCheckpointsRequest {
+  std::string session_id;
+  std::uint32_t turn_index = 0;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("turnIndex", it.turn_index, required, alias("turn_index"));
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("workspacePath", it.workspace_path, alias("workspace_path"));
+  }
+};
+
+template <class Request>
+Request read(const Call& call) {
+  try {
+    return call.read<Request>();
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid request parameters: ") + error.what());
+  }
+}
+
+Json summaries(const std::vector<TurnCheckpointRecord>& records) {
+  std::vector<TurnCheckpointSummary> all;
+  for (const TurnCheckpointRecord& it : records) all.push_back(TurnCheckpointSummary::of(it));
+  return to_json(all);
+}
+
+}  // namespace
+
+void add_checkpoint_commands(Router& router, CheckpointStore& checkpoints,
+                             const WorkspaceStore& workspaces) {
+  router.add("get_turn_checkpoints", [&](Call& call) -> Json {
+    const auto request = read<ListTurnCheckpointsRequest>(call);
+    refuse_remote_workspace(workspaces, {request.workspace_id, request.workspace_path});
+    auto records = checkpoints.list(request.session_id);
+    std::erase_if(records, [&](const TurnCheckpointRecord& it) {
+      return (request.workspace_id && it.workspace_id != *request.workspace_id) ||
+             (request.workspace_path &&
+              !same_workspace_path(*request.workspace_path, it.workspace_path));
+    });
+    return {{"checkpoints", summaries(records)},
+            {"capabilities", {{"conversationOnlyRewind", true}}}};
+  });
+  router.add("create_turn_checkpoint", [&](Call& call) {
+    const auto request = read<CreateTurnCheckpointRequest>(call);
+    const auto place =
+        find_checkpoint_place(workspaces, {request.workspace_id, request.workspace_path});
+    return to_json(checkpoints.create({.session_id = request.session_id,
+                                       .turn_id = request.turn_id,
+                                       .turn_index = request.turn_index,
+                                       .boundary = request.boundary,
+                                       .workspace_id = place.workspace_id},
+                                      place.root));
+  });
+  router.add("truncate_turn_checkpoints", [&](Call& call) {
+    const auto request = read<TruncateTurnCheckpointsRequest>(call);
+    refuse_remote_workspace(workspaces, {request.workspace_id, request.workspace_path});
+    return summaries(checkpoints.truncate(request.session_id, request.turn_index));
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,35 @@
+// Which workspace a request about checkpoints means. They are kept of directories on this machine
+// only.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+struct CheckpointPlace {
+  std::string workspace_id;
+  std::string root;
+};
+
+// As the request says it; blank texts count as missing.
+struct RequestedWorkspace {
+  std::optional<std::string> id;
+  std::optional<std::string> path;
+
+  RequestedWorkspace(const std::optional<std::string>& id, const std::optional<std::string>& path);
+};
+
+// Throws Failure when the workspace is on another machine.
+void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWorkspace& wanted);
+
+// The workspace, or the active one when none is named. Throws Failure.
+CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,
+                                      const RequestedWorkspace& wanted);
+
+// The id of a directory that isn't in the catalogue.
+std::string workspace_id_of(const std::string& root);
+
+}  // namespace brask

@@ -1,0 +1,70 @@
+#include "changes/checkpoints/checkpoint_port.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/async/cancel.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "changes/checkpoints/checkpoint_place.h"
+
+namespace brask {
+
+namespace {
+
+// The end of a turn waits for its checkpoint, also when it was cancelled.
+constexpr auto kLongestCapture = std::chrono::seconds(60);
+
+}  // namespace
+
+DaemonCheckpointPort::DaemonCheckpointPort(CheckpointStore& checkpoints,
+                                           const WorkspaceStore& workspaces,
+                                           std::string workspace_id, std::filesystem::path root)
+    : checkpoints_(checkpoints),
+      workspaces_(workspaces),
+      workspace_id_(trim(workspace_id)),
+      root_(std::move(root)) {}
+
+std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::string& session_id,
+                                                                  const std::string& turn_id,
+                                                                  std::uint64_t turn,
+                                                                  Boundary boundary) {
+  CheckpointMoment moment{.session_id = std::string(trim(session_id)),
+                          .turn_id = std::string(trim(turn_id)),
+                          .boundary = boundary};
+  if (moment.session_id.empty() || moment.turn_id.empty()) return std::nullopt;
+  const std::string root = to_utf8(root_.native());
+  std::error_code error;
+  if (!std::filesystem::is_directory(root_, error)) {
+    log_debug("changes", [&] { return "no checkpoint: there is no directory " + root; });
+    return std::nullopt;
+  }
+  // Turns are stored from 0 on.
+  constexpr std::uint64_t kLast = std::numeric_limits<std::uint32_t>::max();
+  moment.turn_index =
+      static_cast<std::uint32_t>(std::min(turn - std::min<std::uint64_t>(turn, 1), kLast));
+
+  auto found = workspace_id_.empty() ? std::nullopt : workspaces_.find_workspace_any(workspace_id_);
+  if (!found) found = workspaces_.find_workspace_by_path(root);
+  if (found && found->workspace_kind == "remote") return std::nullopt;
+  moment.workspace_id = found                   ? found->id
+                        : workspace_id_.empty() ? workspace_id_of(root)
+                                                : workspace_id_;
+  std::string fault = "it took too long";
+  std::optional<std::string> id;
+  within(kLongestCapture, [&] {
+    try {
+      id = checkpoints_.create(moment, root_).checkpoint_id;
+    } catch (const std::exception& failure) {
+      fault = failure.what();
+    }
+  });
+  if (!id) {
+    log_warning("changes", "No checkpoint of session " + moment.session_id + ", turn " +
+                               moment.turn_id + ": " + fault);
+  }
+  return id;
+}
+
+}  // namespace brask

@@ -1,0 +1,47 @@
+#include "changes/checkpoints/checkpoint_records.h"
+
+#include <set>
+
+#include "base/json/record_code.h"
+
+namespace brask {
+
+template struct RecordCode<TurnCheckpointRecord>;
+template struct RecordCode<TurnCheckpointSummary>;
+template struct RecordCode<CheckpointIndex>;
+
+TurnCheckpointRecord TurnCheckpointRecord::of(std::string id, const CheckpointMoment& moment,
+                                              CheckpointSnapshot snapshot) {
+  return {.checkpoint_id = std::move(id),
+          .session_id = moment.session_id,
+          .turn_id = moment.turn_id,
+          .turn_index = moment.turn_index,
+          .boundary = moment.boundary,
+          .captured_at_ms = snapshot.captured_at_ms,
+          .workspace_id = moment.workspace_id,
+          .workspace_path = snapshot.workspace_path,
+          .quality = snapshot.quality,
+          .git_head = snapshot.git_head,
+          .checkpoint_commit = snapshot.checkpoint_commit,
+          .checkpoint_ref = snapshot.checkpoint_ref,
+          .snapshot = std::move(snapshot)};
+}
+
+TurnCheckpointSummary TurnCheckpointSummary::of(const TurnCheckpointRecord& record) {
+  const CheckpointSnapshot& snapshot = record.snapshot;
+  std::set<std::string> omitted;
+  for (const CheckpointOmission& it : snapshot.omissions) omitted.insert(it.path);
+  return {.checkpoint_id = record.checkpoint_id,
+          .session_id = record.session_id,
+          .turn_id = record.turn_id,
+          .turn_index = record.turn_index,
+          .boundary = record.boundary,
+          .captured_at_ms = record.captured_at_ms,
+          .quality = record.quality,
+          .git_head = snapshot.git_head ? snapshot.git_head : record.git_head,
+          .checkpoint_commit =
+              snapshot.checkpoint_commit ? snapshot.checkpoint_commit : record.checkpoint_commit,
+          .omitted_paths = {omitted.begin(), omitted.end()}};
+}
+
+}  // namespace brask

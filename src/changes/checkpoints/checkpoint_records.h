@@ -1,0 +1,184 @@
+// What is known of a workspace at the beginning or the end of an agent's turn. The contents of its
+// files are in the workspace's own git repository, in a commit that no branch has.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/history/session_entry.h"
+#include "base/json/record.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+using TurnCheckpointBoundary = CheckpointPort::Boundary;
+
+enum class TurnWorkspaceCheckpointQuality {
+  exact,
+  tracked_only,  // some paths were left out
+  unavailable,
+};
+constexpr auto words(TurnWorkspaceCheckpointQuality) {
+  return std::array{"exact", "trackedOnly", "unavailable"};
+}
+
+// A file that isn't as the current commit has it.
+struct CheckpointFileRecord {
+  static constexpr std::uint32_t kPlain = 0100644, kProgram = 0100755;
+
+  std::string path;
+  // Of its bytes on disk, which is not always what git would commit.
+  std::optional<std::string> sha256;
+  std::optional<std::string> blob_oid;
+  std::uint64_t bytes = 0;
+  std::uint32_t mode = 0;
+  bool untracked = false;
+  bool deleted = false;
+
+  static void fields(auto& f, auto& it) {
+    f("path", it.path, required);
+    f("sha256", it.sha256);
+    f("blobOid", it.blob_oid);
+    f("bytes", it.bytes);
+    f("mode", it.mode);
+    f("untracked", it.untracked);
+    f("deleted", it.deleted);
+  }
+};
+
+// A file or a directory that was left out.
+struct CheckpointOmission {
+  std::string path;
+  std::string reason;
+
+  static void fields(auto& f, auto& it) {
+    f("path", it.path, required);
+    f("reason", it.reason, required);
+  }
+};
+
+struct CheckpointSnapshot {
+  std::uint32_t schema_version = 1;
+  std::string workspace_path;
+  TurnWorkspaceCheckpointQuality quality = TurnWorkspaceCheckpointQuality::unavailable;
+  std::optional<std::string> git_head;
+  std::optional<std::string> git_branch;
+  std::optional<std::string> checkpoint_commit;
+  std::optional<std::string> checkpoint_ref;
+  std::optional<std::string> index_digest;  // the commit's tree
+  std::vector<CheckpointFileRecord> files;
+  std::vector<CheckpointOmission> omissions;
+  std::optional<std::string> unavailable_reason;
+  std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+
+  static void fields(auto& f, auto& it) {
+    f("schemaVersion", it.schema_version, required);
+    f("workspacePath", it.workspace_path, required);
+    f("quality", it.quality, required);
+    f("gitHead", it.git_head);
+    f("gitBranch", it.git_branch);
+    f("checkpointCommit", it.checkpoint_commit);
+    f("checkpointRef", it.checkpoint_ref);
+    f("indexDigest", it.index_digest);
+    f("files", it.files);
+    f("omissions", it.omissions);
+    f("unavailableReason", it.unavailable_reason);
+    f("capturedAtMs", it.captured_at_ms, required);
+  }
+};
+
+// Which moment of which session a checkpoint is of.
+struct CheckpointMoment {
+  std::string session_id;
+  std::string turn_id;
+  std::uint32_t turn_index = 0;  // as the turn is stored, from 0
+  TurnCheckpointBoundary boundary{};
+  std::string workspace_id;
+};
+
+struct TurnCheckpointRecord {
+  std::uint32_t schema_version = 1;
+  std::string checkpoint_id;
+  std::string session_id;
+  std::string turn_id;
+  std::uint32_t turn_index = 0;
+  TurnCheckpointBoundary boundary{};
+  std::uint64_t captured_at_ms = 0;
+  std::string workspace_id;
+  // This and what follows is what the snapshot says.
+  std::string workspace_path;
+  TurnWorkspaceCheckpointQuality quality = TurnWorkspaceCheckpointQuality::unavailable;
+  std::optional<std::string> git_head;
+  std::optional<std::string> checkpoint_commit;
+  std::optional<std::string> checkpoint_ref;
+  CheckpointSnapshot snapshot;
+
+  static TurnCheckpointRecord of(std::string id, const CheckpointMoment& moment,
+                                 CheckpointSnapshot snapshot);
+
+  static void fields(auto& f, auto& it) {
+    f("schemaVersion", it.schema_version, required);
+    f("checkpointId", it.checkpoint_id, required);
+    f("sessionId", it.session_id, required);
+    f("turnId", it.turn_id, required);
+    f("turnIndex", it.turn_index, required);
+    f("boundary", it.boundary, required);
+    f("capturedAtMs", it.captured_at_ms, required);
+    f("workspaceId", it.workspace_id, required);
+    f("workspacePath", it.workspace_path, required);
+    f("quality", it.quality, required);
+    f("gitHead", it.git_head);
+    f("checkpointCommit", it.checkpoint_commit);
+    f("checkpointRef", it.checkpoint_ref);
+    f("snapshot", it.snapshot);
+  }
+};
+
+// The same for lists.
+struct TurnCheckpointSummary {
+  std::string checkpoint_id;
+  std::string session_id;
+  std::string turn_id;
+  std::uint32_t turn_index = 0;
+  TurnCheckpointBoundary boundary{};
+  std::uint64_t captured_at_ms = 0;
+  TurnWorkspaceCheckpointQuality quality{};
+  std::optional<std::string> git_head;
+  std::optional<std::string> checkpoint_commit;
+  std::vector<std::string> omitted_paths;
+
+  static TurnCheckpointSummary of(const TurnCheckpointRecord& record);
+
+  static void fields(auto& f, auto& it) {
+    f("checkpointId", it.checkpoint_id);
+    f("sessionId", it.session_id);
+    f("turnId", it.turn_id);
+    f("turnIndex", it.turn_index);
+    f("boundary", it.boundary);
+    f("capturedAtMs", it.captured_at_ms);
+    f("quality", it.quality);
+    f("gitHead", it.git_head);
+    f("checkpointCommit", it.checkpoint_commit);
+    f("omittedPaths", it.omitted_paths, omit_if(it.omitted_paths.empty()));
+  }
+};
+
+// All checkpoints of a session, in the order of their moments.
+struct CheckpointIndex {
+  static constexpr std::uint32_t kVersion = 1;
+
+  std::uint32_t schema_version = kVersion;
+  std::string session_id;
+  std::vector<TurnCheckpointRecord> checkpoints;
+
+  static void fields(auto& f, auto& it) {
+    f("schemaVersion", it.schema_version, required);
+    f("sessionId", it.session_id, required);
+    f("checkpoints", it.checkpoints);
+  }
+};
+
+}  // namespace brask

@@ -1,0 +1,161 @@
+#include "changes/checkpoints/checkpoint_store.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <tuple>
+
+#include "base/crypto/random.h"
+#include "base/files/saved_document.h"
+#include "base/log/log.h"
+#include "changes/checkpoints/portable_path.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t kLongestSessionId = 128;
+
+// Throws Failure for the index of another session or of a newer version, which nobody writes over.
+void check(const CheckpointIndex& index, const std::string& session_id, const fs::path& path) {
+  const auto corrupt = [&](const std::string& why) {
+    return Failure("checkpoint store is corrupt at " + path.string() + ": " + why);
+  };
+  if (index.schema_version > CheckpointIndex::kVersion) {
+    throw Failure("checkpoint schema " + std::to_string(index.schema_version) +
+                  " is newer than supported schema " + std::to_string(CheckpointIndex::kVersion));
+  }
+  if (index.session_id.empty() && index.checkpoints.empty()) return;  // a new one
+  if (index.session_id != session_id) {
+    throw corrupt("index belongs to session " + index.session_id + " instead of " + session_id);
+  }
+  for (const TurnCheckpointRecord& it : index.checkpoints) {
+    if (it.session_id == session_id) continue;
+    throw corrupt("checkpoint " + it.checkpoint_id + " belongs to session " + it.session_id);
+  }
+}
+
+// Of checkpoints that nobody can find any more. Those that replace one have its reference.
+void release(const std::vector<TurnCheckpointRecord>& records) {
+  std::vector<CheckpointSnapshot> snapshots;
+  for (const TurnCheckpointRecord& it : records) snapshots.push_back(it.snapshot);
+  if (!snapshots.empty()) release_snapshots(snapshots);
+}
+
+}  // namespace
+
+fs::path CheckpointStore::index_path(const std::string& session_id) const {
+  if (session_id.size() > kLongestSessionId || !is_portable_name(session_id)) {
+    throw Failure("invalid session id: " + session_id);
+  }
+  const fs::path directory = directory_ / session_id;
+  const fs::file_status there = fs::symlink_status(directory);
+  if (fs::exists(there) && !fs::is_directory(there)) {
+    throw Failure(
+        "invalid workspace path: checkpoint session directory is not a regular directory: " +
+        directory.string());
+  }
+  return directory / "session-workspace-checkpoints.json";
+}
+
+TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
+                                             const fs::path& workspace) {
+  const fs::path path = index_path(moment.session_id);
+  if (moment.turn_id.empty()) throw Failure("invalid checkpoint request: turn_id is empty");
+  if (moment.workspace_id.empty()) {
+    throw Failure("invalid checkpoint request: workspace_id is empty");
+  }
+  const std::string id =
+      std::to_string(moment.turn_index) +
+      (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
+  const TurnCheckpointRecord record =
+      TurnCheckpointRecord::of(id, moment, capture_workspace(workspace, moment.session_id, id));
+
+  std::vector<TurnCheckpointRecord> dropped;
+  SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
+    check(index, moment.session_id, path);
+    index.session_id = moment.session_id;
+    auto& all = index.checkpoints;
+    std::erase_if(all, [&](const auto& it) { return it.checkpoint_id == id; });
+    if (all.size() >= kMostCheckpoints) {
+      dropped.push_back(std::move(all.front()));
+      all.erase(all.begin());
+    }
+    all.push_back(record);
+    std::ranges::stable_sort(all, {}, [](const TurnCheckpointRecord& it) {
+      return std::tie(it.turn_index, it.boundary, it.checkpoint_id);
+    });
+  });
+  release(dropped);
+  return record;
+}
+
+std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
+  const fs::path path = index_path(session_id);
+  const auto index = SavedDocument<CheckpointIndex>(path).get();
+  check(*index, session_id, path);
+  return index->checkpoints;
+}
+
+std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& session_id,
+                                                            std::uint32_t turn_index) {
+  const auto stays = [&](const TurnCheckpointRecord& it) { return it.turn_index < turn_index; };
+  if (std::ranges::all_of(list(session_id), stays)) return {};
+  const fs::path path = index_path(session_id);
+  std::vector<TurnCheckpointRecord> removed;
+  SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
+    check(index, session_id, path);
+    auto& all = index.checkpoints;
+    const auto gone = std::ranges::stable_partition(all, stays);
+    std::ranges::move(gone, std::back_inserter(removed));
+    all.erase(gone.begin(), gone.end());
+  });
+  release(removed);
+  return removed;
+}
+
+void CheckpointStore::forget(const std::string& session_id) {
+  try {
+    const fs::path directory = index_path(session_id).parent_path();
+    if (!fs::exists(directory)) return;
+    std::set<std::string> workspaces;
+    for (const TurnCheckpointRecord& it : list(session_id)) workspaces.insert(it.workspace_path);
+    for (const std::string& it : workspaces) {
+      if (fs::exists(it)) release_snapshots(it, session_id);
+    }
+    fs::remove_all(directory);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Checkpoints of " + session_id + " stay: " + failure.what());
+  }
+}
+
+TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,
+                                                             const fs::path& workspace) {
+  const std::string id =
+      "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
+  const TurnCheckpointRecord record =
+      TurnCheckpointRecord::of(id,
+                               {.session_id = target.session_id,
+                                .turn_id = target.turn_id,
+                                .turn_index = target.turn_index,
+                                .boundary = TurnCheckpointBoundary::before_turn,
+                                .workspace_id = target.workspace_id},
+                               capture_workspace(workspace, target.session_id, id));
+  write_json_file(index_path(target.session_id).parent_path() / "rewind-safety" / (id + ".json"),
+                  Json{{"snapshotId", id},
+                       {"sessionId", target.session_id},
+                       {"createdAtMs", record.captured_at_ms},
+                       {"checkpoint", to_json(record)}});
+  return record;
+}
+
+bool same_workspace_path(const std::string& a, const std::string& b) {
+  if (a == b) return true;
+  std::error_code a_error, b_error;
+  const fs::path first = fs::canonical(a, a_error), second = fs::canonical(b, b_error);
+  return !a_error && !b_error && first == second;
+}
+
+}  // namespace brask

@@ -1,0 +1,42 @@
+#include "changes/checkpoints/portable_path.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/text/ascii.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+// Windows gives these to devices, whatever follows the first dot.
+bool is_device(std::string_view name) {
+  name = name.substr(0, name.find('.'));
+  const auto is = [&](std::string_view device) { return equal_ignoring_case(name, device); };
+  if (is("con") || is("prn") || is("aux") || is("nul")) return true;
+  if (name.size() != 4 || name[3] < '1' || name[3] > '9') return false;
+  name.remove_suffix(1);
+  return is("com") || is("lpt");
+}
+
+}  // namespace
+
+bool is_portable_name(std::string_view name) {
+  return !name.empty() && name.find_first_of("/\\:") == name.npos && !name.ends_with(' ') &&
+         !name.ends_with('.') && !has_control_character(name) && !is_device(name);
+}
+
+bool is_portable_path(std::string_view path) {
+  if (path.size() > 1024 || path.starts_with('~')) return false;
+  const std::string_view first = path.substr(0, path.find('/'));
+  if (equal_ignoring_case(first, ".git")) return false;
+  for (;;) {
+    const std::size_t end = path.find('/');
+    if (!is_portable_name(path.substr(0, end))) return false;
+    if (end == path.npos) return true;
+    path.remove_prefix(end + 1);
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,102 @@
+#include "changes/checkpoints/working_tree.h"
+
+#include <algorithm>
+#include <map>
+#include <string_view>
+
+namespace brask {
+
+namespace {
+
+using Change = WorkingTreeStatus::Change;
+
+constexpr std::size_t kLongestList = 16 << 20;  // bytes
+
+// What follows the nth space.
+std::string_view after_spaces(std::string_view record, int count) {
+  for (; count > 0; --count)
+    record.remove_prefix(std::min(record.find(' '), record.size() - 1) + 1);
+  return record;
+}
+
+Change untracked(std::string_view path) {
+  const bool is_directory = path.ends_with('/');
+  if (is_directory) path.remove_suffix(1);
+  return {.path = std::string(path), .untracked = true, .is_directory = is_directory};
+}
+
+// "1 .D N... 100644 100644 000000 {id} {id} {path}", and so on.
+std::optional<Change> parse_change(std::string_view record) {
+  if (record.starts_with("? ")) return untracked(record.substr(2));
+  const int fields = record.starts_with("1 ") ? 8 : record.starts_with("u ") ? 10 : 0;
+  if (fields == 0) return std::nullopt;
+  return Change{.path = std::string(after_spaces(record, fields)),
+                .deleted = record[2] == 'D' || record[3] == 'D'};
+}
+
+// The files in untracked directories. Nothing when there are too many.
+std::optional<std::vector<Change>> look_into(const std::filesystem::path& directory,
+                                             std::vector<std::string> directories, std::size_t most,
+                                             GitOptions options) {
+  options.paths = std::move(directories);
+  options.output = kLongestList;
+  std::vector<Change> files;
+  std::string text;
+  try {
+    text = git_bytes(directory, {"ls-files", "-z", "--others", "--exclude-standard"}, options);
+  } catch (const Failure&) {
+    return std::nullopt;  // more than fits in any checkpoint
+  }
+  for (const std::string_view path : split_records(text)) {
+    if (files.size() == most) return std::nullopt;
+    files.push_back(untracked(path));
+  }
+  return files;
+}
+
+}  // namespace
+
+WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
+                                      std::size_t most_untracked, const GitOptions& options) {
+  WorkingTreeStatus status;
+  std::vector<std::string> directories;
+  std::map<std::string, Change> changes;
+  std::size_t untracked_files = 0;
+  // A file that is gone from the index but not from the disk is told twice.
+  const auto add = [&](Change change) {
+    const auto [at, is_new] = changes.try_emplace(change.path, change);
+    if (is_new) return;
+    at->second.untracked |= change.untracked;
+    at->second.deleted |= change.deleted;
+  };
+  const std::string text = git_bytes(
+      directory, {"status", "--porcelain=v2", "-z", "--branch", "--no-renames", "-unormal"},
+      options);
+  for (const std::string_view record : split_records(text)) {
+    constexpr std::string_view kHead = "# branch.oid ", kBranch = "# branch.head ";
+    if (record.starts_with(kHead)) {
+      const std::string_view id = record.substr(kHead.size());
+      if (id != "(initial)") status.head = id;
+    } else if (record.starts_with(kBranch)) {
+      const std::string_view name = record.substr(kBranch.size());
+      if (name != "(detached)") status.branch = name;
+    } else if (auto change = parse_change(record)) {
+      if (change->is_directory)
+        directories.push_back(change->path);
+      else if (change->untracked)
+        ++untracked_files;
+      add(*std::move(change));
+    }
+  }
+  if (!status.head) status.branch.reset();
+  if (!directories.empty() && untracked_files <= most_untracked) {
+    if (auto files = look_into(directory, directories, most_untracked - untracked_files, options)) {
+      for (const std::string& it : directories) changes.erase(it);
+      for (Change& file : *files) add(std::move(file));
+    }
+  }
+  for (auto& [path, change] : changes) status.changes.push_back(std::move(change));
+  return status;
+}
+
+}  // namespace brask

@@ -1,0 +1,32 @@
+// What has changed in the working tree of a git repository.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/git/run_git.h"
+
+namespace brask {
+
+struct WorkingTreeStatus {
+  struct Change {
+    std::string path;  // from the root, with "/"
+    bool untracked = false;
+    bool deleted = false;  // in the index or on disk
+    // One that isn't looked into: of another repository, or because it has too many files.
+    bool is_directory = false;
+  };
+
+  std::optional<std::string> head;    // the current commit
+  std::optional<std::string> branch;  // unless HEAD is detached
+  std::vector<Change> changes;        // by their paths, each once
+};
+
+// `directory` is the root of the tree. Untracked directories are looked into as long as there are
+// no more than `most_untracked` files in them. Throws GitError.
+WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
+                                      std::size_t most_untracked, const GitOptions& options = {});
+
+}  // namespace brask

@@ -1,0 +1,156 @@
+#include "changes/git/commit_graph.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <unordered_map>
+
+#include "base/json/record_code.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "changes/git/history.h"
+
+namespace brask {
+
+template struct RecordCode<GitGraph>;
+
+namespace {
+
+using RefsByCommit = std::unordered_map<std::string, std::vector<GraphRef>>;
+
+RefsByCommit collect_refs(const PanelGit& git, const std::string& head) {
+  const std::string output =
+      git.text("Failed to collect Git refs",
+               {"for-each-ref", "--format=%(HEAD)%09%(refname)%09%(refname:short)%09%(objectname)",
+                "refs/heads", "refs/remotes", "refs/tags"});
+  RefsByCommit refs;
+  for (std::string_view line : split_lines(output)) {
+    const bool is_current = take_until('\t', line) == "*";
+    const std::string_view reference = take_until('\t', line);
+    const std::string_view name = take_until('\t', line);
+    // Another name for the main branch of a remote.
+    if (reference.ends_with("/HEAD")) continue;
+    const GraphRefType type = reference.starts_with("refs/heads/")     ? GraphRefType::branch
+                              : reference.starts_with("refs/remotes/") ? GraphRefType::remote
+                                                                       : GraphRefType::tag;
+    refs[std::string(line)].push_back({std::string(name), type, is_current, line == head});
+  }
+  return refs;
+}
+
+std::string head_commit(const PanelGit& git) {
+  const Output output = git.run({"rev-parse", "--verify", "--quiet", "HEAD"});
+  return output.status.success() ? std::string(trim(output.text)) : "";
+}
+
+// The lanes while nodes are put into them, from the newest to the oldest.
+class LaneAllocator {
+ public:
+  std::int32_t lane_for(const GraphNode& node) {
+    // The longest line goes on straight, the others end here.
+    std::optional<std::int32_t> longest;
+    for (const std::string& child : node.children) {
+      const auto lane = lane_of(child);
+      if (!lane) continue;
+      if (node.children.size() == 1 || length_of(*lane) > (longest ? length_of(*longest) : 0)) {
+        longest = lane;
+      }
+    }
+    const std::int32_t lane = longest ? *longest : open();
+    if (const auto length = lengths_.find(lane); length != lengths_.end()) ++length->second;
+    placed_[node.hash] = lane;
+    return lane;
+  }
+  std::optional<std::int32_t> lane_of(const std::string& hash) const {
+    const auto found = placed_.find(hash);
+    return found == placed_.end() ? std::nullopt : std::optional(found->second);
+  }
+  void release(std::int32_t lane) {
+    lengths_.erase(lane);
+    free_.insert(lane);
+  }
+
+  const std::map<std::int32_t, int>& open_lanes() const { return lengths_; }
+  std::int32_t count() const { return next_; }
+
+ private:
+  int length_of(std::int32_t lane) const {
+    const auto found = lengths_.find(lane);
+    return found == lengths_.end() ? 0 : found->second;
+  }
+  std::int32_t open() {
+    const std::int32_t lane = free_.empty() ? next_++ : *free_.rbegin();
+    free_.erase(lane);
+    lengths_[lane] = 0;
+    return lane;
+  }
+
+  std::int32_t next_ = 0;
+  std::set<std::int32_t> free_;
+  std::map<std::int32_t, int> lengths_;  // in nodes, of the lanes that are open
+  std::unordered_map<std::string, std::int32_t> placed_;
+};
+
+}  // namespace
+
+GitGraph commit_graph(const PanelGit& git, std::uint64_t most_commits,
+                      const std::optional<std::string>& revision) {
+  GitGraph graph;
+  if (std::string branch = git.current_branch(); branch != "HEAD") {
+    graph.current_branch = std::move(branch);
+  }
+  const std::string head = head_commit(git);
+  RefsByCommit refs = collect_refs(git, head);
+
+  std::vector<std::string> arguments = {"--topo-order",
+                                        "--max-count=" + std::to_string(most_commits)};
+  if (revision) {
+    arguments.push_back(git.resolve_commit(*revision));
+  } else {
+    arguments.insert(arguments.end(), {"--branches", "--remotes"});
+    if (!head.empty()) arguments.push_back(head);
+  }
+  std::unordered_map<std::string, std::vector<std::string>> children;
+  for (auto& fields : read_log(git, "Failed to get Git graph",
+                               {"%H", "%s", "%B", "%an", "%ae", "%at", "%P"}, arguments)) {
+    GraphNode& node = graph.nodes.emplace_back();
+    node.hash = std::move(fields[0]);
+    node.message = std::move(fields[1]);
+    node.full_message = std::move(fields[2]);
+    node.full_message.erase(node.full_message.find_last_not_of('\n') + 1);
+    node.author_name = std::move(fields[3]);
+    node.author_email = std::move(fields[4]);
+    node.timestamp = parse_number<std::int64_t>(fields[5]).value_or(0);
+    node.parents = split_words(fields[6]);
+    for (const std::string& parent : node.parents) children[parent].push_back(node.hash);
+  }
+  for (GraphNode& node : graph.nodes) {
+    node.children = std::move(children[node.hash]);
+    node.refs = std::move(refs[node.hash]);
+  }
+  graph.max_lane = allocate_lanes(graph.nodes);
+  return graph;
+}
+
+std::int32_t allocate_lanes(std::vector<GraphNode>& nodes) {
+  LaneAllocator lanes;
+  for (GraphNode& node : nodes) {
+    node.lane = lanes.lane_for(node);
+    for (const std::string& child : node.children) {
+      const auto lane = lanes.lane_of(child);
+      if (lane && lane != node.lane) node.forking_lanes.push_back(*lane);
+    }
+    for (const auto& [lane, length] : lanes.open_lanes()) {
+      if (lane == node.lane ||
+          std::ranges::find(node.forking_lanes, lane) != node.forking_lanes.end()) {
+        continue;
+      }
+      node.passing_lanes.push_back(lane);
+    }
+    if (node.parents.empty()) lanes.release(node.lane);
+  }
+  return lanes.count();
+}
+
+}  // namespace brask

@@ -1,0 +1,88 @@
+#include "changes/git/differences.h"
+
+#include <algorithm>
+
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+#include "base/text/lines.h"
+#include "changes/git/git_actions.h"
+
+namespace brask {
+
+template struct RecordCode<GitChangedFile>;
+
+namespace {
+
+std::optional<std::string> operand(const Json& options, const char* name) {
+  auto text = trimmed_text(options[name]);
+  if (text) check_operand(*text);
+  return text;
+}
+
+std::string run_diff(const PanelGit& git, const char* failure, const Json& options,
+                     std::vector<std::string> form, std::vector<std::string> paths = {}) {
+  std::vector<std::string> arguments = {"--no-pager", "diff"};
+  if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
+    arguments.insert(arguments.end(), {"--no-ext-diff", "--no-textconv", "--find-renames"});
+  }
+  arguments.insert(arguments.end(), form.begin(), form.end());
+  if (options["staged"].boolean() == true) arguments.emplace_back("--cached");
+  const auto commit = operand(options, "commit");
+  const auto source = operand(options, "source"), target = operand(options, "target");
+  if (source && target) {
+    arguments.push_back(*source + ".." + *target);
+  } else if (const auto& one = source ? source : target ? target : commit) {
+    arguments.push_back(*one);
+  }
+  // So that git takes no revision for a file.
+  if (paths.empty()) arguments.emplace_back("--");
+  return git.text(failure, std::move(arguments), {.paths = std::move(paths)});
+}
+
+GitChangedFileStatus status_of(std::string_view letter) {
+  constexpr std::string_view kLetters = "AMDRC";
+  const std::size_t place = letter.empty() ? kLetters.npos : kLetters.find(letter[0]);
+  return place == kLetters.npos ? GitChangedFileStatus::unknown
+                                : static_cast<GitChangedFileStatus>(place);
+}
+
+}  // namespace
+
+Json diff_text(const PanelGit& git, const Json& params) {
+  const Json& options = git_options(params);
+  std::vector<std::string> paths = text_list(options["files"]);
+  if (auto path = filled_deciding_text(options, {"filePath", "file_path"});
+      path && std::ranges::find(paths, *path) == paths.end()) {
+    paths.push_back(*std::move(path));
+  }
+  std::vector<std::string> form;
+  if (options["stat"].boolean() == true) form.emplace_back("--stat");
+  return run_diff(git, "Failed to get Git diff", options, std::move(form), std::move(paths));
+}
+
+std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& params) {
+  const std::string output = run_diff(git, "Failed to get changed Git files", git_options(params),
+                                      {"--name-status", "-z"});
+  std::vector<GitChangedFile> files;
+  for (std::string_view rest = output; !rest.empty();) {
+    // "M", path; or "R087", old path, path.
+    GitChangedFile& file = files.emplace_back();
+    file.status = status_of(take_until('\0', rest));
+    if (file.status == GitChangedFileStatus::renamed ||
+        file.status == GitChangedFileStatus::copied) {
+      file.old_path = take_until('\0', rest);
+    }
+    file.path = take_until('\0', rest);
+  }
+  return files;
+}
+
+Json file_content(const PanelGit& git, const Json& params) {
+  auto path = filled_deciding_text(params, {"filePath", "file_path"});
+  if (!path) throw Failure("Missing 'filePath' parameter");
+  if (path->starts_with("./")) path->erase(0, 2);
+  const std::string commit = operand(params, "commit").value_or("HEAD");
+  return git.text("Failed to get file content", {"show", commit + ":" + *path});
+}
+
+}  // namespace brask

@@ -1,0 +1,230 @@
+#include "changes/git/git_actions.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/json/first_member.h"
+#include "base/text/lines.h"
+
+namespace brask {
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+void append(Texts& texts, const Texts& more) {
+  texts.insert(texts.end(), more.begin(), more.end());
+}
+
+JsonArray to_array(const Texts& texts) { return {texts.begin(), texts.end()}; }
+
+std::string needed_text(const Json& params, MemberNames names) {
+  const auto text = filled_deciding_text(params, names);
+  if (!text) throw Failure("Missing '" + std::string(*names.begin()) + "' parameter");
+  return *text;
+}
+
+GitAction add_files(const PanelGit&, const Json& params) {
+  const Json& options = git_options(params);
+  const auto all = options["all"].boolean(), update = options["update"].boolean();
+  Texts files = text_list(options["files"]);
+  const Json data = {{"all", all}, {"files", to_array(files)}, {"update", update}};
+  if (all == true) return {.arguments = {"add", "-A"}, .data = data};
+  if (update == true) return {.arguments = {"add", "-u"}, .data = data};
+  if (files.empty()) throw Failure("No files specified to add");
+  return {.arguments = {"add"}, .paths = std::move(files), .data = data};
+}
+
+GitAction commit(const PanelGit&, const Json& params) {
+  const Json& options = git_options(params);
+  if (!trimmed_text(options["message"])) throw Failure("Missing 'message' parameter");
+  GitAction action = {.arguments = {"commit", "-m", std::string(*options["message"].text())},
+                      .data = {{"message", options["message"]}, {"author", options["author"]}}};
+  struct Flag {
+    const char* name;
+    const char* old_name;
+    const char* option;
+  };
+  for (const auto& [name, old_name, option] :
+       {Flag{"amend", "amend", "--amend"}, Flag{"all", "all", "-a"},
+        Flag{"noVerify", "no_verify", "--no-verify"}, Flag{"signoff", "signoff", "--signoff"}}) {
+    const auto flag = first_boolean(options, {name, old_name});
+    if (flag == true) action.arguments.emplace_back(option);
+    action.data[name] = flag;
+  }
+  const Json& author = options["author"];
+  const auto name = author["name"].text(), email = author["email"].text();
+  if (name && email) {
+    append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
+  }
+  return action;
+}
+
+// Where to push, or whence to pull.
+Texts remote_target(const PanelGit& git, const std::optional<std::string>& remote,
+                    const std::optional<std::string>& branch, bool is_push) {
+  if (!remote) {
+    if (branch) throw Failure("A Git remote name is required with a branch");
+    return {"--"};
+  }
+  // Git takes addresses and paths as well, and would run what they name.
+  check_operand(*remote);
+  const std::string known = git.text("Failed to list Git remotes", {"remote"});
+  const auto names = split_lines(known);
+  if (std::ranges::find(names, *remote) == names.end()) throw Failure("Unknown Git remote name");
+  if (!branch) return {"--", *remote};
+
+  const std::size_t colon = is_push ? branch->find(':') : std::string::npos;
+  // Without a source the destination is deleted.
+  if (colon != 0) git.check_branch_name(branch->substr(0, colon));
+  if (colon != std::string::npos) git.check_branch_name(branch->substr(colon + 1));
+  // A plus before it would force the change.
+  return {"--", *remote, (branch->starts_with('+') ? "refs/heads/" : "") + *branch};
+}
+
+GitAction push(const PanelGit& git, const Json& params) {
+  const Json& options = git_options(params);
+  const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
+  const auto force = options["force"].boolean();
+  const auto upstream = first_boolean(options, {"set_upstream", "setUpstream"});
+  Texts arguments = {"push"};
+  if (force == true) arguments.emplace_back("--force");
+  if (upstream == true) arguments.emplace_back("-u");
+  append(arguments, remote_target(git, remote, branch, true));
+  return {
+      .arguments = std::move(arguments),
+      .data = {
+          {"branch", branch}, {"force", force}, {"remote", remote}, {"set_upstream", upstream}}};
+}
+
+GitAction pull(const PanelGit& git, const Json& params) {
+  const Json& options = git_options(params);
+  const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
+  const auto rebase = options["rebase"].boolean();
+  Texts arguments = {"pull"};
+  if (rebase == true) arguments.emplace_back("--rebase");
+  append(arguments, remote_target(git, remote, branch, false));
+  return {.arguments = std::move(arguments),
+          .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};
+}
+
+std::string branch_name(const PanelGit& git, const Json& params) {
+  std::string name = needed_text(params, {"branchName", "branch_name", "branch"});
+  git.check_branch_name(name);
+  return name;
+}
+
+GitAction checkout_branch(const PanelGit& git, const Json& params) {
+  const std::string branch = branch_name(git, params);
+  return {.arguments = {"checkout", branch, "--"}, .data = {{"branch", branch}}};
+}
+
+GitAction create_branch(const PanelGit& git, const Json& params) {
+  const std::string branch = branch_name(git, params);
+  const auto start = filled_deciding_text(params, {"startPoint", "start_point"});
+  GitAction action = {.arguments = {"checkout", "-b", branch},
+                      .data = {{"branch", branch}, {"start_point", start}}};
+  if (start) action.arguments.push_back(git.resolve_commit(*start));
+  action.arguments.emplace_back("--");
+  return action;
+}
+
+GitAction delete_branch(const PanelGit& git, const Json& params) {
+  const std::string branch = branch_name(git, params);
+  const bool force = params["force"].boolean().value_or(false);
+  return {.arguments = {"branch", force ? "-D" : "-d", "--", branch},
+          .data = {{"branch", branch}, {"force", force}}};
+}
+
+GitAction reset_to_commit(const PanelGit&, const Json& params) {
+  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
+  check_operand(commit);
+  const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
+  constexpr std::array kModes = {"soft", "mixed", "hard"};
+  if (std::ranges::find(kModes, mode) == kModes.end()) {
+    throw Failure("Invalid reset mode: " + mode);
+  }
+  return {.arguments = {"reset", "--" + mode, commit, "--"},
+          .data = {{"commit", commit}, {"mode", mode}}};
+}
+
+GitAction reset_files(const PanelGit& git, const Json& params) {
+  Texts files = text_list(params["files"]);
+  if (files.empty()) throw Failure("No files specified to reset");
+  if (params["staged"].boolean() != true) return {{"restore"}, std::move(files)};
+  // Before the first commit there is nothing to restore from.
+  if (!git.has_commits()) return {{"reset"}, std::move(files)};
+  return {{"restore", "--staged"}, std::move(files)};
+}
+
+GitAction cherry_pick(const PanelGit&, const Json& params) {
+  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
+  check_operand(commit);
+  const bool no_commit = first_boolean(params, {"noCommit", "no_commit"}).value_or(false);
+  Texts arguments = {"cherry-pick"};
+  if (no_commit) arguments.emplace_back("-n");
+  arguments.push_back(commit);
+  return {.arguments = std::move(arguments),
+          .data = {{"commit", commit}, {"no_commit", no_commit}}};
+}
+
+GitAction remove_worktree(const PanelGit&, const Json& params) {
+  const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
+  check_operand(path);
+  const bool force = params["force"].boolean().value_or(false);
+  Texts arguments = {"worktree", "remove"};
+  if (force) arguments.emplace_back("--force");
+  append(arguments, {"--", path});
+  return {.arguments = std::move(arguments), .data = {{"force", force}, {"worktree_path", path}}};
+}
+
+constexpr GitTimeLimit kPushLimit = {
+    .text =
+        "Push operation timed out and was terminated; remote state is unknown. Check the "
+        "remote branch; do not retry automatically."};
+constexpr GitTimeLimit kPullLimit = {
+    .text =
+        "Pull operation timed out and was terminated; remote state is unknown. Check the local "
+        "branch and worktree; do not retry automatically."};
+
+constexpr GitActionCommand kCommands[] = {
+    {"git_add_files", "Failed to add files", add_files},
+    {"git_commit", "Failed to commit", commit},
+    {"git_push", "Failed to push", push, kPushLimit},
+    {"git_pull", "Failed to pull", pull, kPullLimit},
+    {"git_checkout_branch", "Failed to checkout branch", checkout_branch},
+    {"git_create_branch", "Failed to create branch", create_branch},
+    {"git_delete_branch", "Failed to delete branch", delete_branch},
+    {"git_reset_to_commit", "Failed to reset", reset_to_commit},
+    {"git_reset_files", "Failed to reset files", reset_files},
+    {"git_cherry_pick", "Failed to cherry-pick", cherry_pick},
+    {"git_cherry_pick_abort", "Failed to abort cherry-pick",
+     [](const PanelGit&, const Json&) -> GitAction {
+       return {{"cherry-pick", "--abort"}};
+     }},
+    {"git_cherry_pick_continue", "Failed to continue cherry-pick",
+     [](const PanelGit&, const Json&) -> GitAction {
+       // The message was written when the commit was made.
+       return {{"-c", "core.editor=true", "cherry-pick", "--continue"}};
+     }},
+    {"git_remove_worktree", "Failed to remove worktree", remove_worktree},
+};
+
+}  // namespace
+
+std::span<const GitActionCommand> git_action_commands() { return kCommands; }
+
+const Json& git_options(const Json& params) {
+  return params["params"].object() ? params["params"] : params;
+}
+
+std::vector<std::string> text_list(const Json& value) {
+  Texts texts;
+  const JsonArray* const items = value.array();
+  for (const Json& item : items ? *items : JsonArray()) {
+    if (const auto text = item.text()) texts.emplace_back(*text);
+  }
+  return texts;
+}
+
+}  // namespace brask

@@ -1,0 +1,36 @@
+// What the git panel does to a repository at the user's wish.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/json/json.h"
+#include "changes/git/panel_git.h"
+
+namespace brask {
+
+// One run of git.
+struct GitAction {
+  std::vector<std::string> arguments;
+  std::vector<std::string> paths = {};
+  Json data = {};  // what the application is told of it afterwards
+};
+
+struct GitActionCommand {
+  const char* name;
+  const char* failure;
+  // Throws Failure when the parameters are no good; then nothing has changed.
+  GitAction (*plan)(const PanelGit& git, const Json& params);
+  GitTimeLimit limit = {};
+};
+
+std::span<const GitActionCommand> git_action_commands();
+
+// Commands of several callers have their parameters in a member "params".
+const Json& git_options(const Json& params);
+
+// The texts of a list, as they stand.
+std::vector<std::string> text_list(const Json& value);
+
+}  // namespace brask

@@ -1,0 +1,134 @@
+#include "changes/git/git_commands.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/json/first_member.h"
+#include "changes/git/commit_graph.h"
+#include "changes/git/differences.h"
+#include "changes/git/git_actions.h"
+#include "changes/git/history.h"
+#include "changes/git/linked_worktrees.h"
+#include "changes/git/status.h"
+#include "changes/git/trust.h"
+
+namespace brask {
+
+namespace {
+
+PanelGit git_for(const std::string& command, const Json& params, const FileRouting& routing) {
+  const auto id = filled_deciding_text(params, {"workspaceId", "workspace_id"});
+  const auto path =
+      filled_deciding_text(params, {"repositoryPath", "repository_path", "repoPath", "repo_path",
+                                    "workspacePath", "workspace_path", "path"});
+  if (path) {
+    return PanelGit(routing.local_path(command, {{"path", *path}, {"workspaceId", id}}));
+  }
+  if (!id) throw Failure("Missing 'repositoryPath' parameter");
+  return PanelGit(routing.local_root(command, {{"workspaceId", *id}}));
+}
+
+Json commits(const PanelGit& git, const Json& params) {
+  const Json& options = git_options(params);
+  CommitFilter filter = {
+      .most = first_integer(options, {"maxCount", "max_count"}).value_or(50),
+      .skip = options["skip"].integer().value_or(0),
+      .count_changes = options["stat"].boolean().value_or(false),
+  };
+  if (const auto revision =
+          deciding_text(options, {"ref", "branch", "branchName", "branch_name"})) {
+    if (is_blank(*revision)) throw Failure("Revision cannot be empty");
+    filter.revision = *revision;
+  }
+  for (const std::string name : {"author", "grep", "since", "until"}) {
+    if (const auto text = trimmed_text(options[name])) {
+      filter.options.push_back("--" + name + "=" + *text);
+    }
+  }
+  return to_json(list_commits(git, filter));
+}
+
+Json branches(const PanelGit& git, const Json& params, bool related) {
+  auto all = list_branches(
+      git, first_boolean(params, {"includeRemote", "include_remote"}).value_or(false));
+  if (related) relate_branches(all);
+  return to_json(all);
+}
+
+Json graph(const PanelGit& git, const Json& params) {
+  constexpr std::uint64_t kMostCommits = 500;
+  const auto asked = first_natural(params, {"maxCount", "max_count"}).value_or(kMostCommits);
+  return to_json(commit_graph(git, std::min(asked, kMostCommits),
+                              filled_deciding_text(params, {"branchName", "branch_name"})));
+}
+
+Json revision(const PanelGit& git, const Json& params) {
+  const auto revision = trimmed_text(params["revision"]);
+  if (!revision) throw Failure("Revision cannot be empty");
+  return git.resolve_commit(*revision);
+}
+
+Json new_worktree(const PanelGit& git, const Json& params) {
+  const auto branch = filled_deciding_text(params, {"branch", "branchName", "branch_name"});
+  if (!branch) throw Failure("Missing 'branch' parameter");
+  return to_json(add_worktree(
+      git, *branch, first_boolean(params, {"createBranch", "create_branch"}).value_or(false)));
+}
+
+struct Look {
+  const char* name;
+  Json (*answer)(const PanelGit& git, const Json& params);
+};
+constexpr Look kLooks[] = {
+    {"git_is_repository", [](auto& git, auto&) { return Json(is_repository(git)); }},
+    {"git_get_repository_trust", [](auto& git, auto&) { return to_json(trust_report(git)); }},
+    {"git_trust_repository", [](auto& git, auto&) { return to_json(trust_repository(git)); }},
+    {"git_get_repository",
+     [](auto& git, auto&) { return to_json(repository_summary(git, false)); }},
+    {"git_get_repository_basic",
+     [](auto& git, auto&) { return to_json(repository_summary(git, true)); }},
+    {"git_resolve_revision", revision},
+    {"git_get_tracked_change_count",
+     [](auto& git, auto&) { return Json(tracked_change_count(git)); }},
+    {"git_get_status", [](auto& git, auto&) { return to_json(git_status(git)); }},
+    {"git_get_branches", [](auto& git, auto& params) { return branches(git, params, false); }},
+    {"git_get_enhanced_branches",
+     [](auto& git, auto& params) { return branches(git, params, true); }},
+    {"git_get_commits", commits},
+    {"git_get_diff", diff_text},
+    {"git_get_changed_files",
+     [](auto& git, auto& params) { return to_json(changed_files(git, params)); }},
+    {"git_get_file_content", file_content},
+    {"git_get_graph", graph},
+    {"git_list_worktrees", [](auto& git, auto&) { return to_json(list_worktrees(git)); }},
+    {"git_add_worktree", new_worktree},
+};
+
+}  // namespace
+
+void add_git_commands(Router& router, const FileRouting& routing) {
+  for (const Look& look : kLooks) {
+    router.add(look.name, [&routing, look](Call& call) {
+      return look.answer(git_for(look.name, call.params(), routing), call.params());
+    });
+  }
+  for (const GitActionCommand& command : git_action_commands()) {
+    router.add(command.name, [&routing, &command](Call& call) -> Json {
+      const auto begin = Clock::now();
+      const PanelGit git = git_for(command.name, call.params(), routing);
+      GitAction action = command.plan(git, call.params());
+      const std::string output =
+          git.text(command.failure, std::move(action.arguments),
+                   {.changes = true, .paths = std::move(action.paths)}, command.limit);
+      const auto duration =
+          std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin);
+      return {{"success", true},
+              {"data", std::move(action.data)},
+              {"error", nullptr},
+              {"output", output},
+              {"duration", duration.count()}};
+    });
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,278 @@
+#include "changes/git/git_commands.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "changes/git/commit_graph.h"
+#include "changes/git/status.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class GitCommandsTest : public testing::Test {
+ protected:
+  GitCommandsTest() {
+    add_git_commands(router_, routing_);
+    for (const auto& [name, value] : {std::pair{"user.name", "Ada"}, {"user.email", "ada@b.c"}}) {
+      repository_.git({"config", name, value});
+    }
+  }
+
+  // The answer, or the text of the failure.
+  Json call(const std::string& method, Json params = JsonObject()) {
+    if (!params.find("path")) params["path"] = repository_.path().native();
+    const Reply reply = router_.dispatch(method, std::move(params), events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? Json(error->message) : std::get<Json>(reply);
+  }
+  std::string failure(const std::string& method, const Json& params = JsonObject()) {
+    const Json answer = call(method, params);
+    return answer.text() ? std::string(*answer.text()) : "worked: " + write_json(answer);
+  }
+
+  const TemporaryDirectory files_;
+  const WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
+  const WorkspaceExtState remote_{files_ / "remote.json"};
+  const FileRouting routing_{workspaces_, remote_};
+  const EventBus events_{16};
+  Router router_;
+  const TestRepository repository_;
+};
+
+std::string paths_in(const Json& files) {
+  std::string paths;
+  for (const Json& file : *files.array()) {
+    paths.append(file.text().value_or(file["path"].text().value_or("?"))) += " ";
+  }
+  return paths;
+}
+
+TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
+  repository_.write("src/i.txt", "1\n");
+  repository_.write("src/[id].txt", "1\n");
+  repository_.commit();
+  const std::string remote = files_ / "remote.git";
+  repository_.git({"clone", "-q", "--bare", ".", remote});
+  repository_.git({"remote", "add", "origin", remote});
+  const Json to_origin = {{"remote", "origin"}, {"branch", "main"}, {"setUpstream", true}};
+  EXPECT_EQ(call("git_push", to_origin)["success"], true);
+
+  // The panel stages by the paths that the status gives, also when it was opened further down.
+  repository_.write("src/i.txt", "2\n");
+  repository_.write("src/[id].txt", "2\n");
+  const std::string below = repository_ / "src";
+  EXPECT_EQ(paths_in(call("git_get_status", {{"path", below}})["unstaged"]),
+            "src/[id].txt src/i.txt ");
+  call("git_add_files", {{"path", below}, {"files", JsonArray{"src/[id].txt"}}});
+  EXPECT_EQ(paths_in(call("git_get_status")["staged"]), "src/[id].txt ");
+  EXPECT_THAT(failure("git_get_diff", {{"staged", true}, {"reviewSafe", true}}), HasSubstr("+2"));
+  const Json done = call("git_commit", {{"params", {{"message", " Zwei "}, {"signoff", true}}}});
+  EXPECT_EQ(write_json(done["data"]),
+            R"({"all":null,"amend":null,"author":null,"message":" Zwei ","noVerify":null,)"
+            R"("signoff":true})");
+  EXPECT_EQ(call("git_get_status")["ahead"], 1);
+  EXPECT_EQ(call("git_get_tracked_change_count"), 1);
+
+  // Somebody else was faster.
+  const TestRepository other;
+  other.git({"pull", "-q", remote, "main"});
+  const std::string theirs = other.commit();
+  other.git({"push", "-q", remote, "main"});
+  EXPECT_THAT(failure("git_push"), AllOf(StartsWith("Failed to push: "), HasSubstr("[rejected]")));
+  for (const char* forced : {"+main", "+main:main"}) {
+    EXPECT_THAT(failure("git_push", {{"remote", "origin"}, {"branch", forced}}),
+                StartsWith("Failed to push: "));
+  }
+  EXPECT_EQ(repository_.git({"ls-remote", remote, "main"}).substr(0, theirs.size()), theirs);
+
+  repository_.git({"fetch", "-q"});
+  EXPECT_EQ(call("git_get_status")["behind"], 1);
+  const Json graph = call("git_get_graph");
+  EXPECT_EQ(graph["maxLane"], 2);
+  EXPECT_EQ(graph["currentBranch"], "main");
+  std::map<std::string, Json> tips;
+  for (const Json& node : *graph["nodes"].array()) {
+    for (const Json& ref : *node["refs"].array()) tips[std::string(*ref["name"].text())] = node;
+  }
+  EXPECT_EQ(tips.at("main")["authorName"], "Ada");
+  EXPECT_EQ(tips.at("origin/main")["hash"], theirs);
+  EXPECT_NE(tips.at("main")["lane"], tips.at("origin/main")["lane"]);
+
+  const Json commits = call("git_get_commits", {{"stat", true}, {"maxCount", 1}});
+  EXPECT_EQ(commits.array()->size(), 1u);
+  const Json& newest = commits.array()->front();
+  EXPECT_EQ(newest["message"], " Zwei");
+  EXPECT_EQ(newest["files_changed"], 1);
+  EXPECT_EQ(newest["deletions"], 1);
+  const Json branches = call("git_get_enhanced_branches", {{"includeRemote", true}});
+  ASSERT_EQ(branches.array()->size(), 2u);
+  EXPECT_EQ(branches.array()->front()["behind"], 1);
+  EXPECT_EQ(branches.array()->front().find("stats")->is_null(), true);
+}
+
+TEST_F(GitCommandsTest, WorkBeforeTheFirstCommit) {
+  EXPECT_EQ(write_json(call("git_get_commits")), "[]");
+  EXPECT_EQ(write_json(call("git_get_graph")),
+            R"({"currentBranch":"main","maxLane":0,"nodes":[]})");
+  EXPECT_EQ(call("git_get_repository")["current_branch"], "main");
+  repository_.write("a", "1");
+  call("git_add_files", {{"all", true}});
+  repository_.write("a", "2");
+  EXPECT_EQ(call("git_reset_files", {{"files", JsonArray{"a"}}, {"staged", true}})["success"],
+            true);
+  EXPECT_EQ(paths_in(call("git_get_status")["untracked"]), "a ");
+  EXPECT_EQ(failure("git_add_worktree", {{"branch", "b"}, {"createBranch", true}}),
+            "Cannot create a worktree before the repository has an initial commit");
+}
+
+TEST_F(GitCommandsTest, RefuseWhatGitWouldTakeForSomethingElse) {
+  repository_.write("README.md", "1");
+  repository_.commit();
+  repository_.write("README.md", "2");
+  repository_.git({"add", "-A"});
+  const std::string operand = "Invalid Git operand (options are not accepted)";
+  const std::tuple<const char*, Json, std::string> cases[] = {
+      {"git_reset_to_commit", {{"commit", "README.md"}}, "Failed to reset: fatal: "},
+      {"git_reset_to_commit", {{"commit", "HEAD"}, {"mode", "Hard"}}, "Invalid reset mode: Hard"},
+      {"git_get_diff", {{"commit", "README.md"}}, "Failed to get Git diff: fatal: "},
+      {"git_get_diff", {{"commit", "--output=x"}}, operand},
+      {"git_get_commits", {{"ref", " main"}}, operand},
+      {"git_cherry_pick", {{"commitHash", "-x"}}, operand},
+      {"git_checkout_branch", {{"branch", "README.md"}}, "Failed to checkout branch: fatal: "},
+      {"git_create_branch", {{"branch", "@"}}, "Invalid Git branch name"},
+      {"git_create_branch", {{"branch", "a..b"}}, "Invalid Git branch name"},
+      {"git_push", {{"branch", "main"}}, "A Git remote name is required with a branch"},
+      {"git_push", {{"remote", "ext::sh -c true"}}, "Unknown Git remote name"},
+      {"git_commit", {{"message", " "}}, "Missing 'message' parameter"},
+      {"git_add_files", {{"files", JsonArray{7}}}, "No files specified to add"},
+      {"git_get_status", {{"path", " "}, {"workspaceId", " w "}}, "Workspace not found: 'w'"},
+      {"git_get_status", {{"path", "/"}}, "Failed to get Git status: fatal: not a git repository"},
+      {"git_remove_worktree", {{"worktreePath", "."}}, "Failed to remove worktree: fatal: "},
+  };
+  for (const auto& [method, params, expected] : cases) {
+    EXPECT_THAT(failure(method, params), StartsWith(expected)) << method << write_json(params);
+  }
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  README.md");
+}
+
+TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
+  repository_.write("a", "1\n");
+  repository_.commit();
+  call("git_create_branch", {{"branch", "side"}});
+  repository_.write("a", "side\n");
+  const std::string picked = repository_.commit();
+  call("git_checkout_branch", {{"branch", "main"}});
+  repository_.write("a", "main\n");
+  repository_.commit();
+  EXPECT_THAT(failure("git_cherry_pick", {{"commit", picked}}),
+              StartsWith("Failed to cherry-pick: "));
+  const Json status = call("git_get_status");
+  EXPECT_EQ(write_json(status["conflicts"]), R"(["a"])");
+  EXPECT_EQ(status["staged"].array()->front()["status"], "UU");
+  repository_.write("a", "both\n");
+  call("git_add_files", {{"files", JsonArray{"a"}}});
+  EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
+  EXPECT_EQ(call("git_get_file_content", {{"filePath", "./a"}}), "both\n");
+}
+
+TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
+  repository_.write("a", "1");
+  const std::string commit = repository_.commit();
+  const Json made = call("git_add_worktree", {{"branch", "side"}, {"createBranch", true}});
+  EXPECT_EQ(made["head"], commit);
+  EXPECT_EQ(failure("git_add_worktree", {{"branch", "side"}, {"createBranch", true}}),
+            "Worktree branch already exists");
+  EXPECT_EQ(failure("git_add_worktree", {{"branch", "none"}}), "Worktree branch does not exist");
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+  repository_.git({"worktree", "lock", "--reason", "in use", std::string(*made["path"].text())});
+  const Json all = call("git_list_worktrees");
+  ASSERT_EQ(all.array()->size(), 2u);
+  EXPECT_EQ(all.array()->front()["isMain"], true);
+  EXPECT_EQ(all.array()->back()["branch"], "side");
+  EXPECT_EQ(all.array()->back()["isLocked"], true);
+  repository_.git({"worktree", "unlock", std::string(*made["path"].text())});
+  EXPECT_EQ(call("git_remove_worktree", {{"worktreePath", made["path"]}})["success"], true);
+
+  // What is checked out may hold a link that leads elsewhere.
+  std::filesystem::remove(repository_ / ".worktrees");
+  std::filesystem::create_directory_symlink(files_.path(), repository_ / ".worktrees");
+  EXPECT_THAT(failure("git_add_worktree", {{"branch", "side"}}),
+              StartsWith("Invalid worktree directory: "));
+}
+
+TEST_F(GitCommandsTest, TrustARepositoryOfSomebodyElse) {
+  const std::string settings = files_ / "gitconfig";
+  ::setenv("GIT_CONFIG_GLOBAL", settings.c_str(), 1);
+  ::setenv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1", 1);
+  const std::string path = repository_.path();
+  EXPECT_EQ(failure("git_get_status"), "git_repository_untrusted: " + path);
+  EXPECT_EQ(call("git_is_repository"), true);
+  const Json report = call("git_get_repository_trust");
+  EXPECT_EQ(report["state"], "trust_required");
+  EXPECT_EQ(report["manualCommand"], "git config --global --add safe.directory " + path);
+  const Json outcome = call("git_trust_repository");
+  EXPECT_EQ(outcome["state"], "trusted");
+  EXPECT_EQ(write_json(outcome["addedEntries"]), "[\"" + path + "\"]");
+  EXPECT_EQ(call("git_trust_repository")["alreadyTrusted"], true);
+  EXPECT_EQ(call("git_get_status")["current_branch"], "main");
+  ::unsetenv("GIT_TEST_ASSUME_DIFFERENT_OWNER");
+  ::unsetenv("GIT_CONFIG_GLOBAL");
+  EXPECT_EQ(failure("git_trust_repository", {{"path", "/no/such"}}), "Path does not exist");
+}
+
+TEST(ReadStatus, KnowsWhereABranchStands) {
+  const std::tuple<const char*, const char*, int, int> cases[] = {
+      {"## main...origin/main [ahead 2, behind 1]", "main", 2, 1},
+      {"## a/b...origin/a/b [behind 3]", "a/b", 0, 3},
+      {"## main...origin/main [gone]", "main", 0, 0},
+      {"## No commits yet on trunk", "trunk", 0, 0},
+      {"## HEAD (no branch)", "HEAD", 0, 0},
+  };
+  for (const auto& [header, branch, ahead, behind] : cases) {
+    const GitStatus status = read_status(header);
+    EXPECT_EQ(status.current_branch, branch);
+    EXPECT_EQ(status.distance.ahead, ahead) << header;
+    EXPECT_EQ(status.distance.behind, behind) << header;
+  }
+}
+
+// Each commit with its parents, the newest first: "C:B B:A A:".
+TEST(CommitGraph, GivesEachLineALane) {
+  const std::tuple<const char*, const char*> cases[] = {
+      {"C:B B:A A:", "0 0 0 "},
+      {"B:P A:P P:O O:", "0 1 0(1) 0 "},
+      // A lane is used again when its line has ended with a first commit.
+      {"D: C: B:A A:", "0 0 0 0 "},
+      {"C:A D:X X: E:A A:", "0 1 1 1 0(1) "},
+  };
+  for (const auto& [commits, expected] : cases) {
+    std::vector<GraphNode> nodes;
+    for (const char* at = commits; *at; at += *at == ' ') {
+      nodes.push_back({.hash = std::string(1, *at)});
+      for (at += 2; *at && *at != ' '; ++at) nodes.back().parents.emplace_back(1, *at);
+    }
+    for (GraphNode& node : nodes) {
+      for (const GraphNode& other : nodes) {
+        if (std::ranges::count(other.parents, node.hash)) node.children.push_back(other.hash);
+      }
+    }
+    allocate_lanes(nodes);
+    std::string lanes;
+    for (const GraphNode& node : nodes) {
+      lanes += std::to_string(node.lane);
+      for (const auto lane : node.forking_lanes) lanes += "(" + std::to_string(lane) + ")";
+      lanes += " ";
+    }
+    EXPECT_EQ(lanes, expected) << commits;
+  }
+}
+
+}  // namespace
+}  // namespace brask

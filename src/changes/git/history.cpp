@@ -1,0 +1,156 @@
+#include "changes/git/history.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/json/record_code.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+template struct RecordCode<GitBranch>;
+template struct RecordCode<GitCommit>;
+
+namespace {
+
+std::string_view branch_type(std::string_view name) {
+  constexpr std::array<std::pair<std::string_view, std::string_view>, 11> kTypes = {
+      {{"feature/", "feature"},
+       {"feat/", "feature"},
+       {"hotfix/", "hotfix"},
+       {"fix/", "hotfix"},
+       {"release/", "release"},
+       {"rel/", "release"},
+       {"bugfix/", "bugfix"},
+       {"bug/", "bugfix"},
+       {"chore/", "chore"},
+       {"docs/", "docs"},
+       {"test/", "test"}}};
+  for (const auto& [beginning, type] : kTypes) {
+    if (name.starts_with(beginning)) return type;
+  }
+  constexpr std::array kMain = {"main", "master", "develop", "development"};
+  return std::ranges::find(kMain, name) == kMain.end() ? "other" : "main";
+}
+
+std::optional<std::string> unless_empty(std::string_view text) {
+  return text.empty() ? std::nullopt : std::optional(std::string(text));
+}
+
+// " 2 files changed, 1 insertion(+), 3 deletions(-)"
+void read_counts(std::string_view text, GitCommit& commit) {
+  if (is_blank(text)) return;
+  commit.additions = commit.deletions = 0;
+  while (!text.empty()) {
+    std::string_view part = trim(take_until(',', text));
+    const auto count = parse_number<std::int32_t>(take_until(' ', part));
+    if (part.starts_with("file")) commit.files_changed = count;
+    if (part.starts_with("insertion")) commit.additions = count;
+    if (part.starts_with("deletion")) commit.deletions = count;
+  }
+}
+
+}  // namespace
+
+std::vector<GitBranch> list_branches(const PanelGit& git, bool with_remote) {
+  std::vector<std::string> arguments = {
+      "for-each-ref",
+      "--format=%(HEAD)%09%(refname)%09%(refname:lstrip=2)%09%(upstream:short)%09"
+      "%(upstream:track,nobracket)%09%(objectname)%09%(committerdate:iso-strict)",
+      "refs/heads"};
+  if (with_remote) arguments.emplace_back("refs/remotes");
+  const std::string output = git.text("Failed to get Git branches", std::move(arguments));
+  std::vector<GitBranch> branches;
+  for (std::string_view line : split_lines(output)) {
+    std::array<std::string_view, 7> fields;
+    for (auto& field : fields) field = take_until('\t', line);
+    const auto [current, reference, name, upstream, distance, commit, date] = fields;
+    // Another name for the main branch of a remote.
+    if (reference.ends_with("/HEAD")) continue;
+    branches.push_back({.name = std::string(name),
+                        .current = current == "*",
+                        .remote = reference.starts_with("refs/remotes/"),
+                        .upstream = unless_empty(upstream),
+                        .distance = read_distance(distance),
+                        .last_commit = unless_empty(commit),
+                        .last_commit_date = unless_empty(date),
+                        .branch_type = std::string(branch_type(name))});
+  }
+  return branches;
+}
+
+void relate_branches(std::vector<GitBranch>& branches) {
+  const auto is_base = [](const GitBranch& branch) {
+    return !branch.remote &&
+           (branch.name == "main" || branch.name == "master" || branch.name == "develop");
+  };
+  const auto base = std::ranges::find_if(branches, is_base);
+  if (base == branches.end()) return;
+  std::vector<std::string> children;
+  for (GitBranch& branch : branches) {
+    if (branch.remote || is_base(branch)) continue;
+    branch.base_branch = base->name;
+    children.push_back(branch.name);
+  }
+  if (!children.empty()) base->child_branches = std::move(children);
+}
+
+std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& filter) {
+  std::vector<std::string> arguments = {"--max-count=" +
+                                        std::to_string(std::max<std::int64_t>(filter.most, 0))};
+  if (filter.skip > 0) arguments.push_back("--skip=" + std::to_string(filter.skip));
+  if (filter.count_changes) arguments.emplace_back("--shortstat");
+  arguments.insert(arguments.end(), filter.options.begin(), filter.options.end());
+  if (filter.revision) arguments.push_back(git.resolve_commit(*filter.revision));
+  std::vector<GitCommit> commits;
+  for (auto& fields : read_log(git, "Failed to get Git commits",
+                               {"%H", "%h", "%an", "%ae", "%ci", "%P", "%s"}, arguments)) {
+    GitCommit& commit = commits.emplace_back();
+    commit.hash = std::move(fields[0]);
+    commit.short_hash = std::move(fields[1]);
+    commit.author = std::move(fields[2]);
+    commit.author_email = std::move(fields[3]);
+    commit.date = std::move(fields[4]);
+    commit.parents = split_words(fields[5]);
+    commit.message = std::move(fields[6]);
+    read_counts(fields[7], commit);
+  }
+  return commits;
+}
+
+std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* failure,
+                                               std::initializer_list<std::string_view> formats,
+                                               std::vector<std::string> arguments) {
+  // Zero bytes stand in no commit. What the user has set must not add to the output.
+  std::string format = "--format=%x00";
+  for (const auto field : formats) format.append(field).append("%x00");
+  std::vector<std::string> all = {"log", "--no-show-signature", "--encoding=UTF-8", format};
+  all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
+  all.emplace_back("--");
+  const Output output = git.run(std::move(all));
+  if (!output.status.success()) {
+    if (output.errors.find("does not have any commits yet") != std::string::npos) return {};
+    throw git.refusal(failure, output);
+  }
+  std::vector<std::vector<std::string>> records;
+  std::string_view rest = output.text;
+  take_until('\0', rest);
+  while (!rest.empty()) {
+    auto& record = records.emplace_back();
+    while (record.size() <= formats.size()) record.emplace_back(take_until('\0', rest));
+  }
+  return records;
+}
+
+std::vector<std::string> split_words(std::string_view text) {
+  std::vector<std::string> words;
+  while (!(text = trim(text)).empty()) {
+    words.emplace_back(text.substr(0, text.find_first_of(" \n")));
+    text.remove_prefix(words.back().size());
+  }
+  return words;
+}
+
+}  // namespace brask

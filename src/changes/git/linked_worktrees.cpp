@@ -1,0 +1,65 @@
+#include "changes/git/linked_worktrees.h"
+
+#include <filesystem>
+
+#include "base/crypto/random.h"
+#include "base/files/confined.h"
+#include "base/git/ignore_line.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kFolder = ".worktrees";
+
+bool branch_exists(const PanelGit& git, const std::string& name) {
+  const Output output = git.run({"show-ref", "--verify", "--quiet", "refs/heads/" + name});
+  if (output.status.success()) return true;
+  if (output.status.code == 1) return false;
+  throw Failure("Failed to validate worktree branch");
+}
+
+// Makes the folder, which may be no link to elsewhere.
+std::filesystem::path folder_for_worktrees(const PanelGit& git) {
+  const std::string git_directory =
+      git.text("Failed to resolve Git common directory",
+               {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+  try {
+    const auto root = std::filesystem::canonical(git.directory());
+    confined::Directory::open(root).mkdir_all(kFolder);
+    const auto settings = std::filesystem::path(trim(git_directory)) / "info";
+    std::filesystem::create_directories(settings);
+    add_ignore_line(settings / "exclude", std::string(kFolder) + "/");
+    return root / kFolder;
+  } catch (const std::exception& error) {
+    throw Failure(std::string("Invalid worktree directory: ") + error.what());
+  }
+}
+
+}  // namespace
+
+std::vector<GitWorktreeInfo> list_worktrees(const PanelGit& git) {
+  return read_worktree_list(git.text("Failed to list worktrees", kListWorktrees));
+}
+
+GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, bool new_branch) {
+  git.check_branch_name(branch);
+  if (branch_exists(git, branch) == new_branch) {
+    throw Failure(new_branch ? "Worktree branch already exists" : "Worktree branch does not exist");
+  }
+  if (!git.has_commits()) {
+    throw Failure("Cannot create a worktree before the repository has an initial commit");
+  }
+  const std::string place = folder_for_worktrees(git) / ("wt-" + new_hex_id());
+  std::vector<std::string> arguments = {"worktree", "add"};
+  if (new_branch) {
+    arguments.insert(arguments.end(), {"-b", branch, "--", place});
+  } else {
+    arguments.insert(arguments.end(), {"--", place, branch});
+  }
+  git.text("Failed to add worktree", std::move(arguments), {.changes = true});
+  return {.path = place, .branch = branch, .head = PanelGit(place).resolve_commit("HEAD")};
+}
+
+}  // namespace brask

@@ -1,0 +1,84 @@
+#include "changes/git/panel_git.h"
+
+#include <filesystem>
+
+#include "base/git/git_error.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
+                     const GitTimeLimit& limit) const {
+  options.time = limit.time;
+  options.paths_from_top = true;
+  try {
+    return run_git(directory_, std::move(arguments), options);
+  } catch (const TimedOut&) {
+    throw Failure(limit.text);
+  } catch (const std::exception& error) {
+    throw Failure(std::string("Failed to execute git command: ") + error.what());
+  }
+}
+
+std::string PanelGit::text(const char* failure, std::vector<std::string> arguments,
+                           GitOptions options, const GitTimeLimit& limit) const {
+  Output output = run(std::move(arguments), std::move(options), limit);
+  if (!output.status.success()) throw refusal(failure, output);
+  return std::move(output.text);
+}
+
+Failure PanelGit::refusal(const char* failure, const Output& output) const {
+  const std::string complaint = git_complaint(output);
+  const GitError error = classify_command_failure(directory_, complaint);
+  if (error.kind == GitError::repository_untrusted) {
+    return Failure("git_repository_untrusted: " + (error.about.empty() ? directory_ : error.about));
+  }
+  return Failure(complaint.empty() ? failure : failure + (": " + complaint));
+}
+
+std::string PanelGit::resolve_commit(const std::string& revision) const {
+  check_operand(revision);
+  const std::string output =
+      text("Failed to resolve Git revision",
+           {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+  return std::string(trim(output));
+}
+
+std::string PanelGit::current_branch() const {
+  const std::string output =
+      text("Failed to determine current branch", {"branch", "--show-current"});
+  return is_blank(output) ? "HEAD" : std::string(trim(output));
+}
+
+bool PanelGit::is_bare() const {
+  const std::string output =
+      text("Failed to get Git repository info", {"rev-parse", "--is-bare-repository"});
+  return trim(output) == "true";
+}
+
+bool PanelGit::has_commits() const {
+  return run({"rev-parse", "--verify", "--quiet", "HEAD"}).status.success();
+}
+
+void PanelGit::check_branch_name(const std::string& name) const {
+  constexpr const char* kInvalid = "Invalid Git branch name";
+  check_operand(name);
+  // To git that is another name for HEAD.
+  if (name == "@") throw Failure(kInvalid);
+  text(kInvalid, {"check-ref-format", "refs/heads/" + name});
+}
+
+bool is_missing(const std::string& path) {
+  std::error_code unknown;
+  return !std::filesystem::exists(path, unknown) && !unknown;
+}
+
+void check_operand(std::string_view operand) {
+  if (operand.empty() || operand.starts_with('-') || trim(operand) != operand ||
+      has_control(operand)) {
+    throw Failure("Invalid Git operand (options are not accepted)");
+  }
+}
+
+}  // namespace brask

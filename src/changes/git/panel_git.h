@@ -1,0 +1,58 @@
+// PanelGit: git in one repository, for the git panel of the application.
+//
+// Failures have texts for the user: what couldn't be done, and git's own words. When git refuses
+// a repository because it belongs to somebody else, the text is "git_repository_untrusted: PATH"
+// whatever was asked; the application then offers to trust it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/git/run_git.h"
+
+namespace brask {
+
+struct GitTimeLimit {
+  Duration time = std::chrono::seconds(25);
+  const char* text = "Git operation timed out and was terminated. Check the repository state.";
+};
+
+class PanelGit {
+ public:
+  explicit PanelGit(std::string directory) : directory_(std::move(directory)) {}
+
+  const std::string& directory() const { return directory_; }
+
+  // However git ends. Paths are those that git prints, from the top of the working tree, or
+  // absolute.
+  Output run(std::vector<std::string> arguments, GitOptions options = {},
+             const GitTimeLimit& limit = {}) const;
+
+  // What git wrote when all went well. `failure` says what couldn't be done.
+  std::string text(const char* failure, std::vector<std::string> arguments, GitOptions options = {},
+                   const GitTimeLimit& limit = {}) const;
+
+  // For a run that went wrong.
+  Failure refusal(const char* failure, const Output& output) const;
+
+  // The id of the commit that a revision means.
+  std::string resolve_commit(const std::string& revision) const;
+  // "HEAD" when none is checked out.
+  std::string current_branch() const;
+  bool is_bare() const;
+  bool has_commits() const;
+  // Throws when git would never give a branch that name.
+  void check_branch_name(const std::string& name) const;
+
+ private:
+  std::string directory_;
+};
+
+// Whether there is nothing at all; one that can't be looked at may be there.
+bool is_missing(const std::string& path);
+
+// Throws when git could take a text from outside for an option.
+void check_operand(std::string_view operand);
+
+}  // namespace brask

@@ -1,0 +1,100 @@
+#include "changes/git/trust.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/git/git_error.h"
+#include "base/json/record_code.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+template struct RecordCode<GitTrustReport>;
+template struct RecordCode<GitTrustOutcome>;
+
+namespace {
+
+std::vector<std::string> trusted_entries(const PanelGit& settings) {
+  std::vector<std::string> entries;
+  // It fails when there are none.
+  const Output output = settings.run({"config", "--global", "--get-all", "safe.directory"});
+  for (const auto line : split_lines(output.status.success() ? output.text : "")) {
+    if (auto entry = normalize_reported_path(line)) entries.push_back(*std::move(entry));
+  }
+  return entries;
+}
+
+bool is_pattern(const std::string& entry) {
+  return entry == "*" || entry.ends_with("/*") || entry.starts_with("%(prefix)/");
+}
+
+}  // namespace
+
+bool is_repository(const PanelGit& git) {
+  if (is_missing(git.directory())) return false;
+  const Output inside = git.run({"rev-parse", "--is-inside-work-tree"});
+  if (!inside.status.success()) return is_ownership_refusal(git_complaint(inside));
+  if (trim(inside.text) == "true") return true;
+  return git.is_bare();
+}
+
+GitTrustReport trust_report(const PanelGit& git) {
+  GitTrustReport report = {.repository_path = normalize_reported_path(git.directory())};
+  if (is_missing(git.directory())) {
+    report.state = GitTrustState::not_a_repository;
+    report.detail = "Path does not exist";
+    return report;
+  }
+  const Output top = git.run({"rev-parse", "--show-toplevel"});
+  if (top.status.success()) {
+    report.repository_path = normalize_reported_path(top.text);
+    if (report.repository_path) return report;
+    throw Failure("git rev-parse --show-toplevel reported success without naming a repository");
+  }
+  report.detail = git_complaint(top);
+  if (is_ownership_refusal(*report.detail)) {
+    report.state = GitTrustState::trust_required;
+    if (auto path = reported_repository_path(*report.detail)) report.repository_path = path;
+    report.manual_command = manual_trust_command(report.repository_path.value_or(git.directory()));
+  } else if (is_missing_repository_message(*report.detail)) {
+    report.state = GitTrustState::not_a_repository;
+  } else {
+    throw Failure("Failed to inspect Git repository trust: " + *report.detail);
+  }
+  return report;
+}
+
+GitTrustOutcome trust_repository(const PanelGit& git) {
+  GitTrustOutcome outcome{trust_report(git)};
+  GitTrustReport& report = outcome.report;
+  outcome.already_trusted = report.state == GitTrustState::trusted;
+  if (outcome.already_trusted) return outcome;
+  if (report.state == GitTrustState::not_a_repository) throw Failure(report.detail.value_or(""));
+  if (!report.repository_path) throw Failure("Repository path cannot be empty");
+
+  const std::string path = *report.repository_path;
+  if (is_pattern(path)) {
+    // It would trust more than this repository.
+    report.detail = "Git reads '" + path + "' as a safe.directory pattern, not as a literal path";
+    return outcome;
+  }
+  std::vector<std::string> candidates = {path};
+  // Some versions of git name the directory ".git", and want the one around it.
+  if (path.ends_with("/.git")) candidates.push_back(path.substr(0, path.size() - 5));
+
+  const PanelGit settings(std::filesystem::temp_directory_path());
+  const auto present = trusted_entries(settings);
+  for (const std::string& entry : candidates) {
+    if (std::ranges::find(present, entry) == present.end()) {
+      settings.text("Failed to trust Git repository",
+                    {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
+      outcome.added_entries.push_back(entry);
+    }
+    report = trust_report(git);
+    if (report.state == GitTrustState::trusted) break;
+  }
+  return outcome;
+}
+
+}  // namespace brask

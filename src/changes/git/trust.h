@@ -1,0 +1,55 @@
+// Trust: git refuses to work in a repository that belongs to another user, unless the user has
+// put its path on a list in their own settings of git.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+#include "changes/git/panel_git.h"
+
+namespace brask {
+
+enum class GitTrustState { trusted, trust_required, not_a_repository };
+constexpr auto words(GitTrustState) {
+  return std::array{"trusted", "trust_required", "not_a_repository"};
+}
+
+struct GitTrustReport {
+  GitTrustState state{};
+  std::optional<std::string> repository_path;
+  std::optional<std::string> detail;          // what git says
+  std::optional<std::string> manual_command;  // does by hand what trust_repository() does
+
+  static void fields(auto& f, auto& it) {
+    f("state", it.state);
+    f("repositoryPath", it.repository_path, null_when_absent);
+    f("detail", it.detail, null_when_absent);
+    f("manualCommand", it.manual_command, null_when_absent);
+  }
+};
+
+struct GitTrustOutcome {
+  GitTrustReport report;
+  bool already_trusted = false;
+  std::vector<std::string> added_entries;
+
+  static void fields(auto& f, auto& it) {
+    GitTrustReport::fields(f, it.report);
+    f("alreadyTrusted", it.already_trusted);
+    f("addedEntries", it.added_entries);
+  }
+};
+
+// Whether the directory is in a repository, also in one that git refuses.
+bool is_repository(const PanelGit& git);
+
+GitTrustReport trust_report(const PanelGit& git);
+
+// Puts the repository on the user's list, if that is what is missing. When git still refuses
+// it, the outcome says why.
+GitTrustOutcome trust_repository(const PanelGit& git);
+
+}  // namespace brask

@@ -1,0 +1,106 @@
+#include "changes/review/change_recorder.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/text/line_diff.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+// Nothing for what is no text.
+std::string_view text_of(const FileState& state) {
+  return state.content && is_utf8(*state.content) ? std::string_view(*state.content) : "";
+}
+
+std::string type_of(const Edit& edit) {
+  if (edit.type) return *edit.type;
+  if (edit.before.exists == edit.after.exists) return "modify";
+  return edit.after.exists ? "create" : "delete";
+}
+
+// What was recorded of the file last, by whomever.
+RecordedState last_state(const ReviewIndex& index, const std::string& file_path) {
+  const OperationRecord* last = nullptr;
+  for (const auto& [id, session] : index.sessions) {
+    for (const OperationRecord& operation : session.operations) {
+      const auto time = [](const OperationRecord& it) {
+        return std::pair(it.timestamp_secs, it.timestamp_nanos);
+      };
+      if (operation.file_path == file_path && (!last || time(operation) >= time(*last))) {
+        last = &operation;
+      }
+    }
+  }
+  if (last) return last->after;
+  const auto baseline = index.baselines.find(file_path);
+  return baseline == index.baselines.end() ? RecordedState() : baseline->second.state;
+}
+
+}  // namespace
+
+Json summary_of(const OperationRecord& operation) {
+  return {{"operationId", operation.operation_id},  {"sessionId", operation.session_id},
+          {"turnIndex", operation.turn_index},      {"seqInTurn", operation.seq_in_turn},
+          {"filePath", operation.file_path},        {"operationType", operation.operation_type},
+          {"toolName", operation.tool_name},        {"linesAdded", operation.lines_added},
+          {"linesRemoved", operation.lines_removed}};
+}
+
+Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
+  const LineDiff diff = line_diff(text_of(edit.before), text_of(edit.after));
+  const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
+  constexpr std::uint64_t kSecond = 1'000'000'000;
+  const std::uint64_t now_ms = now / 1'000'000;
+  const RecordedState before = review.keep(edit.before, last_state(review.index(), edit.file_path));
+  const RecordedState after = review.keep(edit.after, before);
+
+  ReviewIndex& index = review.edit();
+  index.baselines.try_emplace(edit.file_path, BaselineRecord{edit.file_path, before, now_ms});
+  SessionEdits& session = index.sessions[edit.session_id];
+  session.session_id = edit.session_id;
+  session.updated_at_ms = now_ms;
+  std::uint64_t in_turn = 0;
+  for (const OperationRecord& earlier : session.operations) {
+    if (earlier.turn_index == edit.turn_index) in_turn = earlier.seq_in_turn + 1;
+  }
+  session.operations.push_back({
+      .operation_id = edit.id ? *edit.id : "op-" + new_hex_id(),
+      .session_id = edit.session_id,
+      .turn_index = edit.turn_index,
+      .seq_in_turn = in_turn,
+      .file_path = edit.file_path,
+      .operation_type = type_of(edit),
+      .tool_name = edit.tool,
+      .before = before,
+      .after = after,
+      .timestamp_secs = now / kSecond,
+      .timestamp_nanos = static_cast<std::uint32_t>(now % kSecond),
+      .lines_added = diff.additions,
+      .lines_removed = diff.deletions,
+      .lines_modified = diff.hunks.size(),
+  });
+  Json summary = summary_of(session.operations.back());
+  review.save();
+  events.emit("snapshot://recorded", summary);
+  return summary;
+}
+
+void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) {
+  // Such as a link to nothing that was deleted.
+  if (!mutation.before.exists && !mutation.after.exists) return;
+  OpenReview review = store_.open(scope_);
+  record_edit(review,
+              {.session_id = by.session_id,
+               .turn_index = by.turn_number - 1,
+               .tool = by.tool,
+               .file_path = (root_ / mutation.path).lexically_normal(),
+               .before = mutation.before,
+               .after = mutation.after},
+              events_);
+}
+
+}  // namespace brask

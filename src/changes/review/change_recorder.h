@@ -1,0 +1,53 @@
+// ChangeRecorder: learns of every edit of an agent, with the contents before and after, so that
+// the user can look at it and take it back.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "agent/tool.h"
+#include "base/rpc/event_bus.h"
+#include "changes/review/review_store.h"
+
+namespace brask {
+
+struct Edit {
+  std::string session_id;
+  std::uint64_t turn_index = 0;  // from 0
+  std::string tool = "Edit";
+  std::string file_path;  // absolute, or from the root of the workspace
+  FileState before;
+  FileState after;
+  std::optional<std::string> type = {};  // else what the states say
+  std::optional<std::string> id = {};
+};
+
+// Records an edit and tells the application. Gives what the application gets to know of it.
+// Throws Failure.
+Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events);
+
+// An operation as the application knows it.
+Json summary_of(const OperationRecord& operation);
+
+// What the agents of one session change.
+class ChangeRecorder final : public FileMutationPort {
+ public:
+  // `root` is where relative paths begin. The store has to outlive it.
+  ChangeRecorder(ReviewStore& store, ReviewScope scope, std::filesystem::path root, EventBus events)
+      : store_(store),
+        scope_(std::move(scope)),
+        root_(std::move(root)),
+        events_(std::move(events)) {}
+
+  void record(const TurnOfTool& by, const FileMutation& mutation) override;
+
+ private:
+  ReviewStore& store_;
+  const ReviewScope scope_;
+  const std::filesystem::path root_;
+  const EventBus events_;
+};
+
+}  // namespace brask

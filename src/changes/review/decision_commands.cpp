@@ -1,0 +1,79 @@
+#include "changes/review/review_commands.h"
+#include "changes/review/review_decisions.h"
+
+namespace brask {
+
+namespace {
+
+Json done(const char* message) { return {{"success", true}, {"message", message}}; }
+
+std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
+std::string file_of(const Call& call) { return call.deciding_text("filePath", "file_path"); }
+std::string operation_of(const Call& call) {
+  return call.deciding_text("operationId", "operation_id");
+}
+
+}  // namespace
+
+void add_decision_commands(Router& router, ReviewStore& reviews) {
+  // The records are free again when the application hears of the decision.
+  const auto decide = [&reviews](const Call& call, auto decision) {
+    OpenReview review = reviews.open(reviews.scope_of(call.params()));
+    return decision(review);
+  };
+
+  router.add("accept_session", [=](Call& call) {
+    const std::string session = session_of(call);
+    decide(call, [&](OpenReview& review) { accept_session(review, session); });
+    call.events().emit("session_accepted", {{"session_id", session}});
+    return done("Session changes accepted");
+  });
+  router.add("accept_file", [=](Call& call) {
+    const std::string session = session_of(call), file = file_of(call);
+    decide(call, [&](OpenReview& review) { accept_file(review, session, file); });
+    call.events().emit("file_accepted", {{"session_id", session}, {"file_path", file}});
+    return done("File changes accepted");
+  });
+  router.add("accept_operation", [=](Call& call) {
+    const std::string session = session_of(call), id = operation_of(call);
+    const std::string file =
+        decide(call, [&](OpenReview& review) { return accept_operation(review, session, id); });
+    call.events().emit("operation_accepted",
+                       {{"session_id", session}, {"operation_id", id}, {"file_path", file}});
+    return done("Operation accepted");
+  });
+
+  router.add("reject_file", [=](Call& call) {
+    const std::string session = session_of(call), file = file_of(call);
+    const auto restored =
+        decide(call, [&](OpenReview& review) { return reject_file(review, session, file); });
+    call.events().emit("file_rejected",
+                       {{"session_id", session},
+                        {"file_path", file},
+                        {"restored_files", JsonArray(restored.begin(), restored.end())}});
+    return done("File changes rejected");
+  });
+  router.add("reject_operation", [=](Call& call) {
+    const std::string session = session_of(call), id = operation_of(call);
+    const std::string file =
+        decide(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
+    call.events().emit("operation_rejected", {{"session_id", session},
+                                              {"operation_id", id},
+                                              {"file_path", file},
+                                              {"restored_files", JsonArray{file}}});
+    return done("Operation rejected");
+  });
+  router.add("rollback_session", [=](Call& call) {
+    const std::string session = session_of(call);
+    const bool forget =
+        first_boolean(call.params(), {"deleteSession", "delete_session"}).value_or(false);
+    const auto restored =
+        decide(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
+    call.events().emit(
+        "session_rolled_back",
+        {{"session_id", session}, {"files_count", restored.size()}, {"session_deleted", forget}});
+    return JsonArray(restored.begin(), restored.end());
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,117 @@
+#include "changes/review/diff_commands.h"
+
+#include <cerrno>
+
+#include "base/json/record_code.h"
+#include "base/text/apply_patch.h"
+#include "base/text/fill_in.h"
+#include "base/text/line_diff.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+#include "base/text/utf8_fault.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace {
+
+struct DiffOptions {
+  static constexpr bool object_only = true;
+  std::optional<bool> ignore_whitespace;
+  std::optional<std::uint64_t> context_lines;
+
+  static void fields(auto& f, auto& it) {
+    f("ignoreWhitespace", it.ignore_whitespace, alias("ignore_whitespace"));
+    f("contextLines", it.context_lines, alias("context_lines"));
+  }
+};
+
+LineDiffOptions read_options(const Json& value) {
+  LineDiffOptions options;
+  try {
+    const auto given = from_json<DiffOptions>(value);
+    options.ignore_white_space = given.ignore_whitespace.value_or(options.ignore_white_space);
+    options.context = given.context_lines.value_or(options.context);
+  } catch (const JsonError&) {
+    // Whoever asks in a way that isn't known gets the usual diff.
+  }
+  return options;
+}
+
+// One of the texts, as it is or from a file.
+std::string read_side(const Json& params, const char* side, MemberNames content, MemberNames path) {
+  if (const auto text = deciding_text(params, content)) return std::string(*text);
+  const auto file = trimmed_text(Json(deciding_text(params, path)));
+  if (!file) {
+    throw Failure(fill_in("Missing '{}' or '{}' parameter", *content.begin(), *path.begin()));
+  }
+  std::string fault;
+  try {
+    auto bytes = read_regular_file(*file);
+    if (bytes && is_utf8(*bytes)) return *std::move(bytes);
+    fault = bytes ? utf8_fault(*bytes) : os_error(ENOENT);
+  } catch (const Failure& failure) {
+    fault = failure.what();
+  }
+  throw Failure(fill_in("Failed to read {} file '{}': {}", side, *file, fault));
+}
+
+Json shown(const LineDiff& diff) {
+  JsonArray hunks;
+  for (const DiffHunk& hunk : diff.hunks) {
+    JsonArray lines;
+    for (const DiffLine& line : hunk.lines) {
+      constexpr const char* kTypes[] = {"context", "delete", "add"};
+      lines.push_back({{"line_type", kTypes[static_cast<int>(line.kind)]},
+                       {"content", line.text},
+                       {"old_line_number", line.old_number},
+                       {"new_line_number", line.new_number}});
+    }
+    hunks.push_back({{"old_start", hunk.old_start},
+                     {"old_lines", hunk.old_lines},
+                     {"new_start", hunk.new_start},
+                     {"new_lines", hunk.new_lines},
+                     {"lines", std::move(lines)}});
+  }
+  return {{"hunks", std::move(hunks)},
+          {"additions", diff.additions},
+          {"deletions", diff.deletions},
+          {"changes", diff.additions + diff.deletions}};
+}
+
+std::string required_content(const Json& params, const char* name) {
+  const auto text = params[name].text();
+  if (!text) throw Failure(fill_in("Missing '{}' parameter", name));
+  return std::string(*text);
+}
+
+}  // namespace
+
+void add_diff_commands(Router& router) {
+  router.add("compute_diff", [](Call& call) {
+    const Json& params = call.params();
+    const std::string before =
+        read_side(params, "old", {"oldContent", "old_content"}, {"oldPath", "old_path"});
+    const std::string after =
+        read_side(params, "new", {"newContent", "new_content"}, {"newPath", "new_path"});
+    return shown(line_diff(before, after, read_options(params["options"])));
+  });
+  router.add("apply_patch", [](Call& call) -> Json {
+    const Json& params = call.params();
+    const std::string content = required_content(params, "content");
+    const std::string patch = required_content(params, "patch");
+    return apply_patch(content, patch,
+                       first_boolean(params, {"reverse", "revert"}).value_or(false));
+  });
+  router.add("save_merged_diff_content", [](Call& call) {
+    const Json& params = call.params();
+    const std::string path = call.deciding_text("filePath", "file_path");
+    const std::string content = required_content(params, "content");
+    const auto hash = deciding_text(params, {"expectedHash", "expected_hash"});
+    write_file_checked(path, content, hash ? std::optional(std::string(*hash)) : std::nullopt);
+    call.events().emit("diff://saved", {{"filePath", path}});
+    return Json();
+  });
+}
+
+}  // namespace brask

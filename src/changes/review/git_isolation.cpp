@@ -1,0 +1,82 @@
+#include "changes/review/git_isolation.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/git/git_error.h"
+#include "base/git/worktree_list.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/worktrees/project_git.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Where the workspace is on this machine.
+std::string root_of(const Json& request, const WorkspaceStore& workspaces) {
+  const auto text = [&](MemberNames names) {
+    return trimmed_text(Json(deciding_text(request, names)));
+  };
+  const Failure remote("Git isolation must be checked on the remote workspace host");
+  if (text({"remoteConnectionId", "remote_connection_id"}) ||
+      text({"remoteSshHost", "remote_ssh_host"})) {
+    throw remote;
+  }
+  const auto id = text({"workspaceId", "workspace_id"});
+  const auto path = text({"workspacePath", "workspace_path"});
+  if (!id && !path) throw Failure("A workspace ID or absolute workspace path is required");
+  const auto workspace =
+      id ? workspaces.find_workspace_any(*id) : workspaces.find_workspace_by_path(*path);
+  if (id && !workspace) throw Failure("Workspace ID is not registered");
+  if (!workspace) return *path;
+  if (workspace->has_remote_identity()) throw remote;
+  if (path && !same_workspace_path(*path, workspace->root_path)) {
+    throw Failure("Workspace path does not match its registered ID");
+  }
+  return workspace->root_path;
+}
+
+bool is_inside(const fs::path& directory, const fs::path& place) {
+  return std::ranges::mismatch(directory, place).in1 == directory.end();
+}
+
+}  // namespace
+
+std::optional<std::string> isolated_branch(const Json& request, const WorkspaceStore& workspaces) {
+  const std::string root = root_of(request, workspaces);
+  std::error_code error;
+  if (!root.starts_with('/') || !fs::is_directory(root, error)) {
+    throw Failure("The local workspace directory is missing or not absolute");
+  }
+  const std::string top = project_root(root);
+  const fs::path checkout = fs::canonical(top, error);
+  if (error) throw Failure("Cannot resolve checkout: " + os_error(error));
+  const fs::path place = fs::canonical(root, error);
+  if (error || !is_inside(checkout, place)) {
+    throw Failure("Git resolved a checkout outside the requested workspace");
+  }
+
+  const Output listed = project_git(root, kListWorktrees);
+  if (!listed.status.success()) throw worktree_failure("git_failed", git_complaint(listed));
+  const auto all = read_worktree_list(listed.text);
+  const auto found = std::ranges::find_if(
+      all, [&](const GitWorktreeInfo& it) { return same_workspace_path(it.path, top); });
+  if (found == all.end()) throw Failure("Git did not list this checkout as a worktree");
+  if (found == all.begin()) {
+    throw Failure("The workspace uses the primary checkout, not a linked worktree");
+  }
+  if (found->is_prunable || found->head.find_first_not_of('0') == std::string::npos) {
+    throw Failure("The linked worktree has no live HEAD");
+  }
+  if (found->branch && std::ranges::count(all, found->branch, &GitWorktreeInfo::branch) != 1) {
+    throw Failure(fill_in("Branch '{}' is checked out in multiple worktrees", *found->branch));
+  }
+  return found->branch;
+}
+
+}  // namespace brask

@@ -1,0 +1,272 @@
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <set>
+
+#include "base/text/line_diff.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "changes/review/change_recorder.h"
+#include "changes/review/git_isolation.h"
+#include "changes/review/review_commands.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace {
+
+using Operations = std::vector<OperationRecord>;
+
+const Operations& operations_of(const OpenReview& review, const std::string& session_id) {
+  static const Operations none;
+  const auto& sessions = review.index().sessions;
+  const auto session = sessions.find(session_id);
+  return session == sessions.end() ? none : session->second.operations;
+}
+
+Operations all_operations(const OpenReview& review) {
+  Operations all;
+  for (const auto& [id, session] : review.index().sessions) {
+    all.insert(all.end(), session.operations.begin(), session.operations.end());
+  }
+  return all;
+}
+
+// Each value once, in order.
+JsonArray distinct(const Operations& operations, auto member) {
+  std::set<std::remove_cvref_t<decltype(std::invoke(member, operations[0]))>> values;
+  for (const OperationRecord& operation : operations) {
+    values.insert(std::invoke(member, operation));
+  }
+  return {values.begin(), values.end()};
+}
+
+// Nothing when it can't be read, or is no text.
+std::optional<std::string> text_on_disk(const OpenReview& review, const std::string& file_path) {
+  try {
+    auto bytes = read_regular_file(review.resolve(file_path));
+    if (bytes && is_utf8(*bytes)) return bytes;
+  } catch (const Failure&) {
+    // Whoever asks has something else to show.
+  }
+  return std::nullopt;
+}
+
+// What a session has done to a file.
+struct FileTexts {
+  std::string before;
+  std::string after;
+};
+
+// From before the first edit until now. With the id of an operation only that one counts.
+FileTexts file_texts(const OpenReview& review, const std::string& session_id,
+                     const std::string& file_path,
+                     const std::optional<std::string>& operation_id = {}) {
+  const OperationRecord* first = nullptr;
+  const OperationRecord* last = nullptr;
+  for (const OperationRecord& operation : operations_of(review, session_id)) {
+    if (operation.operation_id == operation_id) {
+      return {review.text(operation.before), review.text(operation.after)};
+    }
+    if (operation.file_path != file_path) continue;
+    if (!first) first = &operation;
+    last = &operation;
+  }
+  const auto present = text_on_disk(review, file_path);
+  if (!first) return {present.value_or(""), present.value_or("")};
+  return {review.text(first->before), present ? *present : review.text(last->after)};
+}
+
+std::string time_of(const OperationRecord& operation) {
+  using namespace std::chrono;
+  constexpr std::uint64_t kLast = 9'000'000'000;  // in the year 2255
+  const bool is_time = operation.timestamp_secs <= kLast && operation.timestamp_nanos < 1e9;
+  return to_rfc3339(
+      is_time ? Moment(seconds(operation.timestamp_secs) + nanoseconds(operation.timestamp_nanos))
+              : Moment(system_clock::now()),
+      "+00:00");
+}
+
+Json shown(const OperationRecord& operation) {
+  return {{"operation_id", operation.operation_id},
+          {"session_id", operation.session_id},
+          {"turn_index", operation.turn_index},
+          {"seq_in_turn", operation.seq_in_turn},
+          {"file_path", operation.file_path},
+          {"tool_name", operation.tool_name},
+          {"operation_type", operation.operation_type},
+          {"status", operation.accepted ? "accepted" : "applied"},
+          {"timestamp", time_of(operation)},
+          {"diff_summary",
+           {{"lines_added", operation.lines_added},
+            {"lines_removed", operation.lines_removed},
+            {"blocks_changed", operation.lines_modified}}}};
+}
+
+Json in_history(const OperationRecord& operation) {
+  const auto& before = operation.before.blob_id;
+  return {{"session_id", operation.session_id},
+          {"turn_index", operation.turn_index},
+          {"snapshot_id", before ? *before : "empty_snapshot_" + operation.operation_id},
+          {"timestamp",
+           {{"secs_since_epoch", operation.timestamp_secs},
+            {"nanos_since_epoch", operation.timestamp_nanos}}},
+          {"operation_type", operation.operation_type},
+          {"tool_name", operation.tool_name}};
+}
+
+std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
+std::string file_of(const Call& call) { return call.deciding_text("filePath", "file_path"); }
+
+struct ShownFile {
+  std::string path;
+  FileTexts texts;
+  std::optional<std::size_t> anchor;  // the line to show first
+};
+ShownFile shown_file(const Call& call, const OpenReview& review) {
+  const std::string session = session_of(call), path = file_of(call);
+  FileTexts texts =
+      file_texts(review, session, path, call.optional_deciding_text("operationId", "operation_id"));
+  const auto anchor = line_diff(texts.before, texts.after).anchor();
+  return {path, std::move(texts), anchor};
+}
+
+Json turn_files(const Call& call, const OpenReview& review) {
+  const std::string session = session_of(call);
+  const auto turn = first_natural(call.params(), {"turnIndex", "turn_index"});
+  if (!turn) throw Failure("Missing 'turnIndex' parameter");
+  Operations operations = operations_of(review, session);
+  std::erase_if(operations, [&](const auto& it) { return it.turn_index != *turn; });
+  return distinct(operations, &OperationRecord::file_path);
+}
+
+Json file_statistics(const Call& call, const OpenReview& review) {
+  const std::string session = session_of(call), path = file_of(call);
+  const FileTexts texts = file_texts(review, session, path);
+  const LineDiff diff = line_diff(texts.before, texts.after);
+  const Operations& all = operations_of(review, session);
+  const auto first = std::ranges::find(all, path, &OperationRecord::file_path);
+  return {{"filePath", path},
+          {"linesAdded", diff.additions},
+          {"linesRemoved", diff.deletions},
+          {"approximate", false},
+          {"changeKind", first == all.end() ? "modify" : first->operation_type}};
+}
+
+Json operation_summary(const Call& call, const OpenReview& review) {
+  const std::string session = session_of(call);
+  const std::string id = call.deciding_text("operationId", "operation_id");
+  const Operations& all = operations_of(review, session);
+  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
+  if (found == all.end()) throw Failure("Operation not found: " + id);
+  return summary_of(*found);
+}
+
+Json session_statistics(const Call& call, const OpenReview& review) {
+  const std::string session = session_of(call);
+  const Operations& all = operations_of(review, session);
+  return {{"session_id", session},
+          {"total_files", distinct(all, &OperationRecord::file_path).size()},
+          {"total_turns", distinct(all, &OperationRecord::turn_index).size()},
+          {"total_changes", all.size()}};
+}
+
+Json file_history(const Call& call, const OpenReview& review) {
+  const std::string path = file_of(call);
+  JsonArray history;
+  for (const OperationRecord& operation : all_operations(review)) {
+    if (operation.file_path == path) history.push_back(in_history(operation));
+  }
+  return history;
+}
+
+Json since_baseline(const Call& call, const OpenReview& review) {
+  const std::string path = file_of(call);
+  const auto baseline = review.index().baselines.find(path);
+  const bool is_known = baseline != review.index().baselines.end();
+  return {{"filePath", path},
+          {"originalContent", is_known ? review.text(baseline->second.state) : ""},
+          {"modifiedContent", text_on_disk(review, path).value_or("")}};
+}
+
+Json isolation(const Json& request, const WorkspaceStore& workspaces) {
+  try {
+    return {{"git_isolated", true},
+            {"branch", isolated_branch(request, workspaces)},
+            {"message", "Linked worktree with a dedicated branch or detached HEAD"}};
+  } catch (const Failure& failure) {
+    std::string message = failure.what();
+    try {
+      // Some failures say it in JSON.
+      const Json said = parse_json(message);
+      if (const auto text = said["message"].text()) message = *text;
+    } catch (const JsonError&) {
+      // The others are texts.
+    }
+    return {{"git_isolated", false}, {"message", message}};
+  }
+}
+
+}  // namespace
+
+void add_query_commands(Router& router, ReviewStore& reviews) {
+  router.add("check_git_isolation",
+             [&](Call& call) { return isolation(call.params(), reviews.workspaces()); });
+  router.add("get_snapshot_system_stats", [&](Call& call) -> Json {
+    const Json isolated = isolation(call.params(), reviews.workspaces())["git_isolated"];
+    const OpenReview review = reviews.open(reviews.scope_of(call.params()));
+    return {{"git_isolated", isolated},
+            {"marivex_dir", review.directory().native()},
+            {"total_sessions", review.index().sessions.size()},
+            {"total_operations", all_operations(review).size()},
+            {"total_bytes", directory_size(review.directory())}};
+  });
+  const auto add = [&](const char* name, Json (*answer)(const Call&, const OpenReview&)) {
+    router.add(name, [&reviews, answer](Call& call) {
+      return answer(call, reviews.open(reviews.scope_of(call.params())));
+    });
+  };
+  add("get_session_files", [](const Call& call, const OpenReview& review) -> Json {
+    return distinct(operations_of(review, session_of(call)), &OperationRecord::file_path);
+  });
+  add("get_session_turns", [](const Call& call, const OpenReview& review) -> Json {
+    return distinct(operations_of(review, session_of(call)), &OperationRecord::turn_index);
+  });
+  add("get_turn_files", turn_files);
+  add("get_file_diff", [](const Call& call, const OpenReview& review) -> Json {
+    const ShownFile file = shown_file(call, review);
+    return {{"file_path", file.path},
+            {"original_content", file.texts.before},
+            {"modified_content", file.texts.after},
+            {"anchor_line", file.anchor}};
+  });
+  add("get_operation_diff", [](const Call& call, const OpenReview& review) -> Json {
+    const ShownFile file = shown_file(call, review);
+    return {{"filePath", file.path},
+            {"originalContent", file.texts.before},
+            {"modifiedContent", file.texts.after},
+            {"anchorLine", file.anchor}};
+  });
+  add("get_session_file_diff_stats", file_statistics);
+  add("get_operation_summary", operation_summary);
+  add("get_session_operations", [](const Call& call, const OpenReview& review) -> Json {
+    JsonArray all;
+    for (const auto& operation : operations_of(review, session_of(call))) {
+      all.push_back(shown(operation));
+    }
+    return all;
+  });
+  add("get_session_stats", session_statistics);
+  add("get_snapshot_sessions", [](const Call&, const OpenReview& review) -> Json {
+    JsonArray ids;
+    for (const auto& [id, session] : review.index().sessions) ids.push_back(id);
+    return ids;
+  });
+  add("get_file_change_history", file_history);
+  add("get_all_modified_files", [](const Call&, const OpenReview& review) -> Json {
+    return distinct(all_operations(review), &OperationRecord::file_path);
+  });
+  add("get_baseline_snapshot_diff", since_baseline);
+}
+
+}  // namespace brask

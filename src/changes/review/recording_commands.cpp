@@ -1,0 +1,109 @@
+#include <sys/stat.h>
+
+#include <system_error>
+
+#include "agent/workspace/staged_write.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "changes/review/change_recorder.h"
+#include "changes/review/review_commands.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+FileState state_on_disk(const fs::path& path) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) != 0) return {};
+  FileState state{.exists = true, .is_executable = (status.st_mode & S_IXUSR) != 0};
+  try {
+    state.content = read_regular_file(path);
+  } catch (const Failure&) {
+    // It's there, and that is recorded.
+  }
+  return state;
+}
+
+// What the caller says of a file, if it says what it holds.
+std::optional<FileState> told_state(const Json& params, MemberNames content, MemberNames existed) {
+  const auto text = deciding_text(params, content);
+  if (!text) return std::nullopt;
+  return FileState{.exists = first_boolean(params, existed).value_or(true),
+                   .content = std::string(*text)};
+}
+
+void write(const fs::path& path, const FileState& state) {
+  try {
+    if (state.exists && state.content) {
+      staged_write::replace(path, *state.content);
+    } else if (!state.exists && fs::exists(fs::symlink_status(path))) {
+      staged_write::remove(path);
+    }
+  } catch (const std::system_error& error) {
+    throw Failure(
+        fill_in(state.exists ? "Failed to write file '{}': {}" : "Failed to delete file '{}': {}",
+                path.string(), os_error(error.code())));
+  }
+}
+
+}  // namespace
+
+void add_review_commands(Router& router, ReviewStore& reviews, IsBusy is_busy) {
+  add_recording_commands(router, reviews);
+  add_decision_commands(router, reviews);
+  add_query_commands(router, reviews);
+  add_storage_commands(router, reviews, std::move(is_busy));
+}
+
+void add_recording_commands(Router& router, ReviewStore& reviews) {
+  router.add("create_file_snapshot", [&](Call& call) {
+    const Json& params = call.params();
+    Edit edit{.session_id = call.deciding_text("sessionId", "session_id"),
+              .turn_index = first_natural(params, {"turnIndex", "turn_index"}).value_or(0),
+              .tool = call.optional_deciding_text("toolName", "tool_name").value_or("Edit"),
+              .file_path = call.deciding_text("filePath", "file_path"),
+              .before = {},
+              .after = {},
+              .type = call.optional_deciding_text("operationType", "operation_type"),
+              .id = call.optional_deciding_text("operationId", "operation_id")};
+    OpenReview review = reviews.open(reviews.scope_of(params));
+    const auto before = told_state(params, {"beforeContent", "before_content"},
+                                   {"beforeExisted", "before_existed"});
+    const auto after = told_state(params, {"afterContent", "after_content", "content"},
+                                  {"afterExisted", "after_existed"});
+    const bool applies =
+        first_boolean(params, {"applyToDisk", "apply_to_disk"}).value_or(false) && after;
+    // Who tells all may speak of files that are out of reach.
+    if (before && after && !applies) {
+      edit.before = *before;
+      edit.after = *after;
+    } else {
+      const fs::path path = review.resolve(edit.file_path);
+      const FileState present = state_on_disk(path);
+      edit.before = before.value_or(present);
+      edit.after = after.value_or(present);
+      if (applies) write(path, edit.after);
+    }
+    return record_edit(review, edit, call.events());
+  });
+  router.add("delete_snapshot_session", [&](Call& call) {
+    const std::string session = call.deciding_text("sessionId", "session_id");
+    const ReviewScope scope = reviews.scope_of(call.params());
+    bool removed = false;
+    {
+      OpenReview review = reviews.open(scope);
+      removed = review.edit().sessions.erase(session) > 0;
+      review.save_and_clean();
+    }
+    const Json answer{{"sessionId", session}, {"removed", removed}};
+    Json event = answer;
+    event["workspaceId"] = scope.workspace_id;
+    call.events().emit("snapshot://session_deleted", std::move(event));
+    return answer;
+  });
+}
+
+}  // namespace brask

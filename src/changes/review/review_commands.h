@@ -1,0 +1,25 @@
+// The commands by which the user looks at what agents have changed, keeps it or takes it back.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/rpc/router.h"
+#include "changes/review/review_store.h"
+
+namespace brask {
+
+// Whether a session has a turn.
+using IsBusy = std::function<bool(const std::string& session_id)>;
+
+// All of them. The store has to outlive the router.
+void add_review_commands(Router& router, ReviewStore& reviews, IsBusy is_busy);
+
+// Records edits that the application knows of, and forgets them.
+void add_recording_commands(Router& router, ReviewStore& reviews);
+void add_decision_commands(Router& router, ReviewStore& reviews);
+void add_query_commands(Router& router, ReviewStore& reviews);
+// How much the records take up, and getting rid of old ones. The files of users stay as they are.
+void add_storage_commands(Router& router, ReviewStore& reviews, IsBusy is_busy);
+
+}  // namespace brask

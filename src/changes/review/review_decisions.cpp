@@ -1,0 +1,208 @@
+#include "changes/review/review_decisions.h"
+
+#include <algorithm>
+#include <deque>
+#include <filesystem>
+#include <map>
+#include <system_error>
+
+#include "agent/workspace/staged_write.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/time/wall_clock.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
+
+// A file on its way back to a recorded state.
+class Restoration {
+ public:
+  // Nothing is changed yet. Throws Failure when that would lose anything.
+  Restoration(const OpenReview& review, const std::string& file_path, const RecordedState& state)
+      : file_path_(file_path),
+        place_(review.resolve(file_path)),
+        wanted_(review.content(state)),
+        executable_(review.was_executable(state)) {
+    if (state.existed && !wanted_) {
+      throw Failure(fill_in("What file '{}' held wasn't kept", file_path));
+    }
+    try {
+      present_ = read_regular_file(place_);
+    } catch (const Failure& failure) {
+      throw Failure(fill_in("Failed to read file '{}': {}", place_.string(), failure.what()));
+    }
+    if (present_ && present_ != wanted_ && !is_recorded(review)) throw changed();
+  }
+
+  void apply() const {
+    if (present_ == wanted_) return;
+    try {
+      if (!wanted_) {
+        staged_write::remove(place_);
+      } else if (!staged_write::replace(place_, *wanted_, present_)) {
+        throw changed();
+      } else if (!present_ && executable_) {
+        // Whoever may read it may run it.
+        const auto readers = fs::status(place_).permissions() & fs::perms(0444);
+        fs::permissions(place_, fs::perms(static_cast<unsigned>(readers) >> 2),
+                        fs::perm_options::add);
+      }
+    } catch (const std::system_error& error) {
+      throw Failure(
+          fill_in(wanted_ ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
+                  place_.string(), os_error(error.code())));
+    }
+  }
+
+ private:
+  Failure changed() const {
+    return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path_));
+  }
+
+  // Whether the file holds what it held at some time that is on record.
+  bool is_recorded(const OpenReview& review) const {
+    const auto holds = [&](const RecordedState& state) {
+      return review.content(state) == present_;
+    };
+    const ReviewIndex& index = review.index();
+    const auto is_here = [&](const std::string& path) {
+      return path == file_path_ || fs::path(index.workspace_path) / path == place_;
+    };
+    for (const auto& [id, session] : index.sessions) {
+      for (const OperationRecord& operation : session.operations) {
+        if (!is_here(operation.file_path)) continue;
+        if (holds(operation.after) || holds(operation.before)) return true;
+      }
+    }
+    return std::ranges::any_of(index.baselines, [&](const auto& entry) {
+      return is_here(entry.first) && holds(entry.second.state);
+    });
+  }
+
+  const std::string file_path_;
+  const fs::path place_;
+  const std::optional<std::string> wanted_;
+  const bool executable_;
+  std::optional<std::string> present_;
+};
+
+// Null when there is no such session.
+SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
+  auto& sessions = review.edit().sessions;
+  const auto found = sessions.find(session_id);
+  return found == sessions.end() ? nullptr : &found->second;
+}
+
+void accept(ReviewIndex& index, const OperationRecord& operation) {
+  index.baselines.insert_or_assign(operation.file_path,
+                                   BaselineRecord{operation.file_path, operation.after, now_ms()});
+}
+
+void forget(SessionEdits& session, const auto& is_decided) {
+  std::erase_if(session.operations, is_decided);
+  session.updated_at_ms = now_ms();
+}
+
+struct Found {
+  SessionEdits& session;
+  OperationRecord operation;
+};
+Found find_operation(OpenReview& review, const std::string& session_id,
+                     const std::string& operation_id) {
+  if (SessionEdits* const session = find_session(review, session_id)) {
+    const auto found =
+        std::ranges::find(session->operations, operation_id, &OperationRecord::operation_id);
+    if (found != session->operations.end()) return {*session, *found};
+  }
+  throw Failure("Operation not found: " + operation_id);
+}
+
+}  // namespace
+
+void accept_session(OpenReview& review, const std::string& session_id) {
+  if (SessionEdits* const session = find_session(review, session_id)) {
+    for (const OperationRecord& operation : session->operations) accept(review.edit(), operation);
+    forget(*session, [](const auto&) { return true; });
+  }
+  review.save_and_clean();
+}
+
+void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
+  if (SessionEdits* const session = find_session(review, session_id)) {
+    const auto is_on_file = [&](const auto& it) { return it.file_path == file_path; };
+    for (const OperationRecord& operation : session->operations) {
+      if (is_on_file(operation)) accept(review.edit(), operation);
+    }
+    forget(*session, is_on_file);
+  }
+  review.save_and_clean();
+}
+
+std::string accept_operation(OpenReview& review, const std::string& session_id,
+                             const std::string& operation_id) {
+  const auto [session, operation] = find_operation(review, session_id, operation_id);
+  accept(review.edit(), operation);
+  auto& all = session.operations;
+  const auto end = std::ranges::find(all, operation_id, &OperationRecord::operation_id) + 1;
+  const auto is_on_file = [&](const auto& it) { return it.file_path == operation.file_path; };
+  all.erase(std::remove_if(all.begin(), end, is_on_file), end);
+  session.updated_at_ms = now_ms();
+  review.save_and_clean();
+  return operation.file_path;
+}
+
+std::vector<std::string> reject_session(OpenReview& review, const std::string& session_id,
+                                        bool forget_session) {
+  std::vector<std::string> restored;
+  if (SessionEdits* const session = find_session(review, session_id)) {
+    // A file may stand there by two paths.
+    std::map<fs::path, const OperationRecord*> first;
+    for (const OperationRecord& it : session->operations) {
+      first.try_emplace(review.resolve(it.file_path), &it);
+    }
+    std::deque<Restoration> restorations;
+    for (const auto& [place, operation] : first) {
+      restorations.emplace_back(review, operation->file_path, operation->before);
+      restored.push_back(operation->file_path);
+    }
+    std::ranges::sort(restored);
+    for (const Restoration& restoration : restorations) restoration.apply();
+    forget(*session, [](const auto&) { return true; });
+  }
+  if (forget_session) review.edit().sessions.erase(session_id);
+  review.save_and_clean();
+  return restored;
+}
+
+std::vector<std::string> reject_file(OpenReview& review, const std::string& session_id,
+                                     const std::string& file_path) {
+  std::vector<std::string> restored;
+  if (SessionEdits* const session = find_session(review, session_id)) {
+    const auto first =
+        std::ranges::find(session->operations, file_path, &OperationRecord::file_path);
+    if (first != session->operations.end()) {
+      Restoration(review, file_path, first->before).apply();
+      restored.push_back(file_path);
+    }
+    forget(*session, [&](const auto& it) { return it.file_path == file_path; });
+  }
+  review.save_and_clean();
+  return restored;
+}
+
+std::string reject_operation(OpenReview& review, const std::string& session_id,
+                             const std::string& operation_id) {
+  const auto [session, operation] = find_operation(review, session_id, operation_id);
+  Restoration(review, operation.file_path, operation.before).apply();
+  forget(session, [&](const auto& it) { return it.operation_id == operation_id; });
+  review.save_and_clean();
+  return operation.file_path;
+}
+
+}  // namespace brask

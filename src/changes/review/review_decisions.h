@@ -1,0 +1,29 @@
+// What the user decides about the edits of a session. What is decided isn't up for review any more.
+//
+// Files on disk change only when an edit is taken back, and never when they hold anything that
+// wasn't recorded: then nothing at all is changed. All throw Failure.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "changes/review/review_store.h"
+
+namespace brask {
+
+// Accepting makes what a file held after the edit its new baseline.
+void accept_session(OpenReview& review, const std::string& session_id);
+void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path);
+// With the earlier ones on the same file. Gives the path of the file.
+std::string accept_operation(OpenReview& review, const std::string& session_id,
+                             const std::string& operation_id);
+
+// Rejecting gives the file what it held before the edit. These give the paths of the files.
+std::vector<std::string> reject_session(OpenReview& review, const std::string& session_id,
+                                        bool forget_session);
+std::vector<std::string> reject_file(OpenReview& review, const std::string& session_id,
+                                     const std::string& file_path);
+std::string reject_operation(OpenReview& review, const std::string& session_id,
+                             const std::string& operation_id);
+
+}  // namespace brask

@@ -1,0 +1,5 @@
+#include "changes/review/review_records.h"
+
+#include "base/json/record_code.h"
+
+template struct brask::RecordCode<brask::ReviewIndex>;

@@ -1,0 +1,102 @@
+// What is kept of the edits that agents make in one workspace, as it stands in "index.json".
+// The contents of the files lie beside it as blobs.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+// What stood at a path at one moment. Of a file that nobody could read there is no blob.
+struct RecordedState {
+  bool existed = false;
+  std::optional<std::string> blob_id = {};
+
+  bool operator==(const RecordedState&) const = default;
+};
+
+// What a file held before the first edit, or when the user accepted the last one.
+struct BaselineRecord {
+  std::string file_path;
+  RecordedState state;
+  std::uint64_t updated_at_ms = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("blob_id", it.state.blob_id, null_when_absent);
+    f("existed", it.state.existed, required);
+    f("file_path", it.file_path, required);
+    f("updated_at_ms", it.updated_at_ms, required);
+  }
+};
+
+struct OperationRecord {
+  std::string operation_id;
+  std::string session_id;
+  std::uint64_t turn_index = 0;
+  std::uint64_t seq_in_turn = 0;
+  std::string file_path;  // absolute, or as the caller gave it
+  std::string operation_type;
+  std::string tool_name;
+  RecordedState before;
+  RecordedState after;
+  std::uint64_t timestamp_secs = 0;
+  std::uint32_t timestamp_nanos = 0;
+  std::uint64_t lines_added = 0;
+  std::uint64_t lines_removed = 0;
+  std::uint64_t lines_modified = 0;  // how many places have changed
+  bool accepted = false;
+
+  static void fields(auto& f, auto& it) {
+    f("accepted", it.accepted);
+    f("after_blob_id", it.after.blob_id, null_when_absent);
+    f("after_existed", it.after.existed, required);
+    f("before_blob_id", it.before.blob_id, null_when_absent);
+    f("before_existed", it.before.existed, required);
+    f("file_path", it.file_path, required);
+    f("lines_added", it.lines_added, required);
+    f("lines_modified", it.lines_modified, required);
+    f("lines_removed", it.lines_removed, required);
+    f("operation_id", it.operation_id, required);
+    f("operation_type", it.operation_type, required);
+    f("seq_in_turn", it.seq_in_turn, required);
+    f("session_id", it.session_id, required);
+    f("timestamp_nanos", it.timestamp_nanos, required);
+    f("timestamp_secs", it.timestamp_secs, required);
+    f("tool_name", it.tool_name, required);
+    f("turn_index", it.turn_index, required);
+  }
+};
+
+// What a session has changed and the user hasn't decided on yet, in the order it was done.
+struct SessionEdits {
+  std::string session_id;
+  std::uint64_t updated_at_ms = 0;
+  std::vector<OperationRecord> operations;
+
+  static void fields(auto& f, auto& it) {
+    f("operations", it.operations);
+    f("session_id", it.session_id, required);
+    f("updated_at_ms", it.updated_at_ms, required);
+  }
+};
+
+struct ReviewIndex {
+  std::string workspace_id;
+  std::string workspace_path;                       // where relative paths begin
+  std::map<std::string, BaselineRecord> baselines;  // by path
+  std::map<std::string, SessionEdits> sessions;     // by id
+
+  static void fields(auto& f, auto& it) {
+    f("baselines", it.baselines);
+    f("sessions", it.sessions);
+    f("workspace_id", it.workspace_id, required);
+    f("workspace_path", it.workspace_path, required);
+  }
+};
+
+}  // namespace brask

@@ -1,0 +1,210 @@
+#include "changes/review/review_store.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <set>
+#include <system_error>
+
+#include "base/crypto/hash.h"
+#include "base/crypto/random.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+// The directories are on users' disks.
+std::string ReviewScope::key() const {
+  constexpr std::size_t kMostCharacters = 24;
+  std::string name;
+  for (const char c : workspace_id) {
+    const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+                          (c >= '0' && c <= '9') || c == '_' || c == '-';
+    if (is_plain && name.size() < kMostCharacters) name += c;
+  }
+  return (name.empty() ? "ws" : name) + "-" + fnv1a_hex(workspace_id);
+}
+
+std::string review_id_of_path(const std::string& path) {
+  const std::string_view trimmed = trim(path);
+  if (trimmed.empty()) return "";
+  std::string id = canonical_workspace_root_norm(trimmed);
+  if (id.starts_with("//?/")) id.erase(0, 4);
+  while (id.size() > 1 && id.ends_with('/') && !id.ends_with(":/")) id.pop_back();
+  return id;
+}
+
+ReviewScope ReviewStore::scope_of(const Json& request) const {
+  const auto text = [&](MemberNames names) {
+    return trimmed_text(Json(deciding_text(request, names)));
+  };
+  return scope_of(text({"workspaceId", "workspace_id"}), text({"workspacePath", "workspace_path"}));
+}
+
+ReviewScope ReviewStore::scope_of(const std::optional<std::string>& workspace_id,
+                                  const std::optional<std::string>& workspace_path) const {
+  const auto workspace = workspace_id     ? workspaces_.find_workspace_any(*workspace_id)
+                         : workspace_path ? workspaces_.find_workspace_by_path(*workspace_path)
+                                          : std::nullopt;
+  ReviewScope scope{.workspace_id = workspace_id.value_or("default"),
+                    .workspace_path = workspace_path.value_or("")};
+  if (workspace) {
+    scope.is_remote = workspace->has_remote_identity();
+    if (!workspace_path) scope.workspace_path = workspace->root_path;
+  }
+  if (workspace_id || !workspace_path) return scope;
+  // What agents do stands under the id of a workspace, if it has one. Others may have recorded
+  // something under its path.
+  scope.workspace_id = review_id_of_path(*workspace_path);
+  if (workspace && !fs::exists(directory_of(scope))) scope.workspace_id = workspace->id;
+  return scope;
+}
+
+ReviewStore::Hold ReviewStore::hold() {
+  auto turn = turns_.lock();
+  return {std::move(turn), lock_json_file(directory_)};
+}
+
+OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {
+  if (!held) held = std::make_shared<const Hold>(hold());
+  return {*this, scope, std::move(held)};
+}
+
+OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
+                       std::shared_ptr<const ReviewStore::Hold> held)
+    : store_(store), hold_(std::move(held)), scope_(scope), directory_(store.directory_of(scope)) {
+  const std::string key = scope.key();
+  const auto stamp = json_file_stamp(index_path());
+  {
+    const auto all = store.known_.lock();
+    if (auto* const known = all->find(key)) known_ = std::move(*known);
+    all->erase(key);
+  }
+  if (!known_ || known_->stamp != stamp) {
+    known_ = std::make_unique<ReviewStore::Known>(stamp);
+    try {
+      if (auto index = read_json_file<ReviewIndex>(index_path())) {
+        known_->index = *std::move(index);
+      }
+    } catch (const MalformedJsonFile& malformed) {
+      // With the contents, which nothing would name any more.
+      set_aside(directory_, malformed.what());
+      known_->stamp.reset();
+    }
+  }
+  ReviewIndex& index = known_->index;
+  if (index.workspace_id.empty()) index.workspace_id = scope.workspace_id;
+  if (index.workspace_path.empty()) index.workspace_path = scope.workspace_path;
+}
+
+OpenReview::~OpenReview() {
+  if (is_saved_ && known_->stamp) {
+    store_.known_.lock()->put(scope_.key(), std::move(known_));
+  }
+}
+
+ReviewIndex& OpenReview::edit() {
+  is_saved_ = false;
+  return known_->index;
+}
+
+void OpenReview::save() {
+  atomic_write_serialized(index_path(), write_record_pretty(known_->index), {kOwnerOnly});
+  known_->stamp = json_file_stamp(index_path());
+  is_saved_ = true;
+}
+
+void OpenReview::save_and_clean() {
+  save();
+  std::set<std::string_view> named;
+  const auto add = [&](const RecordedState& state) {
+    if (state.blob_id) named.insert(*state.blob_id);
+  };
+  for (const auto& [path, baseline] : index().baselines) add(baseline.state);
+  for (const auto& [id, session] : index().sessions) {
+    for (const OperationRecord& operation : session.operations) {
+      add(operation.before);
+      add(operation.after);
+    }
+  }
+  // What can't be removed now goes another time.
+  std::error_code error;
+  for (fs::directory_iterator entry(directory_ / "blobs", error), end; !error && entry != end;
+       entry.increment(error)) {
+    std::error_code ignored;
+    if (!named.contains(entry->path().stem().native()) && !entry->is_directory(ignored)) {
+      fs::remove(entry->path(), ignored);
+    }
+  }
+}
+
+fs::path OpenReview::resolve(const std::string& file_path) const {
+  if (scope_.is_remote) {
+    throw Failure(fill_in("File '{}' is on another machine", file_path));
+  }
+  if (file_path.starts_with('/')) return file_path;
+  if (!index().workspace_path.starts_with('/')) {
+    throw Failure(fill_in("File '{}' is in a workspace that isn't known", file_path));
+  }
+  return fs::path(index().workspace_path) / file_path;
+}
+
+fs::path OpenReview::blob_path(const RecordedState& state) const {
+  const fs::path name = *state.blob_id;
+  if (name.filename() != name || name.empty() || name == "." || name == "..") {
+    throw Failure("Invalid snapshot blob identity");
+  }
+  return directory_ / "blobs" / (*state.blob_id + ".dat");
+}
+
+RecordedState OpenReview::keep(const FileState& state, const RecordedState& last) {
+  if (!state.exists || !state.content) return {state.exists, std::nullopt};
+  if (last.blob_id && was_executable(last) == state.is_executable &&
+      content(last) == state.content) {
+    return last;
+  }
+  const RecordedState kept{true, "blob-" + new_hex_id()};
+  const fs::path path = blob_path(kept);
+  fs::create_directories(path.parent_path());
+  replace_file(path, *state.content, {state.is_executable ? 0700 : kOwnerOnly});
+  return kept;
+}
+
+std::optional<std::string> OpenReview::content(const RecordedState& state) const {
+  if (!state.existed || !state.blob_id) return std::nullopt;
+  return read_file(blob_path(state));
+}
+
+bool OpenReview::was_executable(const RecordedState& state) const {
+  struct stat status;
+  return state.existed && state.blob_id && ::stat(blob_path(state).c_str(), &status) == 0 &&
+         (status.st_mode & S_IXUSR) != 0;
+}
+
+std::string OpenReview::text(const RecordedState& state) const {
+  auto bytes = content(state);
+  return bytes && is_utf8(*bytes) ? *std::move(bytes) : "";
+}
+
+std::uint64_t directory_size(const fs::path& directory) {
+  std::uint64_t size = 0;
+  std::error_code error;
+  const auto options = fs::directory_options::skip_permission_denied;
+  for (fs::recursive_directory_iterator entry(directory, options, error), end;
+       !error && entry != end; entry.increment(error)) {
+    std::error_code ignored;
+    if (!fs::is_regular_file(entry->symlink_status(ignored))) continue;
+    const auto bytes = entry->file_size(ignored);
+    if (!ignored) size += bytes;
+  }
+  return size;
+}
+
+}  // namespace brask

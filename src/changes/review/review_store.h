@@ -1,0 +1,133 @@
+// ReviewStore: the edits that agents have made in every workspace and that the user may still
+// take back, on disk.
+//
+//   OpenReview review = reviews.open(reviews.scope_of(call.params()));
+//   review.edit().sessions.erase(id);
+//   review.save();
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "agent/tool.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/containers/bounded_lru_map.h"
+#include "base/files/json_file.h"
+#include "changes/review/review_records.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+// Whose edits. The id is that of a workspace, or its path where it has none.
+struct ReviewScope {
+  std::string workspace_id;
+  std::string workspace_path;  // may be unknown
+  bool is_remote = false;      // on another machine
+  // The name of its directory.
+  std::string key() const;
+};
+
+// A path as such an id: links resolved, no slash at the end.
+std::string review_id_of_path(const std::string& path);
+
+class OpenReview;
+
+// For any number of tasks and processes.
+class ReviewStore {
+ public:
+  ReviewStore(const StorageRoots& roots, const WorkspaceStore& workspaces)
+      : directory_(roots.user_root / "snapshots"), workspaces_(workspaces) {}
+
+  // The workspace that a request names by its id or its path.
+  ReviewScope scope_of(const Json& request) const;
+  ReviewScope scope_of(const std::optional<std::string>& workspace_id,
+                       const std::optional<std::string>& workspace_path) const;
+
+  // While somebody holds it, nobody else reads or changes any of the records.
+  class Hold {
+    friend class ReviewStore;
+    Hold(FairMutex::Held turn, FileLock lock) : turn_(std::move(turn)), lock_(std::move(lock)) {}
+    FairMutex::Held turn_;
+    FileLock lock_;
+  };
+  [[nodiscard]] Hold hold();
+
+  // The newest records of a workspace; empty ones when there are none. What can't be read is set
+  // aside whole. Whoever holds them all already says so. Throws Failure.
+  [[nodiscard]] OpenReview open(const ReviewScope& scope,
+                                std::shared_ptr<const Hold> held = nullptr);
+
+  const WorkspaceStore& workspaces() const { return workspaces_; }
+  const std::filesystem::path& directory() const { return directory_; }
+  std::filesystem::path directory_of(const ReviewScope& scope) const {
+    return directory_ / scope.key();
+  }
+
+ private:
+  friend class OpenReview;
+  struct Known {
+    std::optional<JsonFileStamp> stamp;
+    ReviewIndex index;
+  };
+
+  const std::filesystem::path directory_;
+  const WorkspaceStore& workspaces_;
+  FairMutex turns_;
+  // Those that were used last, by key. Whoever opens one takes it out.
+  using AllKnown = BoundedLruMap<std::string, std::unique_ptr<Known>>;
+  Guarded<AllKnown> known_{AllKnown(4)};
+};
+
+// The records of one workspace, and the contents that they name. Everybody else waits while it
+// lives.
+class OpenReview {
+ public:
+  OpenReview(OpenReview&&) = delete;
+  ~OpenReview();
+
+  const ReviewIndex& index() const { return known_->index; }
+  // What isn't saved is gone in the end.
+  ReviewIndex& edit();
+  void save();
+  // The same when records have gone: what they alone have named goes as well.
+  void save_and_clean();
+
+  // Where a recorded path leads. Throws Failure when that's on another machine, and for a relative
+  // path when nobody knows where the workspace is.
+  std::filesystem::path resolve(const std::string& file_path) const;
+
+  // Keeps what a file holds. `last` is a state whose content may be the same.
+  RecordedState keep(const FileState& state, const RecordedState& last = {});
+  // Nothing when there was no file, or nobody could read it.
+  std::optional<std::string> content(const RecordedState& state) const;
+  bool was_executable(const RecordedState& state) const;
+  // The same as text: empty when it is none.
+  std::string text(const RecordedState& state) const;
+
+  const std::filesystem::path& directory() const { return directory_; }
+  std::filesystem::path index_path() const { return directory_ / "index.json"; }
+  // Where a content is kept, if there is one.
+  std::filesystem::path blob_path(const RecordedState& state) const;
+
+ private:
+  friend class ReviewStore;
+  OpenReview(ReviewStore& store, const ReviewScope& scope,
+             std::shared_ptr<const ReviewStore::Hold> held);
+
+  ReviewStore& store_;
+  const std::shared_ptr<const ReviewStore::Hold> hold_;
+  const ReviewScope scope_;
+  const std::filesystem::path directory_;
+  std::unique_ptr<ReviewStore::Known> known_;  // with the stamp of what is saved
+  bool is_saved_ = true;
+};
+
+// How many bytes all files below a directory hold, links left out. What can't be read is passed
+// over.
+std::uint64_t directory_size(const std::filesystem::path& directory);
+
+}  // namespace brask

@@ -1,0 +1,241 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <fstream>
+
+#include "base/async/parallel.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
+#include "base/rpc/answer_of.h"
+#include "changes/review/change_recorder.h"
+#include "changes/review/review_commands.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A daemon as far as reviews are concerned, with a workspace where an agent is at work.
+struct Daemon {
+  explicit Daemon(const fs::path& files)
+      : root(files / "w"),
+        workspaces(StorageRoots::from_user_root(files)),
+        reviews(workspaces.roots(), workspaces) {
+    add_review_commands(router, reviews, [](const std::string& id) { return id == "busy"; });
+    fs::create_directories(root);
+  }
+
+  std::string call(const std::string& method, Json params = JsonObject()) {
+    params["workspaceId"] = "w";
+    params["sessionId"] = "s";
+    return answer_of(router, method, write_json(params), events);
+  }
+
+  // What an agent does to a file: writes it, or deletes it.
+  void change(const std::string& name, std::optional<std::string> content, std::uint64_t turn = 1) {
+    FileState before{.content = read_file(root / name)};
+    before.exists = before.content.has_value();
+    before.is_executable = before.exists && (fs::status(root / name).permissions() &
+                                             fs::perms::owner_exec) != fs::perms();
+    if (content) {
+      std::ofstream(root / name) << *content;
+    } else {
+      fs::remove(root / name);
+    }
+    const FileState after{content.has_value(), before.is_executable, content};
+    ChangeRecorder(reviews, reviews.scope_of("w", root.native()), root, events)
+        .record({"s", "t", turn, "Write"}, {name, before, after});
+  }
+  std::string content(const std::string& name) const {
+    return read_file(root / name).value_or("none");
+  }
+  Json file(const std::string& name) const { return {{"filePath", (root / name).native()}}; }
+
+  const fs::path root;
+  WorkspaceStore workspaces;
+  ReviewStore reviews;
+  Router router;
+  const EventBus events{64};
+};
+
+struct ReviewTest : testing::Test {
+  const TemporaryDirectory files;
+  Daemon daemon{files.path()};
+  const std::string root = daemon.root;
+};
+
+TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
+  std::ofstream(daemon.root / "edited") << "1\n2\n";
+  std::ofstream(daemon.root / "gone") << "#!/bin/sh\n\xFF";
+  fs::permissions(daemon.root / "gone", fs::perms(0750));
+  daemon.change("edited", "1\nX\n");
+  daemon.change("new", "a\n");
+  daemon.change("gone", std::nullopt, 2);
+  daemon.change("edited", "1\nX\nY\n", 2);
+
+  const auto path = [&](const std::string& name) { return "\"" + root + "/" + name + "\""; };
+  const std::string all = "[" + path("edited") + "," + path("gone") + "," + path("new") + "]";
+  EXPECT_EQ(daemon.call("get_session_files"), all);
+  EXPECT_EQ(daemon.call("get_session_turns"), "[0,1]");
+  EXPECT_EQ(daemon.call("get_turn_files", {{"turnIndex", 0}}),
+            "[" + path("edited") + "," + path("new") + "]");
+  EXPECT_EQ(daemon.call("get_turn_files", {{"turnIndex", 1.0}}), "Missing 'turnIndex' parameter");
+  EXPECT_EQ(daemon.call("get_file_diff", daemon.file("edited")),
+            R"({"anchor_line":2,"file_path":)" + path("edited") +
+                R"(,"modified_content":"1\nX\nY\n","original_content":"1\n2\n"})");
+  EXPECT_EQ(daemon.call("get_session_file_diff_stats", daemon.file("new")),
+            R"({"approximate":false,"changeKind":"create","filePath":)" + path("new") +
+                R"(,"linesAdded":1,"linesRemoved":0})");
+
+  EXPECT_EQ(daemon.call("reject_file", daemon.file("edited")),
+            R"({"message":"File changes rejected","success":true})");
+  EXPECT_EQ(daemon.content("edited"), "1\n2\n");
+  EXPECT_EQ(daemon.call("rollback_session"), "[" + path("gone") + "," + path("new") + "]");
+  EXPECT_EQ(daemon.content("gone"), "#!/bin/sh\n\xFF");
+  EXPECT_NE(fs::status(daemon.root / "gone").permissions() & fs::perms::owner_exec, fs::perms());
+  EXPECT_EQ(daemon.content("new"), "none");
+  EXPECT_EQ(daemon.call("get_session_stats"),
+            R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
+}
+
+// Whatever else an agent has done: nothing is taken back then.
+TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
+  daemon.change("a", "agent's");
+  daemon.change("b", "agent's");
+  std::ofstream(daemon.root / "b") << "user's";
+  const std::string refusal = "File '" + root + "/b' changed since its recorded snapshot";
+  EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
+  EXPECT_EQ(daemon.call("rollback_session"), refusal);
+  EXPECT_EQ(daemon.content("a"), "agent's");
+  EXPECT_EQ(daemon.content("b"), "user's");
+  // A file that nobody could read is no empty one.
+  ChangeRecorder(daemon.reviews, daemon.reviews.scope_of("w", root), root, daemon.events)
+      .record({"s", "t", 1, "Write"}, {"c", {.exists = true}, {.exists = true, .content = "c"}});
+  std::ofstream(daemon.root / "c") << "c";
+  EXPECT_EQ(daemon.call("reject_file", daemon.file("c")),
+            "What file '" + root + "/c' held wasn't kept");
+}
+
+TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {
+  std::ofstream(daemon.root / "target") << "old";
+  fs::create_symlink("target", daemon.root / "link");
+  daemon.change("link", "new");
+  daemon.call("reject_file", daemon.file("link"));
+  EXPECT_TRUE(fs::is_symlink(daemon.root / "link"));
+  EXPECT_EQ(daemon.content("target"), "old");
+}
+
+TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
+  const auto record = [&](const char* id, const char* content) {
+    return daemon.call("create_file_snapshot", {{"filePath", "f"},
+                                                {"workspacePath", root},
+                                                {"operationId", id},
+                                                {"content", content},
+                                                {"applyToDisk", true}});
+  };
+  EXPECT_EQ(record("1", "1\n"),
+            R"({"filePath":"f","linesAdded":1,"linesRemoved":0,"operationId":"1",)"
+            R"("operationType":"create","seqInTurn":0,"sessionId":"s","toolName":"Edit",)"
+            R"("turnIndex":0})");
+  record("2", "2\n");
+  record("3", "3\n");
+  record("4", "4\n");
+  EXPECT_EQ(daemon.content("f"), "4\n");
+  daemon.call("accept_operation", {{"operationId", "2"}});
+  EXPECT_EQ(daemon.call("get_baseline_snapshot_diff", {{"filePath", "f"}}),
+            R"({"filePath":"f","modifiedContent":"4\n","originalContent":"2\n"})");
+  EXPECT_EQ(daemon.call("accept_operation", {{"operationId", "1"}}), "Operation not found: 1");
+  daemon.call("reject_operation", {{"operationId", "4"}});
+  EXPECT_EQ(daemon.content("f"), "3\n");
+  daemon.call("accept_session");
+  EXPECT_EQ(daemon.call("get_session_operations"), "[]");
+  EXPECT_EQ(daemon.call("get_baseline_snapshot_diff", {{"filePath", "f"}}),
+            R"({"filePath":"f","modifiedContent":"3\n","originalContent":"3\n"})");
+}
+
+// Contents included: nobody could tell any more what they belong to.
+TEST_F(ReviewTest, SetsDamagedRecordsAside) {
+  daemon.change("a", "1");
+  const fs::path directory = daemon.reviews.directory_of({.workspace_id = "w"});
+  std::ofstream(directory / "index.json") << "{";
+  EXPECT_EQ(daemon.call("get_session_files"), "[]");
+  daemon.change("a", "2");
+  daemon.call("accept_session");
+  int aside = 0;
+  for (const auto& entry : fs::directory_iterator(daemon.reviews.directory())) {
+    if (entry.path() == directory) continue;
+    ++aside;
+    EXPECT_FALSE(fs::is_empty(entry.path() / "blobs"));
+  }
+  EXPECT_EQ(aside, 1);
+}
+
+TEST_F(ReviewTest, SeveralDaemonsShareTheRecords) {
+  Daemon other(files.path());
+  std::atomic<int> next = 0;
+  in_parallel(8, [&] {
+    for (int at; (at = next++) < 40;) {
+      Daemon& one = at % 2 ? daemon : other;
+      const std::string name = "f" + std::to_string(at);
+      one.change(name, "text");
+      if (at % 8 == 0) one.call("reject_file", one.file(name));
+    }
+  });
+  EXPECT_EQ(parse_json(other.call("get_session_files")).array()->size(), 35u);
+  daemon.call("rollback_session");
+  EXPECT_TRUE(fs::is_empty(daemon.root));
+}
+
+TEST_F(ReviewTest, GetsRidOfOldRecords) {
+  daemon.change("a", std::string(1000, 'a'));
+  const Json overview = parse_json(daemon.call("inspect_snapshot_storage"));
+  const Json& workspace = (*overview["workspaces"].array())[0];
+  EXPECT_EQ(workspace["name"], "w");
+  EXPECT_GT(workspace["estimatedBytes"].natural(), 1000u);
+  const auto clean = [&](const char* period, Json candidates) {
+    const Json result = parse_json(daemon.call(
+        "clean_snapshot_storage", {{"period", period}, {"candidates", std::move(candidates)}}));
+    return result["removedSessions"].natural();
+  };
+  EXPECT_EQ(clean("sevenDays", workspace["candidates"]), 0u);
+  daemon.change("b", "b");  // more than the user has seen
+  EXPECT_EQ(clean("all", workspace["candidates"]), 0u);
+  const Json now = parse_json(daemon.call("inspect_snapshot_storage"));
+  EXPECT_EQ(clean("all", (*now["workspaces"].array())[0]["candidates"]), 1u);
+  EXPECT_EQ(daemon.call("get_snapshot_sessions"), "[]");
+  EXPECT_EQ(daemon.content("b"), "b");
+}
+
+TEST_F(ReviewTest, KnowsWhoHasAWorkingTreeToThemselves) {
+  const TestRepository repository;
+  repository.commit();
+  const std::string linked = files / "linked";
+  repository.git({"worktree", "add", "-q", "-b", "side", linked});
+  const auto ask = [&](const std::string& path) {
+    return answer_of(daemon.router, "check_git_isolation", write_json({{"workspacePath", path}}),
+                     daemon.events);
+  };
+  EXPECT_EQ(ask(linked), R"({"branch":"side","git_isolated":true,"message":)"
+                         R"("Linked worktree with a dedicated branch or detached HEAD"})");
+  EXPECT_EQ(ask(repository.path()),
+            R"({"git_isolated":false,"message":)"
+            R"("The workspace uses the primary checkout, not a linked worktree"})");
+  const std::string none = ask(root);
+  EXPECT_TRUE(none.starts_with(R"({"git_isolated":false,"message":")") &&
+              none.find("code") == none.npos)
+      << none;
+}
+
+// The names of directories on users' disks.
+TEST_F(ReviewTest, KnowsWorkspacesByIdOrPath) {
+  const auto key = [&](const Json& request) { return daemon.reviews.scope_of(request).key(); };
+  EXPECT_EQ(key(JsonObject()), "default-ebada5168620c5fe");
+  EXPECT_EQ(key({{"workspaceId", " "}, {"workspacePath", "/Users/me/proj/"}}),
+            "Usersmeproj-0900457c577a49ed");
+  EXPECT_EQ(key({{"workspaceId", "ws-1"}, {"workspacePath", "/x"}}), "ws-1-c4058bf5d50f06e5");
+  EXPECT_EQ(key({{"workspaceId", "///"}}), "ws-eed41417e7153e64");
+}
+
+}  // namespace
+}  // namespace brask

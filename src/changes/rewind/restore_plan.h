@@ -1,0 +1,24 @@
+// What has to happen to the files of a workspace, so that they are again as a checkpoint has them.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "changes/checkpoints/checkpoint_records.h"
+#include "changes/rewind/rollback_journal.h"
+
+namespace brask {
+
+struct RestorePlan {
+  std::vector<FileChange> changes;
+  std::vector<std::string> restored;  // the files that get their old content
+};
+
+// `now` is a checkpoint of this very moment. What it left out is never touched, and neither is what
+// the other has left out, or was to be ignored then: nobody could bring it back. Changes nothing.
+// Throws Failure.
+RestorePlan plan_restore(const std::filesystem::path& workspace, const CheckpointSnapshot& then,
+                         const CheckpointSnapshot& now);
+
+}  // namespace brask

@@ -1,0 +1,246 @@
+#include "changes/rewind/session_rewind.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/files/json_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "changes/checkpoints/checkpoint_place.h"
+#include "changes/rewind/history_cut.h"
+#include "changes/rewind/restore_plan.h"
+#include "sessions/store/session_write_lock.h"
+
+namespace brask {
+
+template struct RecordCode<RewindSessionToTurnRequest>;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using TurnIds = std::set<std::string, std::less<>>;
+
+// The first turn that goes.
+struct Target {
+  std::uint32_t index = 0;             // as it is stored
+  std::vector<std::string> retired;    // it and all later ones
+  std::optional<std::string> message;  // what the user had said
+};
+
+// Of turns in their order, as the application makes it for itself.
+std::string catalog_revision(const std::vector<StoredTurn>& turns) {
+  Sha256 hash;
+  const auto add = [&](std::uint64_t number) {
+    std::string bytes;
+    for (int byte = 0; byte < 8; ++byte) bytes += static_cast<char>(number >> (8 * byte));
+    hash.add(bytes);
+  };
+  add(turns.size());
+  for (std::size_t at = 0; at < turns.size(); ++at) {
+    add(at);
+    add(turns[at].turn.turn_index);
+  }
+  return "v2-" + to_hex(hash.digest());
+}
+
+const TurnCheckpointRecord& find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
+                                            const RewindSessionToTurnRequest& request) {
+  const auto found = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
+    return it.turn_id == request.target_turn_id &&
+           it.boundary == TurnCheckpointBoundary::before_turn &&
+           (!request.workspace_id || it.workspace_id == *request.workspace_id) &&
+           (!request.workspace_path ||
+            same_workspace_path(it.workspace_path, *request.workspace_path));
+  });
+  if (found == checkpoints.end()) {
+    throw Failure("turn " + request.target_turn_id + " has no checkpoint");
+  }
+  return *found;
+}
+
+Target find_target(const RewindSessionToTurnRequest& request,
+                   const TurnCheckpointRecord& checkpoint,
+                   const std::vector<TurnCheckpointRecord>& checkpoints,
+                   const std::vector<StoredTurn>& turns) {
+  Target target{.index = checkpoint.turn_index};
+  const auto retire = [&](const std::string& id) {
+    if (std::ranges::find(target.retired, id) == target.retired.end()) target.retired.push_back(id);
+  };
+  const auto stored = std::ranges::find_if(
+      turns, [&](const StoredTurn& it) { return it.turn.turn_id == request.target_turn_id; });
+  if (stored == turns.end()) {
+    for (const TurnCheckpointRecord& it : checkpoints) {
+      if (it.turn_index >= target.index) retire(it.turn_id);
+    }
+  } else {
+    if (stored->turn.turn_index > std::numeric_limits<std::uint32_t>::max()) {
+      throw Failure("Rewind target index exceeds the checkpoint index range");
+    }
+    target.index = static_cast<std::uint32_t>(stored->turn.turn_index);
+    const std::string& said = stored->turn.user_message.content;
+    if (!is_blank(said)) target.message = said;
+    for (auto it = stored; it != turns.end(); ++it) retire(it->turn.turn_id);
+  }
+  retire(request.target_turn_id);
+  const auto& expected = request.expected_storage_turn_index;
+  if (expected && *expected != target.index) {
+    throw Failure("expected turn index " + std::to_string(*expected) + " but target is " +
+                  std::to_string(target.index));
+  }
+  return target;
+}
+
+// The sessions of agents that have helped with these turns, and of those that have helped them.
+std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds& turns,
+                                    const std::vector<SessionRecord>& sessions) {
+  std::vector<std::string> helpers;
+  const auto add_children = [&](const std::string& parent, const TurnIds* of_turns) {
+    for (const SessionRecord& session : sessions) {
+      const SessionMetadata& it = *session;
+      const auto& link = it.relationship;
+      if (!link || link->kind != SessionRelationshipKind::subagent ||
+          link->parent_session_id != parent || it.session_id == session_id ||
+          std::ranges::find(helpers, it.session_id) != helpers.end() ||
+          (of_turns && !of_turns->contains(link->parent_dialog_turn_id.value_or("")))) {
+        continue;
+      }
+      helpers.push_back(it.session_id);
+    }
+  };
+  add_children(session_id, &turns);
+  for (std::size_t at = 0; at < helpers.size(); ++at) {
+    const std::string parent = helpers[at];
+    add_children(parent, nullptr);
+  }
+  return helpers;
+}
+
+}  // namespace
+
+Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
+  const std::string& id = request.session_id;
+  refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
+  const fs::path checkpoint_index = checkpoints_.index_path(id);
+  if (is_blank(request.target_turn_id)) {
+    throw Failure("invalid checkpoint request: target_turn_id is empty");
+  }
+  const auto alone = one_at_a_time_.lock();
+  const auto checkpoints = checkpoints_.list(id);
+  const TurnCheckpointRecord& checkpoint = find_checkpoint(checkpoints, request);
+
+  // Where the session was at work then, and not what the user looks at now.
+  const std::string& root = checkpoint.workspace_path;
+  refuse_remote_workspace(workspaces_, {checkpoint.workspace_id, root});
+  if (!fs::is_directory(root)) throw Failure("invalid workspace path: " + root);
+
+  const auto directory = sessions_.find_directory(
+      id, {.workspace_id = checkpoint.workspace_id, .workspace_path = root});
+  auto held = hold_.try_hold(id);
+  if (!held) {
+    throw Failure(
+        "invalid checkpoint request: Session rollback requires an idle session with an empty "
+        "queue");
+  }
+  std::optional<FileLock> lock;
+  if (directory && !(lock = try_lock_session(*directory, id))) {
+    throw Failure("Cannot lock session for rewind: session is already open for writing");
+  }
+  journals_.settle(id);
+
+  RollbackPlan plan{.session_id = id,
+                    .session_dir = directory.value_or(sessions_.engine_sessions()) / id,
+                    .workspace = root};
+  const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
+  std::vector<StoredTurn> turns;
+  if (metadata) {
+    const auto& of_session = metadata->file.session.workspace_id;
+    if (!of_session.value_or("").empty() && of_session != checkpoint.workspace_id) {
+      throw Failure("Requested workspace does not match the session workspace");
+    }
+    turns = read_stored_turns(plan.session_dir, id);
+    const auto& expected = request.expected_catalog_revision;
+    if (expected && *expected != catalog_revision(turns)) {
+      throw Failure("Session rewind target is stale");
+    }
+  }
+  const Target target = find_target(request, checkpoint, checkpoints, turns);
+  const TurnIds retired(target.retired.begin(), target.retired.end());
+
+  std::vector<std::string> restored;
+  std::optional<std::string> undo;
+  if (request.workspace_scope == RewindWorkspaceScope::conversation_and_workspace) {
+    const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
+    const Failure failure("workspace checkpoint " + checkpoint.checkpoint_id + " is unavailable");
+    if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) throw failure;
+    const auto now = checkpoints_.create_safety_snapshot(checkpoint, root);
+    if (now.quality == unavailable) throw failure;
+    undo = now.checkpoint_id;
+    RestorePlan files = plan_restore(root, checkpoint.snapshot, now.snapshot);
+    plan.files = std::move(files.changes);
+    restored = std::move(files.restored);
+  }
+  if (metadata) {
+    std::ranges::move(cut_stored_history(plan.session_dir, *metadata, turns, target.index),
+                      std::back_inserter(plan.files));
+  }
+  std::vector<CheckpointSnapshot> forgotten;
+  if (auto change = cut_checkpoints(checkpoint_index, target.index, forgotten)) {
+    plan.files.push_back(*std::move(change));
+  }
+  const fs::path history = sessions_.engine_sessions() / id / "session.jsonl";
+  if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), retired);
+
+  try {
+    journals_.apply(plan);
+  } catch (const RecoveryRequired& stuck) {
+    return {{"status", "recovery_required"},
+            {"mutationId", stuck.mutation_id},
+            {"affectedFiles", JsonArray(restored.begin(), restored.end())},
+            {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
+  }
+  lock.reset();
+  held.reset();
+
+  // It has happened. What is left is to tidy up.
+  events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
+  release_snapshots(forgotten);
+  if (directory) {
+    for (const std::string& helper :
+         helpers_of(id, retired, MetadataFiles().read_all(*directory))) {
+      try {
+        sessions_.delete_session(helper, {}, events);
+      } catch (const Failure& failure) {
+        log_warning("changes", "Session " + helper + " stays: " + failure.what());
+      }
+    }
+  }
+  Json composer = {{"kind", "preserve"}};
+  if (target.message) composer = {{"kind", "replace"}, {"text", *target.message}};
+  Json result = {{"status", "completed"},
+                 {"sessionId", id},
+                 {"retiredTurnIds", JsonArray(target.retired.begin(), target.retired.end())},
+                 {"restoredFiles", JsonArray(restored.begin(), restored.end())},
+                 {"composer", std::move(composer)},
+                 {"boundaryStorageTurnIndex", target.index},
+                 {"workspaceCheckpointTruncated", true}};
+  if (undo) result["undoSnapshotId"] = *undo;
+  return result;
+}
+
+void add_rewind_command(Router& router, SessionRewind& rewind) {
+  router.add("rewind_session_to_turn", [&](Call& call) {
+    RewindSessionToTurnRequest request;
+    try {
+      request = call.read<RewindSessionToTurnRequest>();
+    } catch (const JsonError& error) {
+      throw Failure(std::string("Invalid request parameters: ") + error.what());
+    }
+    return rewind.rewind(request, call.events());
+  });
+}
+
+}  // namespace brask

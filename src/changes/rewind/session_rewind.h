@@ -1,0 +1,66 @@
+// SessionRewind: takes a chat back to the moment before one of its turns, and the files of its
+// workspace as well, if the user likes.
+#pragma once
+
+#include "base/async/fair_mutex.h"
+#include "base/rpc/router.h"
+#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/rewind/rollback_journal.h"
+#include "changes/rewind/session_hold.h"
+#include "sessions/store/session_store.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+enum class RewindWorkspaceScope { conversation, conversation_and_workspace };
+constexpr auto words(RewindWorkspaceScope) {
+  return std::array{"conversation", "conversationAndWorkspace"};
+}
+
+struct RewindSessionToTurnRequest {
+  std::string session_id;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+  std::string target_turn_id;  // the first turn that goes
+  RewindWorkspaceScope workspace_scope{};
+  // What the caller believes. It's refused when that isn't so any more.
+  std::optional<std::uint32_t> expected_storage_turn_index;
+  std::optional<std::string> expected_catalog_revision;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required);
+    f("workspaceId", it.workspace_id);
+    f("workspacePath", it.workspace_path);
+    f("targetTurnId", it.target_turn_id, required);
+    f("workspaceScope", it.workspace_scope, required);
+    f("expectedStorageTurnIndex", it.expected_storage_turn_index);
+    f("expectedCatalogRevision", it.expected_catalog_revision);
+  }
+};
+
+class SessionRewind {
+ public:
+  // All have to outlive it.
+  SessionRewind(CheckpointStore& checkpoints, const WorkspaceStore& workspaces,
+                SessionStore& sessions, SessionHold& hold, const RollbackJournals& journals)
+      : checkpoints_(checkpoints),
+        workspaces_(workspaces),
+        sessions_(sessions),
+        hold_(hold),
+        journals_(journals) {}
+
+  // What the application hears of it. Throws Failure when nothing has changed.
+  Json rewind(const RewindSessionToTurnRequest& request, const EventBus& events);
+
+ private:
+  CheckpointStore& checkpoints_;
+  const WorkspaceStore& workspaces_;
+  SessionStore& sessions_;
+  SessionHold& hold_;
+  const RollbackJournals& journals_;
+  FairMutex one_at_a_time_;
+};
+
+void add_rewind_command(Router& router, SessionRewind& rewind);
+
+}  // namespace brask

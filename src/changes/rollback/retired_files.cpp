@@ -1,0 +1,181 @@
+#include "changes/rollback/retired_files.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <tuple>
+
+#include "base/files/read_file.h"
+#include "base/git/run_git.h"
+#include "base/text/fill_in.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Paths = std::set<std::string, std::less<>>;
+
+std::vector<std::string> split_names(std::string_view text) {
+  std::vector<std::string> names;
+  for (std::size_t end; (end = text.find('\0')) != text.npos; text.remove_prefix(end + 1)) {
+    names.emplace_back(text.substr(0, end));
+  }
+  return names;
+}
+
+class Planner {
+ public:
+  Planner(const fs::path& workspace, const std::vector<CapturedTurn>& turns,
+          const CheckpointSnapshot& now)
+      : workspace_(fs::canonical(workspace)), turns_(turns), now_(now) {}
+
+  RestorePlan plan(std::vector<RetiredEdit> edits) {
+    find_touched();
+    restore_captured();
+    std::erase_if(edits, [&](const RetiredEdit& edit) { return is_captured(edit); });
+    std::map<fs::path, std::vector<RetiredEdit>> by_place;
+    for (RetiredEdit& edit : edits) by_place[edit.place].push_back(std::move(edit));
+    for (auto& [place, all] : by_place) restore_recorded(place, std::move(all));
+    return std::move(plan_);
+  }
+
+ private:
+  struct Touched {
+    const CapturedTurn* first;
+    const CapturedTurn* last;
+  };
+
+  // The files that two checkpoints have in different ways.
+  const Paths& differences(const CheckpointSnapshot& from, const CheckpointSnapshot& to) {
+    const std::string& a = from.checkpoint_commit.value();
+    const std::string& b = to.checkpoint_commit.value();
+    const auto [known, is_new] = differences_.try_emplace({a, b});
+    if (!is_new || a == b) return known->second;
+    const auto records = split_names(git_bytes(
+        workspace_, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
+                     "--no-ext-diff", "--ignore-submodules=none", "--end-of-options", a, b, "--"}));
+    for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
+      known->second.insert(records[at + 1]);
+      for (const std::string& mode : {records[at].substr(1, 6), records[at].substr(8, 6)}) {
+        const bool is_file = mode == "100644" || mode == "100755" || mode == "000000";
+        if (!is_file) unsupported_.emplace(records[at + 1], mode);
+      }
+    }
+    return known->second;
+  }
+
+  // Whether a file was the same at both moments. What was captured as it was on disk is compared
+  // by its bytes: git may make others of them.
+  bool is_same(const CheckpointSnapshot& from, const CheckpointSnapshot& to,
+               const std::string& path) {
+    const auto captured = [&](const CheckpointSnapshot& snapshot) -> const CheckpointFileRecord* {
+      const auto found = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
+      return found == snapshot.files.end() ? nullptr : &*found;
+    };
+    const auto* const a = captured(from);
+    const auto* const b = captured(to);
+    if (a && b) return std::tie(a->sha256, a->deleted) == std::tie(b->sha256, b->deleted);
+    return !differences(from, to).contains(path);
+  }
+
+  void find_touched() {
+    for (const CapturedTurn& turn : turns_) {
+      for (const std::string& path : differences(turn.before, turn.after)) {
+        if (const auto mode = unsupported_.find(path); mode != unsupported_.end()) {
+          throw Failure("Unsupported file mode in Git checkpoint: " + mode->second);
+        }
+        const auto [found, is_new] = touched_.try_emplace(path, &turn, &turn);
+        Touched& it = found->second;
+        if (!is_new && !is_same(it.last->after, turn.before, path)) {
+          throw Failure(fill_in("File '{}' changed between captured turns", path));
+        }
+        it.last = &turn;
+      }
+    }
+  }
+
+  void restore_captured() {
+    std::map<const CapturedTurn*, Paths> by_turn;  // what it was the first to change
+    for (const auto& [path, it] : touched_) {
+      if (is_same(it.first->before, now_, path)) continue;
+      if (!is_same(it.last->after, now_, path)) throw changed(path);
+      by_turn[it.first].insert(path);
+    }
+    for (auto& [turn, paths] : by_turn) {
+      for (FileChange& change : plan_restore(workspace_, turn->before, now_).changes) {
+        const std::string path = change.path.lexically_relative(workspace_);
+        if (paths.erase(path) == 0) continue;
+        plan_.changes.push_back(std::move(change));
+        plan_.restored.push_back(path);
+      }
+      if (!paths.empty()) throw changed(*paths.begin());
+    }
+  }
+
+  // Whether the checkpoints of its turn know more of the file than that edit.
+  bool is_captured(const RetiredEdit& edit) const {
+    const std::string path = edit.place.lexically_relative(workspace_);
+    if (touched_.contains(path)) return true;
+    const auto turn = std::ranges::find(turns_, edit.operation.turn_index, &CapturedTurn::index);
+    if (turn == turns_.end()) return false;
+    return std::ranges::any_of(std::array{&turn->before, &turn->after}, [&](const auto* snapshot) {
+      return !git_bytes(workspace_, {"ls-tree", "-z", "--name-only", "--end-of-options",
+                                     snapshot->checkpoint_commit.value(), "--", path})
+                  .empty();
+    });
+  }
+
+  // What git doesn't look after, such as files that it's told to ignore.
+  void restore_recorded(const fs::path& place, std::vector<RetiredEdit> edits) {
+    std::ranges::sort(edits, {}, [](const RetiredEdit& it) {
+      return std::tuple(it.operation.turn_index, it.operation.timestamp_secs,
+                        it.operation.timestamp_nanos);
+    });
+    const auto content = [](const fs::path& kept) {
+      return kept.empty() ? std::nullopt : read_file(kept);
+    };
+    const RetiredEdit& first = edits.front();
+    const RetiredEdit& last = edits.back();
+    const std::string& shown = first.operation.file_path;
+    for (std::size_t at = 1; at < edits.size(); ++at) {
+      const auto& [from, to] = std::tie(edits[at - 1], edits[at]);
+      if (from.operation.turn_index != to.operation.turn_index && from.after != to.before &&
+          content(from.after) != content(to.before)) {
+        throw Failure(fill_in("File '{}' changed between captured turns", shown));
+      }
+    }
+    const auto present = read_file(place);
+    const auto wanted = content(first.before), left = content(last.after);
+    if (present == wanted) return;
+    if (present != left) throw changed(shown);
+    FileChange change{.path = place};
+    if (wanted) change.content = [kept = first.before] { return read_file(kept).value(); };
+    if (wanted && !present) change.executable = first.was_executable;
+    if (present) change.is_expected = expect_bytes(*present);
+    plan_.changes.push_back(std::move(change));
+    plan_.restored.push_back(shown);
+  }
+
+  static Failure changed(const std::string& path) {
+    return Failure(fill_in("File '{}' changed since its recorded snapshot", path));
+  }
+
+  const fs::path workspace_;
+  const std::vector<CapturedTurn>& turns_;
+  const CheckpointSnapshot& now_;
+  std::map<std::pair<std::string, std::string>, Paths> differences_;
+  std::map<std::string, std::string> unsupported_;  // modes, by path
+  std::map<std::string, Touched> touched_;
+  RestorePlan plan_;
+};
+
+}  // namespace
+
+RestorePlan plan_rollback(const fs::path& workspace, const std::vector<CapturedTurn>& turns,
+                          const CheckpointSnapshot& now, std::vector<RetiredEdit> edits) {
+  return Planner(workspace, turns, now).plan(std::move(edits));
+}
+
+}  // namespace brask

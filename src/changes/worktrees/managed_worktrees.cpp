@@ -1,0 +1,410 @@
+#include "changes/worktrees/managed_worktrees.h"
+
+#include <algorithm>
+#include <atomic>
+#include <set>
+
+#include "base/async/parallel.h"
+#include "base/crypto/random.h"
+#include "base/git/worktree_list.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "changes/git/panel_git.h"
+#include "changes/worktrees/project_git.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string missing_id(const std::string& id) { return "Worktree not found: " + id; }
+
+void run_or_fail(const std::string& failure, const std::string& root,
+                 std::vector<std::string> arguments) {
+  const Output output = project_git(root, std::move(arguments), true);
+  if (!output.status.success()) {
+    throw worktree_failure("git_failed", failure + ": " + git_complaint(output));
+  }
+}
+
+void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
+  summary.workspace_id = entry.project_workspace_id;
+  summary.worktree_id = entry.worktree_id;
+  summary.lifecycle = entry.lifecycle;
+  for (const std::string& session : entry.session_ids) {
+    summary.sessions.push_back({.workspace_id = entry.project_workspace_id, .session_id = session});
+  }
+  summary.associated_session_count = summary.sessions.size();
+}
+
+void look_at(WorktreeSummary& summary) {
+  if (summary.missing) return;
+  summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
+  summary.dirty = summary.has_unpublished_commits || has_unsaved_work(summary.path);
+}
+
+std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) {
+  // Git reads whole working trees.
+  constexpr std::size_t kMostAtOnce = 8;
+  std::atomic<std::size_t> next = 0;
+  in_parallel(std::min(summaries.size(), kMostAtOnce), [&] {
+    for (std::size_t at; (at = next++) < summaries.size();) look_at(summaries[at]);
+  });
+  return summaries;
+}
+
+SessionExecutionTarget target_of(const RegisteredWorktree& entry) {
+  return {.kind = SessionExecutionTargetKind::managed_worktree,
+          .worktree_id = entry.worktree_id,
+          .root_path = entry.path,
+          .base_ref = entry.base_ref,
+          .base_commit = entry.base_commit,
+          .branch = entry.branch,
+          .lifecycle = entry.lifecycle};
+}
+
+std::string free_branch(const std::string& root, const std::string& name) {
+  std::string candidate = name;
+  for (int number = 2; branch_exists(root, candidate); ++number) {
+    candidate = name + "-" + std::to_string(number);
+  }
+  return candidate;
+}
+
+}  // namespace
+
+std::vector<WorktreeSummary> ManagedWorktrees::list(const std::string& root) const {
+  return with_looks(known(root, *registry_.get()));
+}
+
+std::vector<WorktreeProject> ManagedWorktrees::projects() const {
+  const auto registry = registry_.get();
+  std::map<std::string, std::optional<std::string>> ids;
+  for (const auto& entry : registry->entries) {
+    ids.try_emplace(entry.project_workspace_path, entry.project_workspace_id);
+  }
+  std::vector<WorktreeProject> projects;
+  for (const auto& [path, id] : ids) {
+    if (is_missing(path)) continue;
+    const Output look = project_git(path, {"rev-parse", "--git-dir"});
+    if (look.status.success()) projects.push_back({id, path, with_looks(known(path, *registry))});
+  }
+  return projects;
+}
+
+WorktreeStatus ManagedWorktrees::status(const std::string& path) const {
+  WorktreeStatus status{.workspace_path = canonical_workspace_root_norm(path)};
+  std::string root;
+  try {
+    root = project_root(path);
+  } catch (const Failure&) {
+    return status;  // what it says is that this is no repository
+  }
+  status.is_git_repository = true;
+  const Output branch = project_git(path, {"branch", "--show-current"});
+  if (!is_blank(branch.text)) {
+    status.current_branch = trim(branch.text);
+  } else if (const Output head = project_git(path, {"rev-parse", "--short", "HEAD"});
+             head.status.success()) {
+    status.detached_head = trim(head.text);
+  }
+  const auto registry = registry_.get();
+  const auto entry =
+      std::ranges::find(registry->entries, status.workspace_path, &RegisteredWorktree::path);
+  if (entry != registry->entries.end()) root = entry->project_workspace_path;
+  status.repository_root = root;
+  for (WorktreeSummary& summary : known(root, *registry)) {
+    if (summary.is_main || summary.lifecycle == WorktreeLifecycle::external ||
+        summary.path != status.workspace_path) {
+      continue;
+    }
+    look_at(summary);
+    status.managed_worktree = std::move(summary);
+    status.is_isolated = true;
+    break;
+  }
+  return status;
+}
+
+CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish) {
+  const auto turn = lock_repository(root);
+  return create_locked(root, wish);
+}
+
+CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const NewWorktree& wish) {
+  if (wish.request_id) {
+    const auto registry = registry_.get();
+    const auto receipt = registry->request_receipts.find(*wish.request_id);
+    const auto* entry =
+        receipt == registry->request_receipts.end() ? nullptr : registry->find(receipt->second);
+    if (entry) {
+      for (WorktreeSummary& summary : known(root, *registry)) {
+        if (summary.worktree_id != entry->worktree_id) continue;
+        look_at(summary);
+        return {std::move(summary), target_of(*entry), false};
+      }
+    }
+  }
+
+  const std::string base = wish.base_ref.value_or("HEAD");
+  const Output commit =
+      project_git(root, {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
+  if (!commit.status.success()) {
+    throw worktree_failure(
+        base == "HEAD" ? "unborn_repo" : "invalid_base_ref",
+        fill_in("Cannot resolve base ref '{}': {}", base, git_complaint(commit)));
+  }
+  RegisteredWorktree entry = {
+      .worktree_id = "wt-" + new_hex_id().substr(0, 8),
+      .project_workspace_id = wish.project_workspace_id,
+      .project_workspace_path = root,
+      .base_ref = wish.base_ref,
+      .base_commit = std::string(trim(commit.text)),
+      .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+  };
+  try {
+    fs::create_directories(checkouts_);
+    entry.path = canonical_workspace_root_norm(checkouts_) + "/" + entry.worktree_id;
+  } catch (const fs::filesystem_error& error) {
+    throw worktree_failure("io_failed", std::string("Failed to prepare worktrees directory: ") +
+                                            error.code().message());
+  }
+  std::vector<std::string> arguments = {"worktree", "add"};
+  if (wish.task_slug) {
+    const std::string slug = branch_slug(*wish.task_slug);
+    entry.branch = free_branch(root, "brask/" + (slug.empty() ? entry.worktree_id : slug));
+    arguments.insert(arguments.end(), {"-b", *entry.branch});
+  } else {
+    arguments.emplace_back("--detach");
+  }
+  arguments.insert(arguments.end(), {entry.path, entry.base_commit});
+  run_or_fail("git worktree add failed", root, std::move(arguments));
+
+  // What is made is also written down.
+  const CancelShield shield;
+  registry_.change([&](WorktreeRegistry& registry) {
+    registry.entries.push_back(entry);
+    if (wish.request_id) registry.request_receipts[*wish.request_id] = entry.worktree_id;
+  });
+  return {one(root, entry.worktree_id,
+              fill_in("Created worktree '{}' not found in git list", entry.worktree_id)),
+          target_of(entry), true};
+}
+
+WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const std::string& id,
+                                                const std::string& branch) {
+  const auto turn = lock_repository(root);
+  const RegisteredWorktree entry = registered(id);
+  if (branch_exists(root, branch)) {
+    throw worktree_failure("branch_exists", "Branch already exists: " + branch);
+  }
+  run_or_fail(fill_in("Failed to create branch '{}'", branch), entry.path,
+              {"checkout", "-b", branch, "--"});
+  registry_.change([&](WorktreeRegistry& registry) {
+    if (auto* changed = registry.find(id)) changed->branch = branch;
+  });
+  return one(root, id, "Worktree disappeared");
+}
+
+WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::string& id) {
+  registry_.change([&](WorktreeRegistry& registry) {
+    auto* entry = registry.find(id);
+    if (!entry) throw worktree_failure("worktree_not_found", missing_id(id));
+    entry->lifecycle = WorktreeLifecycle::permanent;
+  });
+  return one(root, id, "Worktree not found after promote");
+}
+
+void ManagedWorktrees::remove(const std::string& root, const std::string& id, bool force) {
+  const auto turn = lock_repository(root);
+  const auto registry = registry_.get();
+  const auto* entry = registry->find(id);
+  if (!entry && is_missing(id)) throw worktree_failure("worktree_not_found", missing_id(id));
+  const std::string path = entry ? entry->path : canonical_workspace_root_norm(id);
+  if (is_missing(path)) {
+    project_git(root, {"worktree", "prune"}, true);
+  } else {
+    if (!force && has_unsaved_work(path)) {
+      throw worktree_failure("dirty_worktree",
+                             fill_in("Worktree '{}' has uncommitted changes", id));
+    }
+    std::vector<std::string> arguments = {"worktree", "remove", "--", path};
+    if (force) arguments.insert(arguments.begin() + 2, "--force");
+    run_or_fail("Failed to remove worktree", root, std::move(arguments));
+  }
+  registry_.change([&](WorktreeRegistry& now) {
+    std::erase_if(now.entries, [&](const auto& it) { return it.worktree_id == id; });
+    std::erase_if(now.request_receipts, [&](const auto& it) { return it.second == id; });
+  });
+}
+
+WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
+  const auto turn = lock_repository(root);
+  const RegisteredWorktree entry = registered(id);
+  if (is_missing(entry.path)) {
+    project_git(root, {"worktree", "prune"}, true);
+    std::vector<std::string> arguments = {"worktree", "add"};
+    if (!entry.branch) {
+      arguments.insert(arguments.end(), {"--detach", entry.path, entry.base_commit});
+    } else if (branch_exists(root, *entry.branch)) {
+      arguments.insert(arguments.end(), {entry.path, *entry.branch});
+    } else {
+      arguments.insert(arguments.end(), {"-b", *entry.branch, entry.path, entry.base_commit});
+    }
+    run_or_fail("Failed to recreate worktree", root, std::move(arguments));
+  }
+  return one(root, id, "Recreated worktree not listed");
+}
+
+PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
+  const auto turn = lock_repository(root);
+  const Output output = project_git(root, {"worktree", "prune", "--verbose"}, true);
+  if (!output.status.success()) {
+    throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
+  }
+  PrunedWorktrees pruned{.output = git_complaint(output)};
+  registry_.change([&](WorktreeRegistry& registry) {
+    std::erase_if(registry.entries, [&](const RegisteredWorktree& entry) {
+      const bool gone = entry.project_workspace_path == root && is_missing(entry.path);
+      if (gone) pruned.ids.push_back(entry.worktree_id);
+      return gone;
+    });
+  });
+  return pruned;
+}
+
+CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
+                                       const NewWorktree& wish) {
+  const auto turn = lock_repository(root);
+  const auto registry = registry_.get();
+  for (const auto& entry : registry->entries) {
+    if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
+      continue;
+    }
+    WorktreeSummary summary{.path = entry.path};
+    add_entry(summary, entry);
+    return {std::move(summary), target_of(entry), false};
+  }
+  CreatedWorktree created = create_locked(root, wish);
+  registry_.change([&](WorktreeRegistry& now) {
+    auto* entry = now.find(created.worktree.worktree_id);
+    if (entry && !std::ranges::count(entry->session_ids, session)) {
+      entry->session_ids.push_back(session);
+    }
+  });
+  return created;
+}
+
+std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
+                                                    const std::string& session) {
+  const auto turn = lock_repository(root);
+  std::vector<RegisteredWorktree> left;
+  registry_.change([&](WorktreeRegistry& registry) {
+    for (auto& entry : registry.entries) {
+      if (entry.project_workspace_path != root || !std::erase(entry.session_ids, session)) continue;
+      if (entry.session_ids.empty() && entry.lifecycle == WorktreeLifecycle::managed) {
+        left.push_back(entry);
+      }
+    }
+  });
+  std::optional<std::string> retained;
+  std::set<std::string> removed;
+  for (const auto& entry : left) {
+    const bool gone =
+        is_missing(entry.path) ||
+        (!has_unsaved_work(entry.path) &&
+         project_git(root, {"worktree", "remove", "--", entry.path}, true).status.success());
+    if (gone) {
+      removed.insert(entry.worktree_id);
+    } else {
+      retained = entry.path;
+    }
+  }
+  if (!removed.empty()) {
+    registry_.change([&](WorktreeRegistry& registry) {
+      std::erase_if(registry.entries,
+                    [&](const auto& entry) { return removed.contains(entry.worktree_id); });
+    });
+  }
+  return retained;
+}
+
+ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std::string& root) {
+  // All working trees of a repository have this directory in common.
+  const Output common =
+      project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+  return repositories_.lock(canonical_workspace_root_norm(trim(common.text)));
+}
+
+std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
+                                                     const WorktreeRegistry& registry) const {
+  const Output output = project_git(root, kListWorktrees);
+  if (!output.status.success()) throw worktree_failure("git_failed", git_complaint(output));
+  std::vector<WorktreeSummary> summaries;
+  std::set<std::string> listed;
+  for (const GitWorktreeInfo& worktree : read_worktree_list(output.text)) {
+    WorktreeSummary& summary = summaries.emplace_back();
+    summary.project_workspace_path = root;
+    summary.path = canonical_workspace_root_norm(worktree.path);
+    summary.head = worktree.head;
+    summary.branch = worktree.branch;
+    summary.is_main = worktree.is_main;
+    summary.locked = worktree.is_locked;
+    summary.missing = worktree.is_prunable || is_missing(worktree.path);
+    const auto entry = std::ranges::find(registry.entries, summary.path, &RegisteredWorktree::path);
+    if (entry == registry.entries.end()) {
+      summary.worktree_id = (summary.is_main ? "main-" : "ext-") + readable_key(summary.path);
+    } else {
+      add_entry(summary, *entry);
+      listed.insert(entry->worktree_id);
+    }
+  }
+  for (const auto& entry : registry.entries) {
+    if (entry.project_workspace_path != root || listed.contains(entry.worktree_id)) continue;
+    WorktreeSummary& summary = summaries.emplace_back();
+    add_entry(summary, entry);
+    summary.project_workspace_path = root;
+    summary.path = entry.path;
+    summary.head = entry.base_commit;
+    summary.branch = entry.branch;
+    summary.missing = true;
+  }
+  return summaries;
+}
+
+WorktreeSummary ManagedWorktrees::one(const std::string& root, const std::string& id,
+                                      const std::string& failure) const {
+  for (WorktreeSummary& summary : known(root, *registry_.get())) {
+    if (summary.worktree_id != id) continue;
+    look_at(summary);
+    return std::move(summary);
+  }
+  throw worktree_failure("worktree_not_found", failure);
+}
+
+RegisteredWorktree ManagedWorktrees::registered(const std::string& id) const {
+  if (const auto* entry = registry_.get()->find(id)) return *entry;
+  throw worktree_failure("worktree_not_found", missing_id(id));
+}
+
+std::string branch_slug(std::string_view task) {
+  constexpr std::size_t kMostCharacters = 40;
+  std::string slug;
+  for (const char c : task) {
+    if (slug.size() == kMostCharacters) break;
+    const char lower = to_lower(c);
+    if ((lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9')) {
+      slug += lower;
+    } else if (!slug.empty() && !slug.ends_with('-')) {
+      slug += '-';
+    }
+  }
+  if (slug.ends_with('-')) slug.pop_back();
+  return slug;
+}
+
+}  // namespace brask

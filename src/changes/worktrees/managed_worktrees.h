@@ -1,0 +1,87 @@
+// ManagedWorktrees: working trees of their own for sessions, made from the repository of a
+// project and kept in our data directory.
+//
+// Failures are texts of worktree_failure(). A `root` is what project_root() gives.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/files/saved_document.h"
+#include "changes/worktrees/worktree_records.h"
+
+namespace brask {
+
+struct NewWorktree {
+  std::optional<std::string> project_workspace_id;
+  std::optional<std::string> request_id;  // the same one gets the same worktree
+  std::optional<std::string> base_ref;    // HEAD otherwise
+  std::optional<std::string> task_slug;   // makes a branch of that name; none otherwise
+};
+
+struct CreatedWorktree {
+  WorktreeSummary worktree;
+  SessionExecutionTarget execution_target;
+  bool created = false;  // not when an earlier request has made it
+};
+
+struct PrunedWorktrees {
+  std::vector<std::string> ids;
+  std::string output;
+};
+
+// For any number of tasks. Changes to one repository wait for each other.
+class ManagedWorktrees {
+ public:
+  explicit ManagedWorktrees(const std::filesystem::path& directory)
+      : checkouts_(directory / "checkouts"), registry_(directory / "registry.json") {}
+
+  // All that git knows of the repository, ours or not, and those of ours that git has forgotten.
+  std::vector<WorktreeSummary> list(const std::string& root) const;
+  // Those of all projects that have any of ours. A project that is gone is left out.
+  std::vector<WorktreeProject> projects() const;
+  WorktreeStatus status(const std::string& path) const;
+
+  CreatedWorktree create(const std::string& root, const NewWorktree& wish);
+  WorktreeSummary create_branch(const std::string& root, const std::string& id,
+                                const std::string& branch);
+  // It stays when its last session has left.
+  WorktreeSummary promote(const std::string& root, const std::string& id);
+  // Refuses when something would be lost, unless this is forced. An id may be the path of a
+  // worktree that isn't ours.
+  void remove(const std::string& root, const std::string& id, bool force);
+  // Makes the directory again when it is gone.
+  WorktreeSummary recreate(const std::string& root, const std::string& id);
+  // Forgets those whose directories are gone.
+  PrunedWorktrees prune(const std::string& root);
+
+  // Gives a session the worktree it has in this project, or a new one.
+  CreatedWorktree bind(const std::string& root, const std::string& session,
+                       const NewWorktree& wish);
+  // Takes the session out of its worktree, which goes if nobody else is in it. One that something
+  // would be lost with stays, and is given.
+  std::optional<std::string> unbind(const std::string& root, const std::string& session);
+
+ private:
+  using Repositories = KeyedMutex<std::string>;
+  Repositories::Held lock_repository(const std::string& root);
+  CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);
+  std::vector<WorktreeSummary> known(const std::string& root,
+                                     const WorktreeRegistry& registry) const;
+  WorktreeSummary one(const std::string& root, const std::string& id,
+                      const std::string& failure) const;
+  RegisteredWorktree registered(const std::string& id) const;
+
+  const std::filesystem::path checkouts_;
+  // Locked for reading and writing only, never while git runs.
+  SavedDocument<WorktreeRegistry> registry_;
+  Repositories repositories_;
+};
+
+// "add-oauth-login" for "Add OAuth login!".
+std::string branch_slug(std::string_view task);
+
+}  // namespace brask

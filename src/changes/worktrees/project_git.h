@@ -1,0 +1,30 @@
+// Git in a project whose working trees we manage.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/git/run_git.h"
+
+namespace brask {
+
+// The text is JSON: the code is for the application, the message for people.
+Failure worktree_failure(const char* code, const std::string& message);
+
+// However git ends.
+Output project_git(const std::string& directory, std::vector<std::string> arguments,
+                   bool changes = false);
+
+// The top of the working tree that a path is in.
+std::string project_root(const std::string& path);
+
+bool branch_exists(const std::string& root, const std::string& branch);
+
+// Whether a working tree has commits that no branch and no tag holds.
+bool has_loose_commits(const std::string& worktree);
+// Whether something would be lost with a working tree: changes, or such commits. Also when git
+// can't tell; not when there is no directory.
+bool has_unsaved_work(const std::string& worktree);
+
+}  // namespace brask

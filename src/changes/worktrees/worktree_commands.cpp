@@ -1,0 +1,130 @@
+#include "changes/worktrees/worktree_commands.h"
+
+#include "base/json/first_member.h"
+#include "changes/worktrees/project_git.h"
+
+namespace brask {
+
+namespace {
+
+std::string needed_text(const Call& call, MemberNames names, const char* code = "invalid_path") {
+  const auto text = filled_deciding_text(call.params(), names);
+  if (text) return *text;
+  throw worktree_failure(code, "Missing '" + std::string(*names.begin()) + "' parameter");
+}
+
+std::string worktree_id(const Call& call) {
+  return needed_text(call, {"worktreeId", "worktree_id"}, "worktree_not_found");
+}
+
+std::optional<std::string> project_id(const Call& call) {
+  return filled_deciding_text(call.params(), {"projectWorkspaceId", "project_workspace_id"});
+}
+
+NewWorktree wish_of(const Call& call) {
+  const Json& params = call.params();
+  return {.project_workspace_id = project_id(call),
+          .request_id = filled_deciding_text(params, {"requestId", "request_id"}),
+          .base_ref = filled_deciding_text(params, {"baseRef", "base_ref"}),
+          .task_slug = filled_deciding_text(params, {"taskSlug", "task_slug"})};
+}
+
+// Tells everybody who shows the worktrees of a project.
+void announce(const Call& call, const std::string& root) {
+  call.events().emit("worktree://changed", {{"projectWorkspacePath", root}});
+}
+
+Json create(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
+  const CreatedWorktree created = worktrees.create(root, wish_of(call));
+  if (created.created) announce(call, root);
+  return {{"worktree", to_json(created.worktree)},
+          {"executionTarget", to_json(created.execution_target)},
+          {"created", created.created}};
+}
+
+Json remove(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
+  const std::string id = worktree_id(call);
+  worktrees.remove(root, id, call.params()["force"].boolean().value_or(false));
+  announce(call, root);
+  return {{"worktreeId", id}, {"removed", true}};
+}
+
+Json prune(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
+  const PrunedWorktrees pruned = worktrees.prune(root);
+  announce(call, root);
+  return {{"pruned", true},
+          {"removedWorktreeIds", JsonArray(pruned.ids.begin(), pruned.ids.end())},
+          {"output", pruned.output}};
+}
+
+Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
+  const std::string session = needed_text(call, {"sessionId", "session_id"});
+  const auto project = project_id(call);
+  JsonObject answer = {{"sessionId", session}, {"projectWorkspacePath", root}};
+  const auto add = [&](const char* name, const std::optional<std::string>& value) {
+    if (value) answer.set(name, *value);
+  };
+  add("projectWorkspaceId", project);
+  if (call.params()["enabled"].boolean().value_or(true)) {
+    const CreatedWorktree bound = worktrees.bind(root, session, wish_of(call));
+    if (bound.created) announce(call, root);
+    answer.set("workspacePath", bound.worktree.path);
+    answer.set("executionTarget", to_json(bound.execution_target));
+    add("workspaceId", bound.worktree.workspace_id);
+    return answer;
+  }
+  const auto retained = worktrees.unbind(root, session);
+  announce(call, root);
+  answer.set("workspacePath", root);
+  answer.set("executionTarget", to_json(SessionExecutionTarget{.root_path = root}));
+  add("workspaceId", project);
+  add("retainedWorktreePath", retained);
+  return answer;
+}
+
+}  // namespace
+
+void add_worktree_commands(Router& router, ManagedWorktrees& worktrees,
+                           const FileRouting& routing) {
+  // Those that are about one project get the top of its working tree.
+  const auto add = [&](const char* name, auto answer) {
+    router.add(name, [&worktrees, &routing, name, answer](Call& call) -> Json {
+      const std::string path = needed_text(
+          call, {"projectWorkspacePath", "project_workspace_path", "repositoryPath", "path"});
+      return answer(call, project_root(routing.local_path(name, {{"path", path}})), worktrees);
+    });
+  };
+  // These change one worktree and show what has become of it.
+  const auto add_change = [&](const char* name, auto change) {
+    add(name, [change](const Call& call, const std::string& root, ManagedWorktrees& all) -> Json {
+      const WorktreeSummary changed = change(call, root, all);
+      announce(call, root);
+      return {{"worktree", to_json(changed)}};
+    });
+  };
+  add("worktree_list", [](const Call&, const std::string& root, ManagedWorktrees& all) {
+    return to_json(all.list(root));
+  });
+  router.add("worktree_list_projects", [&](Call&) { return to_json(worktrees.projects()); });
+  router.add("worktree_status", [&](Call& call) {
+    const std::string path = needed_text(call, {"projectWorkspacePath", "project_workspace_path",
+                                             "workspacePath", "workspace_path", "path"});
+    return to_json(worktrees.status(routing.local_path("worktree_status", {{"path", path}})));
+  });
+  add("worktree_create", create);
+  add_change("worktree_create_branch", [](auto& call, auto& root, auto& all) {
+    const std::string id = worktree_id(call);
+    return all.create_branch(root, id, needed_text(call, {"branch", "branchName", "branch_name"}));
+  });
+  add_change("worktree_promote", [](auto& call, auto& root, auto& all) {
+    return all.promote(root, worktree_id(call));
+  });
+  add_change("worktree_recreate", [](auto& call, auto& root, auto& all) {
+    return all.recreate(root, worktree_id(call));
+  });
+  add("worktree_remove", remove);
+  add("worktree_prune", prune);
+  add("worktree_bind_session", bind_session);
+}
+
+}  // namespace brask

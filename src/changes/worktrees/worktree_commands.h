@@ -1,0 +1,13 @@
+// Commands with which sessions get working trees of their own.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "changes/worktrees/managed_worktrees.h"
+#include "workspaces/files/file_routing.h"
+
+namespace brask {
+
+// Both have to outlive the router.
+void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, const FileRouting& routing);
+
+}  // namespace brask

@@ -1,0 +1,124 @@
+#include "changes/worktrees/worktree_commands.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "base/async/parallel.h"
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+class WorktreeCommandsTest : public testing::Test {
+ protected:
+  WorktreeCommandsTest() { add_worktree_commands(router_, worktrees_, routing_); }
+
+  // The answer, or what a failure says: "code: message".
+  Json call(const std::string& method, Json params = JsonObject()) {
+    params["projectWorkspacePath"] = repository_.path().native();
+    const Reply reply = router_.dispatch(method, std::move(params), events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    if (!error) return std::get<Json>(reply);
+    const Json failure = parse_json(error->message);
+    return std::string(*failure["code"].text()) + ": " + std::string(*failure["message"].text());
+  }
+  std::string path_of(const Json& answer) const { return std::string(*answer["path"].text()); }
+  std::string git_in(const std::string& worktree, std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-C", worktree});
+    return repository_.git(std::move(arguments));
+  }
+
+  const TemporaryDirectory files_;
+  const WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
+  const WorkspaceExtState remote_{files_ / "remote.json"};
+  const FileRouting routing_{workspaces_, remote_};
+  ManagedWorktrees worktrees_{files_ / "worktrees"};
+  const EventBus events_{64};
+  Router router_;
+  const TestRepository repository_;
+};
+
+TEST_F(WorktreeCommandsTest, MakeManyAtOnce) {
+  EXPECT_THAT(std::string(*call("worktree_create").text()), testing::StartsWith("unborn_repo: "));
+  repository_.write("a", "1");
+  repository_.commit();
+  constexpr int kCount = 10;
+  in_parallel(kCount, [&] { call("worktree_create", {{"taskSlug", " Add OAuth/SSO login!! "}}); });
+  std::set<std::string> paths, branches;
+  const Json all = call("worktree_list");
+  for (const Json& worktree : *all.array()) {
+    EXPECT_EQ(worktree["dirty"], false);
+    if (worktree["isMain"] == true) continue;
+    paths.insert(path_of(worktree));
+    branches.insert(std::string(*worktree["branch"].text()));
+    EXPECT_EQ(read_file(path_of(worktree) + "/a"), "1");
+  }
+  EXPECT_EQ(paths.size(), kCount);
+  EXPECT_EQ(branches.size(), kCount);
+  EXPECT_TRUE(branches.contains("brask/add-oauth-sso-login"));
+  EXPECT_TRUE(branches.contains("brask/add-oauth-sso-login-10"));
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+}
+
+TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
+  repository_.commit();
+  const Json wish = {{"requestId", "r"}, {"baseRef", "main"}};
+  const Json first = call("worktree_create", wish), second = call("worktree_create", wish);
+  EXPECT_EQ(first["created"], true);
+  EXPECT_EQ(second["created"], false);
+  EXPECT_EQ(second["executionTarget"], first["executionTarget"]);
+  EXPECT_EQ(first["executionTarget"]["kind"], "managedWorktree");
+
+  const Json id = first["worktree"]["worktreeId"];
+  EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}})["removed"], true);
+  EXPECT_EQ(call("worktree_create", wish)["created"], true);
+  EXPECT_THAT(std::string(*call("worktree_create", {{"baseRef", "--all"}}).text()),
+              testing::StartsWith("invalid_base_ref: Cannot resolve base ref '--all': "));
+}
+
+// Neither changes nor commits are lost unasked.
+TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
+  repository_.write("a", "1");
+  repository_.commit();
+  const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+  const std::string path(*bound["workspacePath"].text());
+  const Json id = bound["executionTarget"]["worktreeId"];
+  EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s"}})["workspacePath"], path);
+  EXPECT_EQ(call("worktree_status", {})["isIsolated"], false);
+
+  git_in(path, {"commit", "-q", "--allow-empty", "-m", "Only here"});
+  const std::string refusal =
+      "dirty_worktree: Worktree '" + std::string(*id.text()) + "' has uncommitted changes";
+  EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}), refusal);
+  const Json off = {{"sessionId", "s"}, {"enabled", false}};
+  EXPECT_EQ(call("worktree_bind_session", off)["retainedWorktreePath"], path);
+  EXPECT_EQ(call("worktree_create_branch", {{"worktreeId", id}, {"branch", "main"}}),
+            "branch_exists: Branch already exists: main");
+  const Json named = call("worktree_create_branch", {{"worktreeId", id}, {"branch", "kept"}});
+  EXPECT_EQ(named["worktree"]["dirty"], false);
+  std::ofstream(path + "/new") << "x";
+  EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}), refusal);
+
+  // By hand, and back again.
+  std::filesystem::remove_all(path);
+  EXPECT_EQ(call("worktree_list").array()->back()["missing"], true);
+  const Json again = call("worktree_recreate", {{"worktreeId", id}});
+  EXPECT_EQ(again["worktree"]["missing"], false);
+  EXPECT_EQ(git_in(path, {"log", "-1", "--format=%s"}), "Only here");
+
+  call("worktree_bind_session", {{"sessionId", "s2"}});
+  EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s2"}, {"enabled", false}})
+                .find("retainedWorktreePath"),
+            nullptr);
+  std::filesystem::remove_all(path);
+  EXPECT_EQ(call("worktree_prune")["removedWorktreeIds"], Json(JsonArray{id}));
+  EXPECT_EQ(call("worktree_list").array()->size(), 1u);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,24 @@
+#include "changes/worktrees/worktree_records.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+
+namespace brask {
+
+template struct RecordCode<SessionExecutionTarget>;
+template struct RecordCode<WorktreeRegistry>;
+template struct RecordCode<WorktreeSummary>;
+template struct RecordCode<WorktreeProject>;
+template struct RecordCode<WorktreeStatus>;
+
+const RegisteredWorktree* WorktreeRegistry::find(const std::string& id) const {
+  const auto found = std::ranges::find(entries, id, &RegisteredWorktree::worktree_id);
+  return found == entries.end() ? nullptr : &*found;
+}
+
+RegisteredWorktree* WorktreeRegistry::find(const std::string& id) {
+  return const_cast<RegisteredWorktree*>(std::as_const(*this).find(id));
+}
+
+}  // namespace brask

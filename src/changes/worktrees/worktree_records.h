@@ -1,0 +1,148 @@
+// What is written down of the working trees that sessions have for themselves, and what the
+// application is told of them.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+#include "sessions/events/workspace_binding.h"
+
+namespace brask {
+
+struct RegisteredWorktree {
+  std::string worktree_id;
+  std::optional<std::string> project_workspace_id;
+  std::string project_workspace_path;  // the top of the project's own working tree
+  std::string path;
+  std::optional<std::string> base_ref;  // as it was asked for
+  std::string base_commit;
+  std::optional<std::string> branch;
+  WorktreeLifecycle lifecycle = WorktreeLifecycle::managed;
+  std::uint64_t created_at_ms = 0;
+  std::vector<std::string> session_ids;
+  JsonObject others;
+
+  static void fields(auto& f, auto& it) {
+    f("baseCommit", it.base_commit, required);
+    f("baseRef", it.base_ref);
+    f("branch", it.branch);
+    f("createdAtMs", it.created_at_ms, required);
+    f("lifecycle", it.lifecycle, required);
+    f("path", it.path, required);
+    f("projectWorkspaceId", it.project_workspace_id);
+    f("projectWorkspacePath", it.project_workspace_path, required);
+    f("sessionIds", it.session_ids);
+    f("worktreeId", it.worktree_id, required);
+    f.others(it.others);
+  }
+};
+
+struct WorktreeRegistry {
+  std::vector<RegisteredWorktree> entries;
+  // By the ids of requests, what they have made. A request that comes again gets the same.
+  std::map<std::string, std::string> request_receipts;
+  std::uint32_t version = 1;
+  JsonObject others;
+
+  // Null when there is none.
+  RegisteredWorktree* find(const std::string& id);
+  const RegisteredWorktree* find(const std::string& id) const;
+
+  static void fields(auto& f, auto& it) {
+    f("entries", it.entries);
+    f("requestReceipts", it.request_receipts);
+    f("version", it.version, required);
+    f.others(it.others);
+  }
+};
+
+struct WorktreeSession {
+  std::optional<std::string> workspace_id;
+  std::string session_id;
+  // The application knows these better.
+  std::string status = "idle";
+  bool archived = false;
+
+  static void fields(auto& f, auto& it) {
+    f("workspaceId", it.workspace_id);
+    f("sessionId", it.session_id);
+    f("sessionName", it.session_id);
+    f("status", it.status);
+    f("archived", it.archived);
+  }
+};
+
+struct WorktreeSummary {
+  std::optional<std::string> workspace_id;
+  std::string worktree_id;
+  std::string project_workspace_path;
+  std::string path;
+  std::string head;
+  std::optional<std::string> branch;
+  WorktreeLifecycle lifecycle = WorktreeLifecycle::external;
+  bool is_main = false;
+  bool dirty = false;  // something would be lost with it
+  bool locked = false;
+  bool missing = false;
+  bool has_unpublished_commits = false;  // that no branch and no tag holds
+  std::uint64_t associated_session_count = 0;
+  std::uint64_t running_session_count = 0;
+  std::vector<WorktreeSession> sessions;
+
+  static void fields(auto& f, auto& it) {
+    f("workspaceId", it.workspace_id);
+    f("worktreeId", it.worktree_id);
+    f("projectWorkspacePath", it.project_workspace_path);
+    f("path", it.path);
+    f("head", it.head);
+    f("branch", it.branch);
+    f("lifecycle", it.lifecycle);
+    f("isMain", it.is_main);
+    f("dirty", it.dirty);
+    f("locked", it.locked);
+    f("missing", it.missing);
+    f("hasUnpublishedCommits", it.has_unpublished_commits);
+    f("associatedSessionCount", it.associated_session_count);
+    f("runningSessionCount", it.running_session_count);
+    f("sessions", it.sessions);
+  }
+};
+
+struct WorktreeProject {
+  std::optional<std::string> project_workspace_id;
+  std::string project_workspace_path;
+  std::vector<WorktreeSummary> worktrees;
+
+  static void fields(auto& f, auto& it) {
+    f("projectWorkspaceId", it.project_workspace_id);
+    f("projectWorkspacePath", it.project_workspace_path);
+    f("worktrees", it.worktrees);
+  }
+};
+
+// What a directory is.
+struct WorktreeStatus {
+  std::string workspace_path;
+  std::optional<std::string> repository_root;
+  bool is_git_repository = false;
+  std::optional<std::string> current_branch;
+  std::optional<std::string> detached_head;
+  std::optional<WorktreeSummary> managed_worktree;
+  bool is_isolated = false;
+
+  static void fields(auto& f, auto& it) {
+    f("workspacePath", it.workspace_path);
+    f("repositoryRoot", it.repository_root);
+    f("isGitRepository", it.is_git_repository);
+    f("currentBranch", it.current_branch);
+    f("detachedHead", it.detached_head);
+    f("managedWorktree", it.managed_worktree);
+    f("isIsolated", it.is_isolated);
+  }
+};
+
+}  // namespace brask

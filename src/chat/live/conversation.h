@@ -1,0 +1,60 @@
+// Conversation: a session as queues and windows see it, whoever answers in it: our own engine, or
+// the agent of another program.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "chat/live/user_input.h"
+#include "sessions/events/session_event_journal.h"
+#include "sessions/store/session_scope.h"
+
+namespace brask {
+
+// What a turn begins with. What isn't said is taken from the session.
+struct ConversationPrompt {
+  std::string turn_id;  // made up when blank
+  UserInput input;
+  std::optional<std::string> shown_text;  // in place of the text, to the user
+  SessionScope scope = {};
+  std::optional<std::string> agent_type = {};
+  std::optional<std::string> model = {};
+  std::optional<Json> metadata = {};  // of the message
+};
+
+// For any thread.
+class Conversation {
+ public:
+  virtual ~Conversation() = default;
+
+  // Returns when the turn is accepted, and will survive a crash. Throws Failure when it can't be
+  // run.
+  virtual void start(ConversationPrompt prompt) = 0;
+
+  // Puts something into the running turn, for its next request to the model. Gives the id under
+  // which the application hears of that; nothing when no turn takes it any more.
+  virtual std::optional<std::string> steer(UserInput input) = 0;
+
+  // Stops that turn, if it hasn't ended yet.
+  virtual void cancel(const std::string& turn_id) = 0;
+
+  // The turn that runs or is about to.
+  virtual std::optional<std::string> active_turn() const = 0;
+
+  // What has happened lately.
+  virtual std::shared_ptr<SessionEventJournal> events() = 0;
+};
+
+using FindConversation =
+    std::function<std::shared_ptr<Conversation>(const std::string& session_id)>;
+
+class LiveSessions;
+class SessionStore;
+
+// The sessions of our own engine. Those of others refuse to start. All have to outlive it.
+FindConversation engine_conversations(LiveSessions& sessions, SessionStore& store,
+                                      const EventBus& events);
+
+}  // namespace brask

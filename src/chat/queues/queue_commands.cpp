@@ -1,0 +1,179 @@
+#include "chat/queues/queue_commands.h"
+
+#include "base/crypto/random.h"
+#include "base/json/first_member.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "base/time/wall_clock.h"
+#include "chat/live/execution_place.h"
+
+namespace brask {
+
+namespace {
+
+// The first of the names that is a text decides; when that is blank, nothing is said.
+std::optional<std::string> said(const Json& request, MemberNames names) {
+  const auto text = deciding_text(request, names);
+  return text ? trimmed_text(Json(*text)) : std::nullopt;
+}
+
+constexpr MemberNames kAgentNames = {"agentType", "agent_type"};
+constexpr MemberNames kWorkspaceNames = {"workspaceId", "workspace_id"};
+constexpr MemberNames kPathNames = {"workspacePath", "workspace_path", "projectWorkspacePath",
+                                    "project_workspace_path"};
+
+void refuse_external(const Call& call, const std::string& session, SessionStore& sessions) {
+  const auto names_one = [](const Json& request) {
+    return said(request, kAgentNames).value_or("").starts_with("acp:");
+  };
+  if (!names_one(call.params()) && !names_one(call.params()["message"]) &&
+      !is_external_session(session, sessions.find_metadata(session, SessionScope::of(call)))) {
+    return;
+  }
+  throw Failure("ACP session '" + session +
+                "' cannot use built-in dialog queue ('manage_dialog_queue'); use ACP dialog turn "
+                "commands instead");
+}
+
+QueuedDialog read_message(const Call& call) {
+  constexpr std::size_t kLongestPreview = 240;  // characters
+  const Json& request = call.params();
+  const Json& message = request["message"];
+  if (!message.object()) throw Failure("Missing 'message' object for submit");
+  const auto either = [&](MemberNames names) {
+    const auto text = said(request, names);
+    return text ? text : said(message, names);
+  };
+  const Json& metadata = first_member(message, {"metadata", "userMessageMetadata"});
+  const std::string content(message["content"].text().value_or(""));
+  const auto display = said(message, {"displayContent", "display_content"});
+  const auto agent = said(message, kAgentNames);
+
+  QueuedDialog queued;
+  DialogQueueItem& item = queued.item;
+  item.turn_id = said(message, {"turnId", "turn_id"}).value_or(new_uuid());
+  const std::string shown = display.value_or(content);
+  item.display_content = first_characters(shown, kLongestPreview);
+  item.preview_truncated = item.display_content.size() < shown.size();
+  if (const auto* attachments = message["attachments"].array()) {
+    item.attachment_count = attachments->size();
+  }
+  item.agent_type = agent.value_or("Standard");
+  item.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+  item.origin = said(message, {"origin"});
+  if (!item.origin) item.origin = said(metadata, {"origin"});
+
+  auto preset = said(metadata, {"kernelPreset", "kernel_preset"});
+  queued.prompt = {.turn_id = item.turn_id,
+                   .input = {content, extract_image_parts(message)},
+                   .shown_text = display,
+                   .scope = {.workspace_id = either(kWorkspaceNames),
+                             .workspace_path = either(kPathNames),
+                             .remote_connection_id =
+                                 said(request, {"remoteConnectionId", "remote_connection_id"})},
+                   .agent_type = preset ? preset : agent,
+                   .model = said(message, {"modelId", "model_id", "modelName", "model_name"}),
+                   .metadata = metadata.is_null() ? std::nullopt : std::optional(metadata)};
+  return queued;
+}
+
+Json manage_dialog_queue(Call& call, DialogQueue& queue, SessionStore& sessions) {
+  const Json& request = call.params();
+  const std::string session = call.deciding_text("sessionId", "session_id");
+  const std::string action = call.optional_deciding_text("action").value_or("list");
+  refuse_external(call, session, sessions);
+  if (action == "submit" || action == "promote") {
+    refuse_other_machines(request);
+    refuse_other_machines(request["message"]);
+  }
+  const auto turn = [&] { return call.deciding_text("turnId", "turn_id"); };
+  if (action == "list") return queue.list(session);
+  if (action == "get") return queue.get(session, turn());
+  if (action == "cancel") return queue.cancel(session, turn());
+  if (action == "submit") return queue.submit(session, read_message(call));
+  if (action == "reorder") {
+    return queue.reorder(session, turn(),
+                         call.optional_deciding_text("beforeTurnId", "before_turn_id"),
+                         first_natural(request, {"expectedRevision", "expected_revision"}));
+  }
+  if (action == "promote") {
+    return queue.promote(
+        session, turn(),
+        first_boolean(request, {"interruptActive", "interrupt_active"}).value_or(false),
+        call.optional_deciding_text("expectedActiveTurnId", "expected_active_turn_id"));
+  }
+  throw Failure("Unsupported dialog queue action: '" + action + "'");
+}
+
+// What the application had in its input field, in the form in which it reads it back.
+std::optional<Json> read_draft(const Json& request) {
+  Json draft = first_member(request, {"composerDraft", "composer_draft"});
+  if (!draft.object()) return std::nullopt;
+  if (!draft["contexts"].array()) draft["contexts"] = JsonArray();
+  if (!draft["pendingLargePastes"].object()) draft["pendingLargePastes"] = JsonObject();
+  return draft;
+}
+
+void check_mode(const std::string& mode) {
+  if (mode != "queue" && mode != "steer") throw Failure("Invalid turn queue mode: '" + mode + "'");
+}
+
+BraskTurnQueuePrompt read_prompt(const Call& call) {
+  const Json& request = call.params();
+  BraskTurnQueuePrompt prompt{.id = new_uuid(),
+                              .session_id = call.deciding_text("sessionId", "session_id"),
+                              .content = std::string(request["content"].text().value_or("")),
+                              .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+                              .origin = call.optional_deciding_text("origin"),
+                              .composer_draft = read_draft(request),
+                              .workspace_id = said(request, kWorkspaceNames),
+                              .workspace_path = said(request, {"workspacePath", "workspace_path"})};
+  if (const auto* images = first_member(request, {"imageContexts", "image_contexts"}).array()) {
+    prompt.image_contexts = *images;
+  }
+  if (is_blank(prompt.content) && prompt.image_contexts.empty()) {
+    throw Failure("A prompt requires text or an image attachment");
+  }
+  prompt.mode = call.optional_deciding_text("mode").value_or("queue");
+  check_mode(prompt.mode);
+  if (auto job = call.optional_deciding_text("bgJobId", "bg_job_id")) {
+    prompt.bg_job_ids.push_back(*std::move(job));
+  }
+  refuse_other_machines(request);
+  if (prompt.is_delivery()) throw Failure("Chief delivery runtime unavailable");
+  return prompt;
+}
+
+}  // namespace
+
+void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
+                        SessionStore& sessions) {
+  router.add("manage_dialog_queue",
+             [&](Call& call) { return manage_dialog_queue(call, dialogs, sessions); });
+  router.add("brask_turn_enqueue_or_steer",
+             [&](Call& call) { return to_json(turns.enqueue(read_prompt(call))); });
+  router.add("brask_turn_queue_list", [&](Call& call) {
+    return to_json(turns.list(call.deciding_text("sessionId", "session_id")));
+  });
+  router.add("brask_turn_queue_cancel", [&](Call& call) -> Json {
+    return turns.cancel(call.deciding_text("messageId", "message_id"));
+  });
+  router.add("brask_turn_queue_cancel_bg_job", [&](Call& call) -> Json {
+    const std::string session = call.deciding_text("sessionId", "session_id");
+    const auto retracted = turns.cancel_job(session, call.deciding_text("bgJobId", "bg_job_id"));
+    return {{"cancelled", JsonArray(retracted.cancelled.begin(), retracted.cancelled.end())},
+            {"retractedPrompts", retracted.prompts}};
+  });
+  router.add("brask_turn_queue_set_mode", [&](Call& call) -> Json {
+    const std::string id = call.deciding_text("messageId", "message_id");
+    const std::string mode = call.deciding_text("mode");
+    check_mode(mode);
+    const bool interrupt =
+        first_boolean(call.params(), {"interruptActive", "interrupt_active"}).value_or(false);
+    const auto prompt = turns.set_mode(id, mode, interrupt);
+    return prompt ? to_json(*prompt) : Json();
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,15 @@
+// Commands for prompts that wait behind a running turn.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "chat/queues/dialog_queue.h"
+#include "chat/queues/turn_queue.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+// All have to outlive the router.
+void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
+                        SessionStore& sessions);
+
+}  // namespace brask

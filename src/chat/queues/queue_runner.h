@@ -1,0 +1,13 @@
+// Starts what waits in the queues as soon as a session is free.
+#pragma once
+
+#include "base/async/channel.h"
+#include "chat/queues/dialog_queue.h"
+#include "chat/queues/turn_queue.h"
+
+namespace brask {
+
+// Runs until it's cancelled. `idle` names each session that has nothing left to do.
+void run_queues(DialogQueue& dialogs, TurnQueue& turns, Channel<std::string>& idle);
+
+}  // namespace brask

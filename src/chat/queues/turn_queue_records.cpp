@@ -1,0 +1,126 @@
+#include "chat/queues/turn_queue_records.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+template struct RecordCode<BraskTurnQueuePrompt>;
+template struct RecordCode<BraskTurnQueueFile>;
+
+namespace {
+
+constexpr std::ptrdiff_t kMostTerminal = 200;
+constexpr std::string_view kJobNote = "brask_bg_job";
+
+// The first paragraph of a note, which says what has ended.
+std::string header_of(std::string_view note) {
+  std::string header;
+  for (const std::string_view line : split_lines(note)) {
+    if (is_blank(line)) break;
+    if (!header.empty()) header += '\n';
+    header += line;
+  }
+  return header;
+}
+
+void merge(BraskTurnQueuePrompt& into, const BraskTurnQueuePrompt& note) {
+  into.content += "\n\n---\n[Merged background job notification]\n" + header_of(note.content);
+  const auto more = note.composer_draft ? (*note.composer_draft)["value"].text() : std::nullopt;
+  if (more && into.composer_draft && into.composer_draft->object()) {
+    Json& value = (*into.composer_draft)["value"];
+    const std::string old(value.text().value_or(""));
+    value = is_blank(old) ? std::string(*more) : old + "；" + std::string(*more);
+  }
+  for (const std::string& job : note.bg_job_ids) {
+    if (std::ranges::find(into.bg_job_ids, job) == into.bg_job_ids.end()) {
+      into.bg_job_ids.push_back(job);
+    }
+  }
+}
+
+}  // namespace
+
+std::string BraskTurnQueuePrompt::display_text() const {
+  if (!is_delivery()) return content;
+  const auto draft = composer_draft ? (*composer_draft)["value"].text() : std::nullopt;
+  return draft && !is_blank(*draft) ? std::string(*draft) : "「协作交付」";
+}
+
+BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
+  BraskTurnQueuePrompt view = *this;
+  if (is_delivery()) {
+    view.content = display_text();
+    view.delivery_ids.reset();
+  }
+  return view;
+}
+
+void BraskTurnQueuePrompt::settle(std::string_view now) {
+  status = now;
+  if (is_active()) return;
+  content = display_text();
+  if (status == "dispatched") image_contexts.clear();  // the turn has them
+}
+
+const BraskTurnQueuePrompt* BraskTurnQueueFile::find(std::string_view id) const {
+  const auto found = std::ranges::find(prompts, id, &BraskTurnQueuePrompt::id);
+  return found == prompts.end() ? nullptr : &*found;
+}
+
+BraskTurnQueuePrompt* BraskTurnQueueFile::find(std::string_view id) {
+  return const_cast<BraskTurnQueuePrompt*>(std::as_const(*this).find(id));
+}
+
+BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id) {
+  BraskTurnQueuePrompt* next = nullptr;
+  for (BraskTurnQueuePrompt& it : prompts) {
+    if (it.session_id != session_id) continue;
+    if (it.status == "dispatching") return nullptr;
+    if (it.status == "pending" && !next) next = &it;
+  }
+  return next;
+}
+
+std::string BraskTurnQueueFile::insert(BraskTurnQueuePrompt prompt) {
+  if (prompt.origin == kJobNote && prompt.mode == "queue") {
+    for (BraskTurnQueuePrompt& other : prompts) {
+      if (other.session_id != prompt.session_id || other.status != "pending" ||
+          other.origin != kJobNote) {
+        continue;
+      }
+      merge(other, prompt);
+      return other.id;
+    }
+  }
+  prompts.push_back(std::move(prompt));
+  return prompts.back().id;
+}
+
+void BraskTurnQueueFile::move_to_front(std::string_view id) {
+  const auto moved = std::ranges::find(prompts, id, &BraskTurnQueuePrompt::id);
+  if (moved == prompts.end()) return;
+  const auto place = std::find_if(prompts.begin(), moved, [&](const auto& it) {
+    return it.session_id == moved->session_id && it.status == "pending";
+  });
+  std::rotate(place, moved, moved + 1);
+}
+
+void BraskTurnQueueFile::prune_terminal() {
+  auto surplus =
+      std::ranges::count_if(prompts, std::not_fn(&BraskTurnQueuePrompt::is_active)) - kMostTerminal;
+  std::erase_if(prompts, [&](const auto& it) { return !it.is_active() && surplus-- > 0; });
+}
+
+std::vector<BraskTurnQueuePrompt> BraskTurnQueueFile::shown(std::string_view session_id) const {
+  std::vector<BraskTurnQueuePrompt> shown;
+  for (const BraskTurnQueuePrompt& it : prompts) {
+    if (it.session_id == session_id && it.status != "cancelled") shown.push_back(it.public_view());
+  }
+  return shown;
+}
+
+}  // namespace brask

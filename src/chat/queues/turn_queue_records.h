@@ -1,0 +1,83 @@
+// The prompts that wait for their turn in any session, and what became of the latest ones.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+// A prompt is "pending", "dispatching" while its turn is being started, and then "dispatched",
+// "failed" or "cancelled".
+struct BraskTurnQueuePrompt {
+  std::string id;  // also that of its turn
+  std::string session_id;
+  std::string content;
+  std::string mode;  // "queue" for a turn of its own, "steer" for the running one
+  std::string created_at;
+  std::string status = "pending";
+  std::optional<std::string> origin;  // who has sent it, if it wasn't the user
+  std::optional<Json> delivery_ids;
+  std::optional<Json> composer_draft;  // what the application had in its input field
+  std::vector<Json> image_contexts;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+  bool requires_remote_workspace = false;
+  std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
+
+  // In the order in which files have them.
+  static void fields(auto& f, auto& it) {
+    f("bgJobIds", it.bg_job_ids, omit_if(it.bg_job_ids.empty()));
+    f("composerDraft", it.composer_draft);
+    f("content", it.content, required);
+    f("createdAt", it.created_at, required);
+    f("deliveryIds", it.delivery_ids);
+    f("id", it.id, required);
+    f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
+    f("mode", it.mode, required);
+    f("origin", it.origin);
+    f("requiresRemoteWorkspace", it.requires_remote_workspace,
+      omit_if(!it.requires_remote_workspace));
+    f("sessionId", it.session_id, required);
+    f("status", it.status, required);
+    f("workspaceId", it.workspace_id);
+    f("workspacePath", it.workspace_path);
+  }
+
+  bool is_active() const { return status == "pending" || status == "dispatching"; }
+  // The outcome of delegated work, which is no text for users.
+  bool is_delivery() const { return origin == "brask-super-agent-delivery"; }
+  std::string display_text() const;
+  // As the application gets it.
+  BraskTurnQueuePrompt public_view() const;
+  // It's over: keeps no more than what is shown.
+  void settle(std::string_view status);
+};
+
+struct BraskTurnQueueFile {
+  std::vector<BraskTurnQueuePrompt> prompts;  // the first goes first
+
+  static void fields(auto& f, auto& it) { f("prompts", it.prompts); }
+
+  // These give null when there is none.
+  const BraskTurnQueuePrompt* find(std::string_view id) const;
+  BraskTurnQueuePrompt* find(std::string_view id);
+  // The one to start next in a session, unless another is being started.
+  BraskTurnQueuePrompt* next(std::string_view session_id);
+
+  // Notes of background jobs that nobody has read yet become one. Gives the id under which the
+  // prompt waits.
+  std::string insert(BraskTurnQueuePrompt prompt);
+  // Before all others of its session that wait.
+  void move_to_front(std::string_view id);
+  // Forgets all but the latest of those that are over.
+  void prune_terminal();
+
+  // Those of a session, without cancelled ones, for the application.
+  std::vector<BraskTurnQueuePrompt> shown(std::string_view session_id) const;
+};
+
+}  // namespace brask

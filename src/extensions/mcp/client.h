@@ -1,0 +1,40 @@
+// McpClient: a server that has been reached and greeted.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "extensions/mcp/connection.h"
+#include "extensions/mcp/records.h"
+
+namespace brask {
+
+// For any thread. What it throws is a Failure.
+class McpClient {
+ public:
+  // Waits until the server is ready to be asked.
+  McpClient(const McpServerEntry& server, McpConnection::Handlers handlers);
+
+  Json call(const std::string& method, McpConnection::Params params = {}) const;
+
+  // All that it has. A server that doesn't know the question has nothing.
+  std::vector<McpToolInfo> list_tools() const;
+  std::vector<McpResourceInfo> list_resources() const;
+  std::vector<McpPromptInfo> list_prompts() const;
+
+  bool is_open() const { return connection_->is_open(); }
+  std::string end_reason() const { return connection_->end_reason(); }
+  // Whoever waits for an answer gets an error. The server's program has ended then, if it has one
+  // here.
+  void close() const { connection_->close(); }
+
+ private:
+  JsonArray list(const std::string& what) const;
+
+  const std::string server_id_;
+  const McpServerEntry::Limits limits_;
+  const std::shared_ptr<McpConnection> connection_;
+};
+
+}  // namespace brask

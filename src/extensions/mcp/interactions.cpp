@@ -1,0 +1,97 @@
+#include "extensions/mcp/interactions.h"
+
+#include <set>
+
+#include "base/crypto/random.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+constexpr auto kPatience = std::chrono::minutes(5);
+
+// Of a directory.
+std::string file_url(const std::filesystem::path& directory) {
+  constexpr std::string_view kPlain = "/-_.~!$&'()*+,;=:@";
+  std::string url = "file://";
+  for (const char c : (directory / "").native()) {
+    const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+                          (c >= '0' && c <= '9') || kPlain.find(c) != kPlain.npos;
+    url += is_plain ? std::string(1, c) : "%" + padded(static_cast<unsigned char>(c), 2, 16);
+  }
+  return url;
+}
+
+}  // namespace
+
+Json McpInteractions::answer(const Server& server, const std::string& method,
+                             const std::optional<Json>& params, const EventBus& events) {
+  if (method == "ping") return JsonObject();
+  if (method == "roots/list") return roots();
+  if (method == "elicitation/create" || method == "sampling/createMessage") {
+    return ask_user(server, method, params, events);
+  }
+  throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found: " + method);
+}
+
+// The directories that the user works in, as far as they are on this machine.
+Json McpInteractions::roots() const {
+  JsonArray roots;
+  std::set<std::string> urls;
+  const auto catalog = workspaces_.catalog_snapshot();
+  for (const auto& [id, workspace] : catalog->workspaces) {
+    const std::filesystem::path path = trim(workspace.root_path);
+    std::error_code unreadable;
+    if (workspace.has_remote_identity() || !path.is_absolute() ||
+        !std::filesystem::is_directory(path, unreadable)) {
+      continue;
+    }
+    const std::string url = file_url(path.lexically_normal());
+    if (!urls.insert(url).second) continue;
+    const std::string name = (path / "").parent_path().filename();
+    roots.push_back({{"uri", url}, {"name", name.empty() ? "Brask Workspace" : name}});
+  }
+  return {{"roots", std::move(roots)}};
+}
+
+Json McpInteractions::ask_user(const Server& server, const std::string& method,
+                               const std::optional<Json>& params, const EventBus& events) {
+  const std::string id = "mcp_interaction_" + new_uuid();
+  const auto decision = std::make_shared<Decision>();
+  waiting_.lock()->emplace(id, decision);
+  struct Withdraw {
+    McpInteractions& all;
+    const std::string& id;
+    ~Withdraw() { all.waiting_.lock()->erase(id); }
+  } const withdraw{*this, id};
+
+  events.emit("backend-event-mcpinteractionrequest", {{"interactionId", id},
+                                                      {"serverId", server.id},
+                                                      {"serverName", server.name},
+                                                      {"method", method},
+                                                      {"params", params}});
+  const auto is_there = decision->until([](const auto& said) { return said.has_value(); });
+  const auto won = wait_any(is_there, at(after(kPatience)));
+  if (won.index() == 1) {
+    throw JsonRpcError(JsonRpcError::kFailed,
+                       fill_in("MCP interaction '{}' timed out after {}ms", method,
+                               kPatience / std::chrono::milliseconds(1)));
+  }
+  const JsonRpcOutcome& said = *std::get<0>(won);
+  if (const auto* refusal = std::get_if<JsonRpcError>(&said)) throw *refusal;
+  return std::get<Json>(said);
+}
+
+void McpInteractions::submit(const std::string& interaction_id, JsonRpcOutcome decision) {
+  const auto waiting = [&] {
+    const auto all = waiting_.lock();
+    const auto found = all->extract(interaction_id);
+    return found ? found.mapped() : nullptr;
+  }();
+  if (!waiting) throw Failure("MCP interaction not found: " + interaction_id);
+  waiting->set(std::move(decision));
+}
+
+}  // namespace brask

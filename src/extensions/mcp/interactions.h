@@ -1,0 +1,44 @@
+// McpInteractions: what MCP servers ask of us. Some of it only the user can answer.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/async/guarded.h"
+#include "base/async/watched.h"
+#include "base/rpc/event_bus.h"
+#include "base/rpc/json_rpc.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+class McpInteractions {
+ public:
+  explicit McpInteractions(const WorkspaceStore& workspaces) : workspaces_(workspaces) {}
+
+  struct Server {
+    std::string id;
+    std::string name;
+  };
+  // Answers a request of the server, or throws a JsonRpcError. It may wait for minutes for the
+  // user, who hears of it by an event; a cancelled wait withdraws the question.
+  Json answer(const Server& server, const std::string& method, const std::optional<Json>& params,
+              const EventBus& events);
+
+  // What the user says. Throws Failure when nobody waits for it.
+  void submit(const std::string& interaction_id, JsonRpcOutcome decision);
+
+ private:
+  using Decision = Watched<std::optional<JsonRpcOutcome>>;
+
+  Json ask_user(const Server& server, const std::string& method, const std::optional<Json>& params,
+                const EventBus& events);
+  Json roots() const;
+
+  const WorkspaceStore& workspaces_;
+  Guarded<std::map<std::string, std::shared_ptr<Decision>>> waiting_;
+};
+
+}  // namespace brask

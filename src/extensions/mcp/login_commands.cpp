@@ -1,0 +1,71 @@
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "extensions/mcp/mcp_commands.h"
+
+namespace brask {
+
+namespace {
+
+// Lets `change` have the headers of a server, null when it has none that can be used. What the
+// events tell of its status is how it will be at its next start.
+Json change_headers(Call& call, McpConfig& config, const char* action, const char* status,
+                    const std::function<void(Json& headers)>& change) {
+  const std::string id = mcp_server_id(call);
+  Json saved;
+  config.edit([&](Json& document) {
+    mcp_server_entry(document, id);
+    Json& entry = *document["mcpServers"].object()->find(id);
+    Json headers = std::as_const(entry)["headers"];
+    if (!headers.object()) headers = nullptr;
+    change(headers);
+    if (!headers.is_null()) entry["headers"] = std::move(headers);
+    saved = document;
+  });
+  tell_mcp_servers(call.events(), action, id, saved);
+  call.events().emit("mcp://status-changed",
+                     {{"serverId", id}, {"status", status}, {"statusMessage", nullptr}});
+  return nullptr;
+}
+
+Json set_login(Call& call, McpConfig& config) {
+  mcp_server_id(call);
+  const std::string value = call.filled_text("authorizationValue", "authorization_value");
+  return change_headers(call, config, "update_auth", "Connected",
+                        [&](Json& headers) { headers["Authorization"] = value; });
+}
+
+Json clear_login(Call& call, McpConfig& config) {
+  return change_headers(call, config, "clear_auth", "NeedsAuth", [](Json& headers) {
+    if (!headers.object()) return;
+    JsonObject others;
+    for (const auto& [name, value] : *headers.object()) {
+      if (!equal_ignoring_case(name, "authorization")) others.set(name, value);
+    }
+    headers = std::move(others);
+  });
+}
+
+}  // namespace
+
+void add_mcp_login_commands(Router& router, McpConfig& config) {
+  router.add("update_mcp_remote_auth", [&](Call& call) { return set_login(call, config); });
+  router.add("clear_mcp_remote_auth", [&](Call& call) { return clear_login(call, config); });
+  // Nobody can sign in by way of a browser yet, so there never is such an attempt.
+  router.add("start_mcp_remote_oauth", [&](Call& call) -> Json {
+    const std::string id = mcp_server_id(call);
+    if (!mcp_servers_of(config.document()).find(id)) {
+      throw Failure(fill_in("MCP server '{}' not found", id));
+    }
+    throw Failure(
+        "Remote MCP OAuth login is not yet supported by brask-daemon. Configure a Bearer token or "
+        "custom headers instead.");
+  });
+  for (const char* name : {"get_mcp_remote_oauth_session", "cancel_mcp_remote_oauth"}) {
+    router.add(name, [](Call& call) {
+      mcp_server_id(call);
+      return Json();
+    });
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,71 @@
+#include "extensions/mcp/mcp_config.h"
+
+#include "base/crypto/hash.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kCopy = "mcp_servers";
+
+bool is_document(const Json& value) { return value["mcpServers"].object(); }
+
+void check(const Json& document) {
+  if (!document.object()) throw Failure("MCP config must be a JSON object");
+  if (!is_document(document)) throw Failure("MCP config must contain an 'mcpServers' object");
+  for (const auto& [id, entry] : mcp_servers_of(document)) {
+    if (is_blank(id)) throw Failure("MCP server id cannot be empty");
+    if (entry.object()) continue;
+    throw Failure(fill_in("MCP server '{}' configuration must be an object", std::string_view(id)));
+  }
+}
+
+// Nothing when there is no file. Throws Failure when it holds anything else.
+std::optional<Json> read_document(const std::filesystem::path& file) {
+  auto document = read_json_file(file);
+  if (document && !is_document(*document)) throw Failure("It has no 'mcpServers' object");
+  return document;
+}
+
+}  // namespace
+
+Json McpConfig::document() const {
+  const auto settings = settings_.document();
+  const Json& copy = (*settings)[kCopy];
+  if (!mcp_servers_of(copy).empty()) return copy;
+  try {
+    if (auto document = read_document(file_)) return *std::move(document);
+    if (is_document(copy)) return copy;
+  } catch (const Failure& failure) {
+    log_warning("mcp", "No servers from " + file_.string() + ": " + failure.what());
+  }
+  return {{"mcpServers", JsonObject()}};
+}
+
+void McpConfig::edit(const std::function<void(Json& document)>& change) {
+  const FileLock alone = lock_json_file(file_);
+  Json changed = document();
+  change(changed);
+  check(changed);
+  settings_.edit([&](Json& settings) { settings[kCopy] = changed; });
+  save_file(changed);
+}
+
+void McpConfig::save_file(const Json& document) const {
+  try {
+    read_document(file_);
+  } catch (const Failure& failure) {
+    // Somebody has written it by hand, and wants to mend it.
+    set_aside(file_, failure.what());
+  }
+  atomic_write_json(file_, document, {.mode = kOwnerOnly});
+}
+
+std::string McpConfig::fingerprint(const Json& document) { return fnv1a_hex(write_json(document)); }
+
+}  // namespace brask

@@ -1,0 +1,114 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "extensions/mcp/mcp_config.h"
+#include "extensions/mcp/mcp_tool.h"
+#include "extensions/mcp/server_entry.h"
+
+namespace brask {
+namespace {
+
+TEST(McpServerEntry, TakesWhatUsersWrite) {
+  const auto how = [](const char* text) {
+    const McpServerEntry it = read_mcp_server_entry("id", parse_json(text));
+    std::string all = std::string(to_word(it.transport)) + " " + it.command.value_or("-") + " " +
+                      it.url.value_or("-");
+    for (const auto& argument : it.arguments) all += " " + argument;
+    for (const auto& [name, value] : it.environment) all += " " + name + "=" + value;
+    for (const auto& [name, value] : it.headers) all += " [" + name + ": " + value + "]";
+    return all;
+  };
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({})", "stdio - -"},
+      {R"({"url":" u "})", "streamable-http - u"},
+      {R"({"url":"u","command":"c"})", "stdio c u"},
+      {R"({"type":" Streamable_HTTP ","command":" "})", "streamable-http - -"},
+      // A first name hides the second one, whatever it holds.
+      {R"({"type":7,"transport":"sse","command":"c"})", "stdio c -"},
+      {R"({"command":"c","args":["a",1,"b c"],"env":{"N":1,"T":true,"X":null}})",
+       "stdio c - a b c N=1 T=true"},
+      {R"({"url":"u","headers":{"authorization":"x"},"token":"t"})",
+       "streamable-http - u [authorization: x]"},
+      {R"({"url":"u","headers":{"A":"1"},"token":" t "})",
+       "streamable-http - u [A: 1] [Authorization: Bearer t]"},
+      {R"({"url":"u","authToken":"","token":"t"})", "streamable-http - u"},
+      {R"({"url":"u","token":"BEARER t"})", "streamable-http - u [Authorization: BEARER t]"},
+  };
+  for (const auto& [text, expected] : cases) EXPECT_EQ(how(text), expected) << text;
+
+  const auto startup = [](const char* limit) {
+    const Json entry = parse_json(std::string(R"({"timeouts":{"startupMs":)") + limit + "}}");
+    return read_mcp_server_entry("id", entry).limits.startup / std::chrono::milliseconds(1);
+  };
+  EXPECT_EQ(startup("200"), 1000);
+  EXPECT_EQ(startup("1001"), 1001);
+  EXPECT_EQ(startup("2000.5"), 15000);
+  EXPECT_GT(startup("18446744073709551615"), 1e9);
+}
+
+TEST(McpTool, TellsTheModelWhatCameOut) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"content":[{"type":"text","text":"a"},{"type":"text","text":""},{"type":"text","text":"b"}]})",
+       "a\nb"},
+      {R"({"content":[{"type":"text","text":""}],"structuredContent":{"x":1}})",
+       "{\n  \"x\": 1\n}"},
+      {R"({"content":[{"type":"audio"},{"type":"resource","resource":{"uri":"file:///a"}},42]})",
+       "[Audio: audio/*]\n[Resource: file:///a]\n42"},
+      {R"("done")", "done"},
+      {R"(7)", "7"},
+      {R"({"content":[{"type":"text","text":"no"}],"isError":true})", "error: no"},
+      {R"({"content":[{"type":"text","text":"no"}],"isError":"yes","is_error":true})", "no"},
+  };
+  for (const auto& [text, expected] : cases) {
+    const ToolOutput output = mcp_tool_output(parse_json(text));
+    EXPECT_EQ((output.is_error ? "error: " : "") + output.text, expected) << text;
+  }
+  EXPECT_EQ(qualified_mcp_name("my server", "read.f\u00FC"), "mcp__my_server__read_f_");
+}
+
+struct McpConfigTest : testing::Test {
+  const TemporaryDirectory files;
+  const std::filesystem::path file = files / "config/mcp.json";
+  ConfigStore settings{files / "config/app.json"};
+  McpConfig config{settings, file};
+
+  void add(const std::string& id) {
+    config.edit([&](Json& document) { document["mcpServers"][id] = JsonObject(); });
+  }
+};
+
+TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
+  EXPECT_EQ(McpConfig::fingerprint(config.document()), "face98b333c0f2b3");
+  write_json_text(file, R"({"mcpServers": {"typo": {},}})");
+  add("new");
+  EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"new":{}}})"));
+  EXPECT_EQ((*settings.document())["mcp_servers"], config.document());
+  std::string aside;
+  for (const auto& entry : std::filesystem::directory_iterator(files / "config")) {
+    const std::string text = read_file(entry.path()).value_or("");
+    if (text.find("typo") != text.npos) aside = entry.path().filename();
+  }
+  EXPECT_THAT(aside, testing::StartsWith("mcp.json"));
+  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
+
+  EXPECT_EQ(failure_of([&] { add("  "); }), "MCP server id cannot be empty");
+  EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"new":{}}})"));
+}
+
+TEST_F(McpConfigTest, LosesNoneOfSeveralEdits) {
+  TaskGroup<> tasks;
+  for (int task = 0; task < 4; ++task) {
+    tasks.spawn([&, task] {
+      for (int i = 0; i < 5; ++i) add(std::to_string(task * 10 + i));
+    });
+  }
+  while (!tasks.empty()) wait_for(tasks.next()).join();
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 20u);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,154 @@
+#include "extensions/mcp/mcp_tool.h"
+
+#include <algorithm>
+
+#include "agent/modes/read_only_guard.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+#include "extensions/mcp/server_hub.h"
+
+namespace brask {
+
+namespace {
+
+std::string plain_name(std::string_view text) {
+  std::string plain;
+  for (const char32_t c : characters_of(text)) {
+    const bool is_plain =
+        (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
+    plain += is_plain ? static_cast<char>(c) : '_';
+  }
+  return plain;
+}
+
+std::string mime_type(const Json& item, const char* usual) {
+  return std::string(first_member(item, {"mimeType", "mime_type"}).text().value_or(usual));
+}
+
+// Adds what the model gets of one item of the content.
+void add_item(const Json& item, ToolOutput& output, std::vector<std::string>& lines) {
+  const auto type = item["type"].text();
+  const auto add = [&](std::string_view text, const char* form = "{}") {
+    lines.push_back(fill_in(form, text));
+  };
+  if (type == "text") {
+    if (const auto text = item["text"].text(); text && !text->empty()) add(*text);
+  } else if (type == "image") {
+    const std::string mime = mime_type(item, "image/*");
+    add(mime, "[Image: {}]");
+    const auto data = item["data"].text();
+    if (!data) return;
+    output.images.push_back(
+        {{"type", "input_image"}, {"image_url", fill_in("data:{};base64,{}", mime, *data)}});
+  } else if (type == "audio") {
+    add(mime_type(item, "audio/*"), "[Audio: {}]");
+  } else if (type == "resource") {
+    const Json& resource = item["resource"];
+    if (const auto text = resource["text"].text()) {
+      add(*text);
+    } else if (const auto uri = resource["uri"].text()) {
+      add(*uri, "[Resource: {}]");
+    }
+  } else if (type == "resource_link") {
+    if (const auto uri = item["uri"].text()) add(*uri, "[Resource Link: {}]");
+  } else {
+    add(write_json(item));
+  }
+}
+
+class McpToolsExtension final : public KernelExtension {
+ public:
+  explicit McpToolsExtension(const McpHub& hub) : hub_(hub) {}
+
+  std::string_view id() const override { return "brask-mcp-tools"; }
+
+  void before_turn(BeforeTurnCtx& turn) override {
+    const auto tools = hub_.tools();
+    if (tools == offered_ && turn.mode_id == mode_id_) return;
+    offered_ = tools;
+    mode_id_ = turn.mode_id;
+    turn.tools = *tools;
+    // There the application's own memory is not to be mixed up with that of servers.
+    if (mode_id_ != "research") return;
+    std::erase_if(*turn.tools, [](const ToolSet::Tool& tool) {
+      const std::string name = tool->name();
+      return canonical_tool(name) != name;
+    });
+  }
+
+ private:
+  const McpHub& hub_;
+  McpHub::Tools offered_;
+  std::string mode_id_;
+};
+
+}  // namespace
+
+std::string qualified_mcp_name(std::string_view server_id, std::string_view tool) {
+  return "mcp__" + plain_name(server_id) + "__" + plain_name(tool);
+}
+
+McpTool::McpTool(const McpHub& hub, std::string server_id, std::string server_name,
+                 const McpToolInfo& tool)
+    : hub_(hub),
+      server_id_(std::move(server_id)),
+      server_name_(std::move(server_name)),
+      tool_(tool.name),
+      name_(qualified_mcp_name(server_id_, tool_)),
+      description_(tool.description.value_or("")),
+      input_schema_(tool.input_schema) {
+  if (!input_schema_.object()) input_schema_ = {{"type", "object"}, {"properties", JsonObject()}};
+}
+
+Json McpTool::chat_entry() const {
+  return {{"name", name_},
+          {"serverId", server_id_},
+          {"serverName", server_name_},
+          {"toolName", tool_},
+          {"description", description_}};
+}
+
+std::string McpTool::description() const {
+  return fill_in("[MCP {}] {}", server_name_, is_blank(description_) ? tool_ : description_);
+}
+
+std::vector<PermissionIntent> McpTool::permission_intents(const Json&, const CorvaleConfig&) const {
+  return {CustomIntent{"mcp_call", server_id_ + "/" + tool_}};
+}
+
+ToolOutput McpTool::execute(const Json& arguments, const ToolCtx&) const {
+  Json result;
+  try {
+    const Json given = arguments.is_null() ? Json(JsonObject()) : arguments;
+    result =
+        hub_.client(server_id_)->call("tools/call", Json{{"name", tool_}, {"arguments", given}});
+  } catch (const Failure& failure) {
+    throw ToolError(ToolError::Kind::failed, failure.what());
+  }
+  return mcp_tool_output(result);
+}
+
+ToolOutput mcp_tool_output(const Json& result) {
+  ToolOutput output{.structured = result};
+  output.is_error = first_member(result, {"isError", "is_error"}).boolean().value_or(false);
+  std::vector<std::string> lines;
+  if (const JsonArray* content = result["content"].array()) {
+    for (const Json& item : *content) add_item(item, output, lines);
+  }
+  if (lines.empty()) {
+    const Json* structured = result.find("structuredContent");
+    output.text = result.text() ? std::string(*result.text())
+                                : write_json_pretty(structured ? *structured : result);
+  }
+  for (const std::string& line : lines) {
+    output.text += (&line == &lines.front() ? "" : "\n") + line;
+  }
+  return output;
+}
+
+std::shared_ptr<KernelExtension> mcp_tools(const McpHub& hub) {
+  return std::make_shared<McpToolsExtension>(hub);
+}
+
+}  // namespace brask

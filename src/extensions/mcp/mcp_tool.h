@@ -1,0 +1,52 @@
+// The tools of MCP servers, as agents have them.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "agent/turn/kernel_extension.h"
+#include "extensions/mcp/records.h"
+
+namespace brask {
+
+class McpHub;
+
+// The name under which agents know a tool: "mcp__my_server__read_file".
+std::string qualified_mcp_name(std::string_view server_id, std::string_view tool);
+
+// Each call goes to whatever connection its server has then.
+class McpTool final : public KernelTool {
+ public:
+  // The hub has to outlive it.
+  McpTool(const McpHub& hub, std::string server_id, std::string server_name,
+          const McpToolInfo& tool);
+
+  const std::string& server_name() const { return server_name_; }
+  // For lists that people see.
+  Json chat_entry() const;
+
+  std::string name() const override { return name_; }
+  std::string description() const override;
+  Json input_schema() const override { return input_schema_; }
+  bool is_deferred() const override { return true; }
+  std::vector<PermissionIntent> permission_intents(const Json&,
+                                                   const CorvaleConfig&) const override;
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override;
+
+ private:
+  const McpHub& hub_;
+  const std::string server_id_;
+  const std::string server_name_;
+  const std::string tool_;
+  const std::string name_;
+  const std::string description_;
+  Json input_schema_;
+};
+
+// What a model reads of the result of a "tools/call".
+ToolOutput mcp_tool_output(const Json& result);
+
+// Gives a session the tools of all servers that are connected when a turn begins.
+std::shared_ptr<KernelExtension> mcp_tools(const McpHub& hub);
+
+}  // namespace brask

@@ -1,0 +1,202 @@
+#include "extensions/mcp/server_hub.h"
+
+#include <algorithm>
+
+#include "base/async/task.h"
+#include "base/text/fill_in.h"
+#include "extensions/mcp/mcp_tool.h"
+
+namespace brask {
+
+void tell_mcp_status(const EventBus& events, const std::string& id, McpStatus status,
+                     const std::optional<std::string>& message) {
+  events.emit("mcp://status-changed",
+              {{"serverId", id}, {"status", to_word(status)}, {"statusMessage", message}});
+}
+
+void McpHub::start(const std::string& id, const Json& entry, const EventBus& events) {
+  const McpServerEntry wanted = read_mcp_server_entry(id, entry);
+  const CancelToken outer = CancelToken::current();
+  Server server{.turn = ++turns_,
+                .status = McpStatus::starting,
+                .name = wanted.name,
+                .starting = outer.child()};
+  std::optional<Server> before;
+  {
+    const auto servers = servers_.lock();
+    if (const auto old = servers->extract(id)) before = std::move(old.mapped());
+    servers->emplace(id, server);
+  }
+  // Until it is connected, all that there is of it belongs to this function.
+  try {
+    const UseToken use(server.starting);
+    end(before);
+    renew_tools();
+    tell_mcp_status(events, id, McpStatus::starting);
+    Server connected = connect(wanted, server.turn, events);
+    const Client client = connected.client;
+    if (settle(id, std::move(connected), events)) {
+      if (!client->is_open()) lose(id, server.turn, client->end_reason(), events);
+      return;
+    }
+  } catch (const Cancelled&) {
+    if (outer.cancelled()) {
+      server.status = McpStatus::stopped;
+      settle(id, server, events);
+      throw;
+    }
+  } catch (const std::exception& error) {
+    server.status = McpStatus::failed;
+    server.message = error.what();
+    settle(id, server, events);
+    throw;
+  }
+  throw Failure(fill_in("MCP server '{}' startup superseded", id));
+}
+
+McpHub::Server McpHub::connect(const McpServerEntry& entry, std::uint64_t turn,
+                               const EventBus& events) {
+  const McpInteractions::Server asking{entry.id, entry.name};
+  const auto client = std::make_shared<const McpClient>(
+      entry, McpConnection::Handlers{
+                 .answer =
+                     [this, asking, events](const std::string& method,
+                                            const McpConnection::Params& params) {
+                       return interactions_.answer(asking, method, params, events);
+                     },
+                 .lost = [this, id = entry.id, turn,
+                          events](const std::string& reason) { lose(id, turn, reason, events); }});
+  const auto list = [](auto ask) -> decltype(ask()) {
+    try {
+      return ask();
+    } catch (const Failure&) {
+      return {};  // its tools are of use without these
+    }
+  };
+  return {.turn = turn,
+          .status = McpStatus::connected,
+          .name = entry.name,
+          .catalog = {.tools = client->list_tools(),
+                      .resources = list([&] { return client->list_resources(); }),
+                      .prompts = list([&] { return client->list_prompts(); })},
+          .client = client};
+}
+
+// Puts the outcome of a start into its place. False when somebody else has had the last word.
+bool McpHub::settle(const std::string& id, Server server, const EventBus& events) {
+  const McpStatus status = server.status;
+  const auto message = server.message;
+  {
+    const auto servers = servers_.lock();
+    const auto now = servers->find(id);
+    if (now == servers->end() || now->second.turn != server.turn) return false;
+    std::swap(now->second, server);
+  }
+  if (status == McpStatus::connected) renew_tools();
+  tell_mcp_status(events, id, status, message);
+  return true;
+}
+
+void McpHub::lose(const std::string& id, std::uint64_t turn, const std::string& reason,
+                  const EventBus& events) {
+  {
+    const auto servers = servers_.lock();
+    const auto server = servers->find(id);
+    if (server == servers->end() || server->second.turn != turn ||
+        server->second.status != McpStatus::connected) {
+      return;
+    }
+    server->second.status = McpStatus::failed;
+    server->second.message = reason;
+  }
+  renew_tools();
+  tell_mcp_status(events, id, McpStatus::failed, reason);
+}
+
+void McpHub::retire(const std::string& id, std::optional<McpStatus> status) {
+  std::optional<Server> before;
+  {
+    const auto servers = servers_.lock();
+    if (const auto old = servers->extract(id)) before = std::move(old.mapped());
+    if (status) {
+      Server& now = (*servers)[id];
+      now = {.turn = ++turns_, .status = *status};
+      if (before && status == McpStatus::uninitialized) now.catalog = before->catalog;
+    }
+  }
+  end(before);
+  renew_tools();
+}
+
+void McpHub::end(const std::optional<Server>& server) {
+  if (!server) return;
+  server->starting.cancel();
+  if (server->client) server->client->close();
+}
+
+void McpHub::close_all() {
+  const CancelShield shield;
+  TaskGroup<> closing;
+  for (const std::string& id : known_servers()) {
+    if (look_up(id).status != McpStatus::stopped) closing.spawn([this, id] { stop(id); });
+  }
+  while (!closing.empty()) wait_for(closing.next()).join();
+}
+
+McpHub::Known McpHub::look_up(const std::string& id) const {
+  const auto servers = servers_.lock();
+  const auto found = servers->find(id);
+  if (found == servers->end()) return {};
+  const Server& server = found->second;
+  return {server.status, server.message, server.catalog, server.client};
+}
+
+std::vector<std::string> McpHub::known_servers() const {
+  std::vector<std::string> ids;
+  for (const auto& [id, server] : *servers_.lock()) ids.push_back(id);
+  return ids;
+}
+
+McpHub::Client McpHub::client(const std::string& id) const {
+  const auto servers = servers_.lock();
+  const auto found = servers->find(id);
+  if (found == servers->end() || !found->second.client) {
+    throw Failure("MCP server not connected: " + id);
+  }
+  if (!found->second.client->is_open()) throw Failure("MCP server connection closed: " + id);
+  return found->second.client;
+}
+
+void McpHub::note(const std::string& id, const Client& client, McpCatalog news) {
+  const bool has_tools = news.tools.has_value();
+  {
+    const auto servers = servers_.lock();
+    const auto found = servers->find(id);
+    if (found == servers->end() || found->second.client != client) return;
+    McpCatalog& catalog = found->second.catalog;
+    if (news.tools) std::swap(catalog.tools, news.tools);
+    if (news.resources) std::swap(catalog.resources, news.resources);
+    if (news.prompts) std::swap(catalog.prompts, news.prompts);
+  }
+  if (has_tools) renew_tools();
+}
+
+void McpHub::renew_tools() {
+  const auto alone = renewing_.lock();
+  const Json document = config_.document();
+  std::vector<std::shared_ptr<const McpTool>> tools;
+  for (const auto& [id, server] : *servers_.lock()) {
+    if (server.status != McpStatus::connected || !server.catalog.tools) continue;
+    const Json* entry = mcp_servers_of(document).find(id);
+    const std::string name = entry ? read_mcp_server_entry(id, *entry).name : server.name;
+    for (const McpToolInfo& tool : *server.catalog.tools) {
+      tools.push_back(std::make_shared<McpTool>(*this, id, name, tool));
+    }
+  }
+  std::ranges::stable_sort(
+      tools, {}, [](const auto& tool) { return std::pair(tool->server_name(), tool->name()); });
+  Tools list = std::make_shared<const Tools::element_type>(tools.begin(), tools.end());
+  tools_.lock()->swap(list);
+}
+
+}  // namespace brask

@@ -1,0 +1,77 @@
+// MemoryUpkeep: looks through conversations that have come to rest for facts that will matter
+// later, and tidies memories up every few hours.
+#pragma once
+
+#include <functional>
+
+#include "base/async/task.h"
+#include "base/rpc/event_bus.h"
+#include "memory/memory_engine.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+class MemoryUpkeep {
+ public:
+  // Asks a model; it gets instructions and a conversation. Throws Failure.
+  using Ask = std::function<std::string(const std::string&, const std::string&)>;
+
+  // Touches nothing yet. All have to outlive it.
+  MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions, Ask ask);
+
+  // From then on it works beside everything else, until stop().
+  void start(const EventBus& events);
+  void stop() { work_ = {}; }
+
+  // One look at everything. Another daemon that does the same is left to it.
+  void run_once(const EventBus& events);
+
+ private:
+  // How far a conversation was read.
+  struct Cursor {
+    std::optional<std::uint64_t> last_digested_turn;
+    std::optional<std::uint64_t> pending_through_turn;
+    std::uint64_t last_digested_at = 0;
+    std::optional<std::uint64_t> last_failed_at;
+    JsonObject others;
+    static void fields(auto& f, auto& it) {
+      f("lastDigestedTurnIndex", it.last_digested_turn, null_when_absent);
+      f("pendingThroughTurnIndex", it.pending_through_turn);
+      f("lastDigestedAtMs", it.last_digested_at);
+      f("lastFailedAtMs", it.last_failed_at, null_when_absent);
+      f.others(it.others);
+    }
+  };
+  struct State {
+    std::map<std::string, Cursor> sessions;
+    std::optional<std::uint64_t> last_consolidation_at;
+    JsonObject others;
+    static void fields(auto& f, auto& it) {
+      f("sessions", it.sessions);
+      f("lastConsolidationAtMs", it.last_consolidation_at, null_when_absent);
+      f.others(it.others);
+    }
+  };
+  struct Place;
+  struct Candidate;
+
+  std::vector<Place> places() const;
+  std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
+  // The number of new memories. Nothing when the conversation has gone on meanwhile.
+  std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript);
+  std::size_t digest_all(const std::vector<Place>& places, std::uint64_t now);
+  std::size_t consolidate_all(const std::vector<Place>& places, std::uint64_t now);
+
+  MemoryEngine& engine_;
+  SessionStore& sessions_;
+  const Ask ask_;
+  const std::filesystem::path lease_;
+  SavedDocument<State> state_;
+  Task<> work_;
+};
+
+// Asks the fastest model that the user has chosen.
+MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models);
+
+}  // namespace brask

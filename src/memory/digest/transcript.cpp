@@ -1,0 +1,122 @@
+#include "memory/digest/transcript.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+// Without the blocks of a tag. One that never ends takes the rest with it, one that never began
+// what was before.
+std::string without_blocks(std::string_view text, const std::string& tag) {
+  const std::string open = "<" + tag + ">", close = "</" + tag + ">";
+  std::string kept;
+  int depth = 0;
+  while (!text.empty()) {
+    if (text.starts_with(open)) {
+      ++depth;
+      text.remove_prefix(open.size());
+    } else if (text.starts_with(close)) {
+      depth > 0 ? void(--depth) : kept.clear();
+      text.remove_prefix(close.size());
+    } else {
+      const std::size_t end = std::min(text.find('<', 1), text.size());
+      if (depth == 0) kept += text.substr(0, end);
+      text.remove_prefix(end);
+    }
+  }
+  return kept;
+}
+
+std::string cleaned(std::string_view text, std::size_t most) {
+  std::string clean(text);
+  for (const char* tag : {"brask_session_context", "think", "thinking"}) {
+    clean = without_blocks(clean, tag);
+  }
+  return std::string(first_characters(trim(clean), most));
+}
+
+std::string reply_in(const DialogTurnData& turn) {
+  std::string reply;
+  for (const auto& round : turn.model_rounds) {
+    for (const auto& item : round.text_items) {
+      const bool others = item.origin.is_subagent_item.value_or(false) ||
+                          item.origin.subagent_session_id || item.origin.parent_task_tool_id;
+      if (others || is_blank(item.content)) continue;
+      reply += (reply.empty() ? "" : "\n") + std::string(trim(item.content));
+    }
+  }
+  return reply;
+}
+
+// Keys in blocks go as a whole; of anything else the line.
+std::string redacted(std::string_view transcript) {
+  std::string kept;
+  bool in_key = false;
+  for (const std::string_view line : split_lines(transcript)) {
+    const std::string lower = to_lower(line);
+    if (in_key || lower.find("-----begin ") != lower.npos) {
+      in_key = lower.find("-----end ") == lower.npos;
+      continue;
+    }
+    kept += looks_sensitive(line) ? "[redacted]" : std::string(line);
+    kept += '\n';
+  }
+  return kept;
+}
+
+}  // namespace
+
+bool looks_sensitive(std::string_view text) {
+  constexpr std::array<std::string_view, 7> kMarks{
+      "eyjhbgci", "sk-", "ghp_", "github_pat_", "bearer ", "-----begin ", "secret_key"};
+  constexpr std::array<std::string_view, 8> kNames{
+      "api_key",       "apikey",        "password",      "access_token",
+      "refresh_token", "client_secret", "authorization", "cookie"};
+  std::string lower = to_lower(text);
+  const auto contains = [&](std::string_view part) { return lower.find(part) != lower.npos; };
+  if (std::ranges::any_of(kMarks, contains)) return true;
+  std::erase_if(lower, [](char c) {
+    return std::string_view(" \t\n\r\f\"'").find(c) != std::string_view::npos;
+  });
+  return std::ranges::any_of(kNames, [&](std::string_view name) {
+    return contains(std::string(name) + "=") || contains(std::string(name) + ":");
+  });
+}
+
+std::optional<DigestBatch> next_batch(const std::vector<DialogTurnData>& turns,
+                                      std::optional<std::uint64_t> after) {
+  constexpr std::size_t kQuestion = 700, kAnswer = 900, kLongest = 6000, kMostTurns = 6;
+  std::optional<DigestBatch> batch;
+  std::size_t taken = 0, characters = 0;
+  std::string transcript;
+  for (const DialogTurnData& turn : turns) {
+    if (after && turn.turn_index <= *after) continue;
+    if (turn.status == TurnStatus::inprogress || taken == kMostTurns) break;
+    if (turn.status != TurnStatus::completed) continue;
+    std::string said;
+    if (turn.kind == DialogTurnKind::user_dialog) {
+      const std::string question = cleaned(turn.user_message.content, kQuestion);
+      const std::string answer = cleaned(reply_in(turn), kAnswer);
+      if (!question.empty() || !answer.empty()) {
+        said = "[Turn " + std::to_string(turn.turn_index) + "]\nUser: " + question +
+               "\nAssistant: " + answer + "\n\n";
+      }
+    }
+    characters += count_characters(said);
+    if (characters > kLongest) break;
+    transcript += said;
+    ++taken;
+    batch = {turn.turn_index, ""};
+  }
+  if (batch) batch->transcript = redacted(transcript);
+  return batch;
+}
+
+}  // namespace brask

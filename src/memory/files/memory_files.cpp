@@ -1,0 +1,349 @@
+#include "memory/files/memory_files.h"
+
+#include <set>
+
+#include "base/async/cancel.h"
+#include "base/crypto/random.h"
+#include "base/files/file_lock.h"
+#include "base/files/replace_file.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/lower_case.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "memory/records/memory_failure.h"
+#include "memory/records/words.h"
+
+namespace brask {
+
+namespace {
+
+using std::chrono::system_clock;
+
+constexpr std::string_view kIndexFile = "MEMORY.md";
+
+// Imported rules that the user has forgotten: "imports.json".
+struct ImportLedger {
+  std::vector<std::string> forgotten;  // in order
+  static void fields(auto& f, auto& it) { f("forgotten", it.forgotten); }
+};
+
+std::string now() { return to_rfc3339_milliseconds(system_clock::now()); }
+
+void make_directory(const std::filesystem::path& directory) {
+  std::error_code error;
+  std::filesystem::create_directories(directory, error);
+  if (error) throw memory_file_failed("create directory", directory, error);
+}
+
+void write(const std::filesystem::path& path, std::string_view text) {
+  make_directory(path.parent_path());
+  try {
+    replace_file(path, text);
+  } catch (const ReplaceError& error) {
+    throw memory_file_failed("write", path, error.code());
+  }
+}
+
+void throw_if_superseded(const MemoryEntry& entry) {
+  if (!entry.superseded()) return;
+  throw Failure("Memory entry " + entry.id + " was superseded by " +
+                entry.superseded_by.value_or("another entry") + "; edit the current entry instead");
+}
+
+std::string checked_text(std::string_view text) {
+  constexpr std::size_t kLongest = 4000;
+  std::string line = one_line(text);
+  if (line.empty()) throw invalid_memory("memory text must not be empty");
+  if (count_characters(line) > kLongest) {
+    throw invalid_memory("memory text exceeds the " + std::to_string(kLongest) +
+                         " character limit");
+  }
+  return line;
+}
+
+std::string checked_title(const std::optional<std::string>& title, const std::string& text) {
+  constexpr std::size_t kLongest = 72;
+  const std::string line = one_line(title.value_or(""));
+  return line.empty() ? title_of(text) : cut_characters(line, kLongest);
+}
+
+MemoryEntry new_entry(MemoryScope scope, const MemoryRememberRequest& request) {
+  const std::string text = checked_text(request.text);
+  const std::string source = one_line(request.source.value_or(""));
+  std::set<std::string> tags;
+  for (const std::string& tag : request.tags) tags.insert(lower_case(one_line(tag)));
+  tags.erase("");
+  const std::string created = now();
+  return {.id = "mem_" + new_hex_id(),
+          .scope = scope,
+          .title = checked_title(request.title, text),
+          .text = text,
+          .durability = request.durability.value_or(MemoryDurability::evergreen),
+          .pinned = request.pinned,
+          .tags = {tags.begin(), tags.end()},
+          .source = source.empty() ? std::nullopt : std::optional(source),
+          .created_at = created,
+          .updated_at = created};
+}
+
+// The file of a topic, or the one for all else.
+std::string file_for(const MemoryRememberRequest& request, const MemoryEntry& entry) {
+  constexpr std::size_t kMonth = 7;  // "2026-03"
+  std::string topic(trim(request.topic.value_or("")));
+  if (topic.empty() && entry.durability == MemoryDurability::episodic) {
+    const auto tag =
+        std::ranges::find_if(entry.tags, [](auto& tag) { return tag != "auto-digest"; });
+    topic = tag != entry.tags.end() ? *tag : "episodic-" + entry.created_at.substr(0, kMonth);
+  }
+  return topic.empty() ? std::string(kIndexFile) : "topics/" + slug_of(topic) + ".md";
+}
+
+std::string beginning_of(const std::string& file, MemoryScope scope) {
+  std::string name(to_word(scope));
+  std::string text = "---\nbrask_memory_schema: 1\nscope: " + name + "\n";
+  name[0] = to_upper(name[0]);
+  std::string heading = name + " memory";
+  if (file == kIndexFile) {
+    text += "kind: index\n";
+  } else {
+    const std::string topic = std::filesystem::path(file).stem().string();
+    text += "kind: topic\ntopic: " + topic + "\n";
+    heading = "Topic: " + topic;
+  }
+  return text + "updated_at: " + now() + "\n---\n\n# " + heading + "\n\n";
+}
+
+void append(const std::filesystem::path& root, const std::string& file, MemoryScope scope,
+            const std::vector<Fact>& facts) {
+  std::string text = read_memory_file(root / file).value_or("");
+  if (is_blank(text)) text = beginning_of(file, scope);
+  if (!text.ends_with('\n')) text += '\n';
+  if (!text.ends_with("\n\n")) text += '\n';
+  for (const Fact& fact : facts) text += write_fact_line(fact) + "\n";
+  write(root / file, text);
+}
+
+// Writes the file anew with what `change` makes of its entries: other lines, none, or the same when
+// it gives nothing. Whatever else stands there stays. False when nothing has changed.
+using ChangeFact = std::function<std::optional<std::string>(const Fact&)>;
+bool change_facts(const std::filesystem::path& path, MemoryScope scope, const ChangeFact& change) {
+  const auto text = read_memory_file(path);
+  if (!text) return false;
+  std::string changed;
+  std::size_t copied = 0;
+  for (std::size_t at = 0; at < text->size();) {
+    const std::size_t end = std::min(text->find('\n', at), text->size());
+    const auto line = std::string_view(*text).substr(at, end - at);
+    const auto fact = has_fact_mark(line) ? read_fact_line(line, scope) : std::nullopt;
+    const std::size_t next = std::min(end + 1, text->size());
+    if (const auto replacement = fact ? change(*fact) : std::nullopt) {
+      changed.append(*text, copied, at - copied).append(*replacement);
+      copied = next;
+    }
+    at = next;
+  }
+  if (copied == 0) return false;
+  write(path, changed.append(*text, copied));
+  return true;
+}
+
+ImportLedger read_ledger(const std::filesystem::path& root) {
+  const auto text = read_memory_file(root / "imports.json");
+  if (!text) return {};
+  try {
+    return parse_record<ImportLedger>(*text);
+  } catch (const JsonError& error) {
+    throw memory_failed("memory import ledger " + (root / "imports.json").string() +
+                        " is not valid JSON: " + error.what());
+  }
+}
+
+// The points of a list, but for tasks and what stands in code.
+std::vector<std::string> rules_in(std::string_view text) {
+  constexpr std::size_t kShortest = 8, kLongest = 400;
+  std::vector<std::string> rules;
+  bool in_code = false;
+  for (const std::string_view whole : split_lines(text)) {
+    const std::string_view line = trim(whole);
+    if (line.starts_with("```") || line.starts_with("~~~")) in_code = !in_code;
+    if (in_code || !(line.starts_with("- ") || line.starts_with("* "))) continue;
+    const std::string rule = one_line(line.substr(2));
+    const bool is_task =
+        rule.starts_with("[ ]") || rule.starts_with("[x]") || rule.starts_with("[X]");
+    if (!is_task && count_characters(rule) >= kShortest) {
+      rules.push_back(cut_characters(rule, kLongest));
+    }
+  }
+  return rules;
+}
+
+}  // namespace
+
+MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
+  constexpr std::chrono::seconds kPatience(10);
+  const auto root = roots_.of(scope);
+  if (!root) throw memory_unavailable(std::string(to_word(scope)) + " scope is not configured");
+  const auto path = *root / ".index" / "markdown.lock";
+  make_directory(path.parent_path());
+  std::optional<FileLock> lock;
+  try {
+    lock = within(kPatience, [&] { return FileLock::acquire(path); });
+  } catch (const std::system_error& error) {
+    throw memory_file_failed("open write lock", path, error.code());
+  }
+  if (!lock) {
+    throw memory_file_failed("acquire write lock", path,
+                             "another memory writer is still active; retry the operation");
+  }
+  return {scope, *root, std::move(*lock)};
+}
+
+std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
+    const std::string& id) {
+  const auto all = reader_.read(roots_, roots_.scopes());
+  const LocatedEntry* found = find_entry(all, id);
+  if (!found) return std::nullopt;
+  MemoryScopeLock writing = lock(found->entry.scope);
+  const MemorySnapshot now{reader_.read(writing.scope, writing.root)};
+  const LocatedEntry* still = find_entry(now, id);
+  if (!still) return std::nullopt;
+  return std::pair(std::move(writing), *still);
+}
+
+MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberRequest request,
+                             std::optional<std::string> supersedes) {
+  MemoryEntry entry = new_entry(writing.scope, request);
+  if (writing.scope != MemoryScope::session) {
+    // People commit the memory of a project; what is only made from it stays out.
+    const auto ignored = writing.root / ".gitignore";
+    std::error_code error;
+    if (!std::filesystem::exists(ignored, error)) {
+      write(ignored,
+            "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
+            "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
+    }
+  }
+  append(writing.root, file_for(request, entry), writing.scope, {{entry, std::move(supersedes)}});
+  return entry;
+}
+
+void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& old,
+                          const MemoryEntry& entry) {
+  const auto change = [&](const Fact& fact) -> std::optional<std::string> {
+    if (fact.entry.id != old.entry.id) return std::nullopt;
+    return write_fact_line({entry, fact.supersedes}) + "\n";
+  };
+  if (!change_facts(writing.root / old.file, writing.scope, change)) {
+    throw no_such_memory(old.entry.id);
+  }
+}
+
+MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
+  if (is_blank(request.supersedes.value_or(""))) {
+    return add(lock(request.scope.value_or(MemoryScope::global)), request, std::nullopt);
+  }
+  auto found = lock_entry(*request.supersedes);
+  if (!found) throw no_such_memory(*request.supersedes);
+  auto& [writing, old] = *found;
+  throw_if_superseded(old.entry);
+  MemoryRememberRequest there = request;
+  if (!there.topic) there.topic = old.topic();
+  // The new entry says what it replaces. So after a crash in between the old one is out of date
+  // too.
+  const MemoryEntry entry = add(writing, std::move(there), old.entry.id);
+  old.entry.superseded_by = entry.id;
+  old.entry.superseded_at = old.entry.updated_at = now();
+  rewrite(writing, old, old.entry);
+  return entry;
+}
+
+MemoryEntry MemoryFiles::update(const std::string& id, const MemoryEntryPatch& patch) {
+  auto found = lock_entry(id);
+  if (!found) throw no_such_memory(id);
+  auto& [writing, old] = *found;
+  throw_if_superseded(old.entry);
+  if (old.is_imported()) {
+    throw Failure("Memory entry " + id + " is read-only because it comes from " +
+                  *old.entry.source);
+  }
+  MemoryEntry entry = old.entry;
+  if (patch.text) entry.text = checked_text(*patch.text);
+  if (patch.text || patch.title) entry.title = checked_title(patch.title, entry.text);
+  entry.pinned = patch.pinned.value_or(entry.pinned);
+  entry.durability = patch.durability.value_or(entry.durability);
+  entry.updated_at = now();
+  rewrite(writing, old, entry);
+  return entry;
+}
+
+bool MemoryFiles::forget(const std::string& id) {
+  const auto found = lock_entry(id);
+  if (!found) return false;
+  const auto& [writing, old] = *found;
+  if (old.is_imported()) {
+    ImportLedger ledger = read_ledger(writing.root);
+    std::set<std::string> forgotten(ledger.forgotten.begin(), ledger.forgotten.end());
+    forgotten.insert(id);
+    ledger.forgotten.assign(forgotten.begin(), forgotten.end());
+    write(writing.root / "imports.json", write_record_pretty(ledger) + "\n");
+  }
+  return change_facts(writing.root / old.file, writing.scope, [&](const Fact& fact) {
+    return fact.entry.id == id ? std::optional<std::string>("") : std::nullopt;
+  });
+}
+
+MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing) {
+  const bool project = writing.scope == MemoryScope::project;
+  const auto& folder = project ? roots_.project_workspace : roots_.assistant;
+  if ((!project && writing.scope != MemoryScope::assistant) || !folder) return {};
+  const std::string source = project ? "AGENTS.md" : "SOUL.md";
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(*folder / source, error)) return {};
+
+  const auto forgotten = read_ledger(writing.root).forgotten;
+  std::set<std::string> known(forgotten.begin(), forgotten.end());
+  const MemorySnapshot there{reader_.read(writing.scope, writing.root)};
+  for (const auto* entry : entries_of(there)) known.insert(entry->entry.id);
+  const std::string prefix =
+      std::string(to_word(writing.scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
+  std::vector<Fact> facts;
+  ImportedRules result;
+  for (const std::string& rule : rules_in(read_memory_file(*folder / source).value_or(""))) {
+    constexpr std::size_t kDigits = 16;
+    MemoryEntry entry =
+        new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});
+    entry.id = "ext_" + short_hash(prefix + rule, kDigits);
+    if (known.insert(entry.id).second) {
+      facts.push_back({std::move(entry), std::nullopt});
+    } else {
+      ++result.known;
+    }
+  }
+  const std::string file = project ? "topics/repo-rules.md" : "topics/assistant-soul.md";
+  if (!facts.empty()) append(writing.root, file, writing.scope, facts);
+  result.added = facts.size();
+  return result;
+}
+
+void MemoryFiles::tidy(const MemoryScopeLock& writing,
+                       const std::map<std::string, std::string>& replaced,
+                       const std::set<std::string>& removed) {
+  const std::string moment = now();
+  for (const auto& [name, file] : reader_.read(writing.scope, writing.root)->files) {
+    change_facts(writing.root / name, writing.scope,
+                 [&](const Fact& fact) -> std::optional<std::string> {
+                   if (removed.contains(fact.entry.id)) return "";
+                   const auto by = replaced.find(fact.entry.id);
+                   if (by == replaced.end()) return std::nullopt;
+                   Fact old = fact;
+                   old.entry.superseded_by = by->second;
+                   old.entry.superseded_at = old.entry.updated_at = moment;
+                   return write_fact_line(old) + "\n";
+                 });
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,59 @@
+// MemoryFiles: how memories change on disk. One writer at a time changes a scope, in whatever
+// process. Every file is replaced whole, and what people have written in it stays as it is.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "base/files/file_lock.h"
+#include "memory/files/fact_line.h"
+#include "memory/files/scope_files.h"
+
+namespace brask {
+
+// The right to change a scope, for as long as it lives.
+struct MemoryScopeLock {
+  MemoryScope scope;
+  std::filesystem::path root;
+  FileLock lock;
+};
+
+class MemoryFiles {
+ public:
+  MemoryFiles(ScopeReader& reader, const MemoryRoots& roots) : reader_(reader), roots_(roots) {}
+
+  // All throw Failure. What is remembered goes to the global scope unless it names another; an
+  // entry that replaces an older one goes where that is, and the older one stays as history.
+  MemoryEntry remember(const MemoryRememberRequest& request);
+  // An imported rule is changed where it comes from.
+  MemoryEntry update(const std::string& id, const MemoryEntryPatch& patch);
+  // False when there is no such entry. An imported rule doesn't come back.
+  bool forget(const std::string& id);
+
+  // For changes that belong together. Others wait for ten seconds at most.
+  MemoryScopeLock lock(MemoryScope scope);
+
+  // Takes over the rules that people have written for agents: a project's AGENTS.md, an
+  // assistant's SOUL.md. Those that are known, or were forgotten, are passed over.
+  struct ImportedRules {
+    std::size_t added = 0;
+    std::size_t known = 0;
+  };
+  ImportedRules import_rules(const MemoryScopeLock& lock);
+
+  // Marks entries as replaced by others, and removes some. Each file is written once.
+  void tidy(const MemoryScopeLock& lock, const std::map<std::string, std::string>& replaced,
+            const std::set<std::string>& removed);
+
+ private:
+  // Takes the lock of its scope and looks again.
+  std::optional<std::pair<MemoryScopeLock, LocatedEntry>> lock_entry(const std::string& id);
+  MemoryEntry add(const MemoryScopeLock& lock, MemoryRememberRequest request,
+                  std::optional<std::string> supersedes);
+  void rewrite(const MemoryScopeLock& lock, const LocatedEntry& old, const MemoryEntry& entry);
+
+  ScopeReader& reader_;
+  const MemoryRoots& roots_;
+};
+
+}  // namespace brask

@@ -1,0 +1,209 @@
+#include "memory/files/scope_files.h"
+
+#include <sys/stat.h>
+
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/text/utf8.h"
+#include "memory/files/fact_line.h"
+#include "memory/records/memory_failure.h"
+#include "memory/records/words.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kTopics = "topics/", kLog = "memory";
+
+// What a file says, before entries of other files have a say in it.
+struct ParsedFile {
+  std::string version;
+  std::vector<LocatedEntry> entries;
+  // Older entries that are replaced, and by which.
+  std::vector<std::pair<std::string, const LocatedEntry*>> replaced;
+};
+using ParsedFiles = std::map<std::string, std::shared_ptr<const ParsedFile>>;
+
+// Nothing when there is no such regular file.
+std::optional<std::string> version_of(const std::filesystem::path& path) {
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0) {
+    if (errno == ENOENT || errno == ENOTDIR) return std::nullopt;
+    throw memory_file_failed("stat memory file", path, {errno, std::generic_category()});
+  }
+  if (!S_ISREG(file.st_mode)) return std::nullopt;
+  const auto nanoseconds = [](const timespec& time) {
+    return std::to_string(time.tv_sec * 1'000'000'000 + time.tv_nsec);
+  };
+  return std::to_string(file.st_size) + ":" + nanoseconds(file.st_mtim) + ":" +
+         std::to_string(file.st_dev) + ":" + std::to_string(file.st_ino) + ":" +
+         std::to_string(file.st_ctim.tv_sec) + ":" + std::to_string(file.st_ctim.tv_nsec);
+}
+
+std::vector<std::string> candidates(const std::filesystem::path& root) {
+  std::vector<std::string> files{"MEMORY.md"};
+  const auto topics = root / "topics";
+  std::error_code error;
+  for (std::filesystem::directory_iterator at(topics, error), end; !error && at != end;
+       at.increment(error)) {
+    if (at->path().extension() == ".md") {
+      files.push_back(std::string(kTopics) + to_utf8(at->path().filename().string()));
+    }
+  }
+  if (error && error != std::errc::no_such_file_or_directory) {
+    throw memory_file_failed("read topic directory", topics, error);
+  }
+  return files;
+}
+
+std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string version,
+                                        MemoryScope scope, const std::string& file) {
+  auto parsed = std::make_shared<ParsedFile>();
+  parsed->version = std::move(version);
+  std::vector<std::optional<std::string>> supersedes;
+  std::size_t number = 0;
+  for (std::size_t at = 0; at <= text.size(); ++number) {
+    const std::size_t end = std::min(text.find('\n', at), text.size());
+    const std::string_view line = text.substr(at, end - at);
+    at = end + 1;
+    if (!has_fact_mark(line)) continue;
+    if (auto fact = read_fact_line(line, scope)) {
+      supersedes.push_back(std::move(fact->supersedes));
+      parsed->entries.push_back({std::move(fact->entry), file});
+    } else {
+      log_warning(kLog,
+                  "skipped malformed fact line " + std::to_string(number + 1) + " in " + file);
+    }
+  }
+  for (std::size_t at = 0; at < supersedes.size(); ++at) {
+    const auto& old = supersedes[at];
+    const LocatedEntry& entry = parsed->entries[at];
+    if (old && !old->empty() && *old != entry.entry.id) parsed->replaced.push_back({*old, &entry});
+  }
+  return parsed;
+}
+
+// An entry may say of an older one that it replaces it: then the older one is out of date, even if
+// its own line doesn't say so.
+std::shared_ptr<const MemoryFile> with_replacements(
+    const ParsedFile& parsed, const std::map<std::string_view, const LocatedEntry*>& replaced) {
+  auto file = std::make_shared<MemoryFile>(parsed.version, parsed.entries);
+  for (auto& [entry, path] : file->entries) {
+    const auto by = replaced.find(entry.id);
+    if (by == replaced.end() || entry.superseded()) continue;
+    entry.superseded_by = by->second->entry.id;
+    entry.superseded_at = by->second->entry.created_at;
+    file->version +=
+        short_hash(write_json(JsonArray{entry.id, *entry.superseded_by, *entry.superseded_at}));
+  }
+  return file;
+}
+
+}  // namespace
+
+struct ScopeReader::Known {
+  FairMutex reading;
+  ParsedFiles parsed;
+  std::shared_ptr<const ScopeFiles> files;
+};
+
+ScopeReader::ScopeReader() : known_(BoundedLruMap<Key, std::shared_ptr<Known>>(64)) {}
+
+std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
+                                                    const std::filesystem::path& given) {
+  std::error_code missing;
+  auto root = std::filesystem::canonical(given, missing);
+  if (missing) root = given;
+  const Key key(scope, scope_key(root));
+  const auto known = [&] {
+    auto all = known_.lock();
+    all->touch(key);
+    if (const auto* found = all->find(key)) return *found;
+    return all->put(key, std::make_shared<Known>());
+  }();
+
+  const auto turn = known->reading.lock();
+  ParsedFiles parsed;
+  bool changed = !known->files;
+  for (const std::string& file : candidates(root)) {
+    // Somebody may write the file meanwhile: then it is read again.
+    for (int tries = 5;; --tries) {
+      const auto version = version_of(root / file);
+      if (!version) break;
+      if (const auto old = known->parsed.find(file);
+          old != known->parsed.end() && old->second->version == *version) {
+        parsed.insert(*old);
+        break;
+      }
+      const auto text = read_memory_file(root / file);
+      if (text && version_of(root / file) == version) {
+        parsed[file] = parse(*text, *version, scope, file);
+        changed = true;
+        break;
+      }
+      if (tries == 0) throw memory_unavailable("memory file changed during scan; retry");
+    }
+  }
+  if (!changed && parsed.size() == known->parsed.size()) return known->files;
+
+  std::map<std::string_view, const LocatedEntry*> replaced;
+  for (const auto& [name, file] : parsed) {
+    for (const auto& [old, by] : file->replaced) replaced[old] = by;
+  }
+  auto files = std::make_shared<ScopeFiles>(scope, key.second, root);
+  for (const auto& [name, file] : parsed) files->files[name] = with_replacements(*file, replaced);
+  known->parsed = std::move(parsed);
+  known->files = files;
+  return files;
+}
+
+MemorySnapshot ScopeReader::read(const MemoryRoots& roots, const std::vector<MemoryScope>& scopes) {
+  MemorySnapshot snapshot;
+  for (const auto scope : scopes) {
+    if (const auto root = roots.of(scope)) snapshot.push_back(read(scope, *root));
+  }
+  return snapshot;
+}
+
+std::optional<std::string> LocatedEntry::topic() const {
+  if (!file.starts_with(kTopics)) return std::nullopt;
+  return std::filesystem::path(file).stem().string();
+}
+
+bool LocatedEntry::is_imported() const {
+  return entry.source == "AGENTS.md" || entry.source == "SOUL.md";
+}
+
+std::vector<const LocatedEntry*> entries_of(const MemorySnapshot& snapshot) {
+  std::vector<const LocatedEntry*> all;
+  for (const auto& scope : snapshot) {
+    for (const auto& [name, file] : scope->files) {
+      for (const auto& entry : file->entries) all.push_back(&entry);
+    }
+  }
+  return all;
+}
+
+const LocatedEntry* find_entry(const MemorySnapshot& snapshot, std::string_view id) {
+  for (const auto* entry : entries_of(snapshot)) {
+    if (entry->entry.id == id) return entry;
+  }
+  return nullptr;
+}
+
+std::string scope_key(const std::filesystem::path& root) {
+  std::error_code missing;
+  auto path = std::filesystem::canonical(root, missing);
+  if (missing) path = std::filesystem::absolute(root, missing).lexically_normal();
+  return short_hash(to_utf8(path.string()));
+}
+
+std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
+  try {
+    return read_file(path);
+  } catch (const std::system_error& error) {
+    throw memory_file_failed("read", path, error.code());
+  }
+}
+
+}  // namespace brask

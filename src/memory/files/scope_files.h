@@ -1,0 +1,73 @@
+// ScopeReader: the memories of a directory, as they stand in its Markdown files.
+//
+//   MEMORY.md          what belongs to no topic
+//   topics/build.md    one file for each topic
+//   .index/            what is made from these files: it can be deleted
+//
+// People edit these files too. So they are looked at before every use, and read again when they
+// have changed.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/containers/bounded_lru_map.h"
+#include "memory/records/memory_records.h"
+
+namespace brask {
+
+struct LocatedEntry {
+  MemoryEntry entry;
+  std::string file;  // "topics/build.md", from the root of the scope
+
+  // Nothing for what is in MEMORY.md.
+  std::optional<std::string> topic() const;
+  // Rules that come from a file of the user are changed there.
+  bool is_imported() const;
+};
+
+struct MemoryFile {
+  std::string version;  // another one whenever the file, or what it says, is another
+  std::vector<LocatedEntry> entries;
+};
+
+struct ScopeFiles {
+  MemoryScope scope{};
+  std::string key;  // tells directories apart, in the index
+  std::filesystem::path root;
+  std::map<std::string, std::shared_ptr<const MemoryFile>> files;
+};
+
+// The memories of several scopes at one moment. Scopes that haven't changed share their files
+// with earlier snapshots.
+using MemorySnapshot = std::vector<std::shared_ptr<const ScopeFiles>>;
+
+// All entries, in the order of their files.
+std::vector<const LocatedEntry*> entries_of(const MemorySnapshot& snapshot);
+const LocatedEntry* find_entry(const MemorySnapshot& snapshot, std::string_view id);
+
+class ScopeReader {
+ public:
+  ScopeReader();
+
+  // Throws Failure.
+  std::shared_ptr<const ScopeFiles> read(MemoryScope scope, const std::filesystem::path& root);
+  // Passes over scopes without a root.
+  MemorySnapshot read(const MemoryRoots& roots, const std::vector<MemoryScope>& scopes);
+
+ private:
+  struct Known;  // what one directory held the last time
+  using Key = std::pair<MemoryScope, std::string>;
+  Guarded<BoundedLruMap<Key, std::shared_ptr<Known>>> known_;
+};
+
+// The whole path without links, hashed.
+std::string scope_key(const std::filesystem::path& root);
+
+// One file's text; nothing when there is none. Throws Failure.
+std::optional<std::string> read_memory_file(const std::filesystem::path& path);
+
+}  // namespace brask

@@ -1,0 +1,543 @@
+#include "memory/index/memory_index.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <limits>
+#include <map>
+
+#include "base/files/json_file.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "memory/records/memory_failure.h"
+#include "memory/records/words.h"
+
+namespace brask {
+
+namespace {
+
+// Between the tags of an entry.
+constexpr char kBetween = '\x1F';
+
+constexpr std::string_view kTables = R"(
+  PRAGMA temp_store = MEMORY;
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = NORMAL;
+  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS entries (
+    id TEXT PRIMARY KEY,
+    scope TEXT NOT NULL,
+    scope_key TEXT NOT NULL,
+    file_path TEXT NOT NULL DEFAULT '',
+    title TEXT NOT NULL,
+    text TEXT NOT NULL,
+    durability TEXT NOT NULL,
+    pinned INTEGER NOT NULL DEFAULT 0,
+    tags TEXT NOT NULL DEFAULT '',
+    source TEXT,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    superseded_by TEXT,
+    superseded_at TEXT,
+    content_hash TEXT NOT NULL,
+    indexed_at TEXT NOT NULL);
+  CREATE INDEX IF NOT EXISTS entries_scope_idx ON entries(scope);
+  CREATE INDEX IF NOT EXISTS entries_updated_idx ON entries(updated_at);
+  CREATE TABLE IF NOT EXISTS indexed_files (
+    scope TEXT NOT NULL, scope_key TEXT NOT NULL, path TEXT NOT NULL, version TEXT NOT NULL,
+    PRIMARY KEY (scope, scope_key, path));
+  CREATE TABLE IF NOT EXISTS embeddings (
+    entry_id TEXT NOT NULL, model TEXT NOT NULL, content_hash TEXT NOT NULL,
+    dimensions INTEGER NOT NULL, vector BLOB NOT NULL, updated_at TEXT NOT NULL,
+    PRIMARY KEY (entry_id, model));
+  CREATE TABLE IF NOT EXISTS entry_access (
+    entry_id TEXT PRIMARY KEY, last_accessed_at TEXT NOT NULL,
+    access_count INTEGER NOT NULL DEFAULT 0);
+)";
+
+// Older databases get these columns before anything uses them. Any change of an entry from
+// elsewhere makes its file count as unread.
+constexpr std::string_view kUpkeep = R"(
+  DELETE FROM entries WHERE scope_key = '';
+  CREATE INDEX IF NOT EXISTS entries_scope_key_idx ON entries(scope, scope_key);
+  CREATE INDEX IF NOT EXISTS entries_file_idx ON entries(scope, scope_key, file_path);
+  CREATE TRIGGER IF NOT EXISTS entries_file_ad AFTER DELETE ON entries BEGIN
+    UPDATE indexed_files SET version='' WHERE scope=OLD.scope AND scope_key=OLD.scope_key
+      AND path=OLD.file_path AND version<>'';
+  END;
+  CREATE TRIGGER IF NOT EXISTS entries_file_au AFTER UPDATE ON entries BEGIN
+    UPDATE indexed_files SET version='' WHERE scope=OLD.scope AND scope_key=OLD.scope_key
+      AND path=OLD.file_path AND version<>'';
+  END;
+  CREATE VIRTUAL TABLE IF NOT EXISTS entries_fts USING fts5(
+    title, text, tags, content='entries', content_rowid='rowid', tokenize='trigram');
+  CREATE TRIGGER IF NOT EXISTS entries_fts_ai AFTER INSERT ON entries BEGIN
+    INSERT INTO entries_fts(rowid, title, text, tags)
+      VALUES (new.rowid, new.title, new.text, new.tags);
+  END;
+  CREATE TRIGGER IF NOT EXISTS entries_fts_ad AFTER DELETE ON entries BEGIN
+    INSERT INTO entries_fts(entries_fts, rowid, title, text, tags)
+      VALUES ('delete', old.rowid, old.title, old.text, old.tags);
+  END;
+  CREATE TRIGGER IF NOT EXISTS entries_fts_au AFTER UPDATE ON entries BEGIN
+    INSERT INTO entries_fts(entries_fts, rowid, title, text, tags)
+      VALUES ('delete', old.rowid, old.title, old.text, old.tags);
+    INSERT INTO entries_fts(rowid, title, text, tags)
+      VALUES (new.rowid, new.title, new.text, new.tags);
+  END;
+)";
+constexpr std::int64_t kVersion = 3;
+constexpr std::string_view kFingerprint = "embedding_fingerprint";
+
+constexpr std::string_view kColumns =
+    "e.id, e.scope, e.title, e.text, e.durability, e.pinned, e.tags, e.source, e.created_at, "
+    "e.updated_at, e.superseded_by, e.superseded_at";
+constexpr int kScoreColumn = 12;  // behind these
+
+// Rules that the user has written, or wants to be kept.
+constexpr std::string_view kIsRule =
+    "(e.pinned OR e.durability='evergreen' OR e.source IN ('AGENTS.md','SOUL.md') "
+    "OR instr(char(31)||e.tags||char(31),char(31)||'rule'||char(31))>0 "
+    "OR instr(char(31)||e.tags||char(31),char(31)||'rules'||char(31))>0)";
+
+std::string joined(const std::vector<std::string>& parts, std::string_view between) {
+  std::string all;
+  for (const auto& part : parts) {
+    if (&part != &parts.front()) all += between;
+    all += part;
+  }
+  return all;
+}
+
+std::vector<std::string> split_tags(std::string_view tags) {
+  std::vector<std::string> all;
+  while (!tags.empty()) {
+    const std::size_t end = std::min(tags.find(kBetween), tags.size());
+    if (end > 0) all.emplace_back(tags.substr(0, end));
+    tags.remove_prefix(std::min(end + 1, tags.size()));
+  }
+  return all;
+}
+
+MemoryEntry entry_in(Query& row) {
+  return {.id = row.text(0),
+          .scope = parse_memory_scope(row.text(1)).value_or(MemoryScope::global),
+          .title = row.text(2),
+          .text = row.text(3),
+          .durability = parse_memory_durability(row.text(4)).value_or(MemoryDurability::episodic),
+          .pinned = row.integer(5) != 0,
+          .tags = split_tags(row.text(6)),
+          .source = row.optional_text(7),
+          .created_at = row.text(8),
+          .updated_at = row.text(9),
+          .superseded_by = row.optional_text(10),
+          .superseded_at = row.optional_text(11)};
+}
+
+std::string condition(const MemoryFilter& filter) {
+  const std::vector<std::string> each(filter.scopes.size(), "(e.scope = ? AND e.scope_key = ?)");
+  std::string where = "(" + joined(each, " OR ") + ")";
+  if (!filter.include_superseded)
+    where += " AND e.superseded_by IS NULL AND e.superseded_at IS NULL";
+  if (filter.durability) where += " AND e.durability = ?";
+  return where;
+}
+
+// The words of a query as they may stand in the name of a topic's file.
+std::vector<std::string> topic_words(std::string_view query) {
+  constexpr std::size_t kMost = 16;
+  auto words = query_terms(query);
+  if (words.size() > kMost) words.resize(kMost);
+  for (std::string& word : words) word = "-" + slug_of(word) + "-";
+  return words;
+}
+
+std::string topic_condition(const std::vector<std::string>& words) {
+  if (words.empty()) return "0";
+  const std::vector<std::string> each(
+      words.size(), "instr('-'||substr(e.file_path,8,length(e.file_path)-10)||'-',?)>0");
+  return "(e.file_path LIKE 'topics/%.md' AND (" + joined(each, " OR ") + "))";
+}
+
+// Fills the places of condition() and the limit behind it.
+void bind_filter(Query& query, int place, const MemoryFilter& filter) {
+  for (const auto& [scope, key] : filter.scopes) {
+    query.bind(place++, to_word(scope));
+    query.bind(place++, key);
+  }
+  if (filter.durability) query.bind(place++, to_word(*filter.durability));
+  query.bind(place, filter.limit);
+}
+
+std::vector<MemoryCandidate> hits_of(Query& query, float factor) {
+  std::vector<MemoryCandidate> hits;
+  while (query.next()) {
+    hits.push_back({.entry = entry_in(query),
+                    .rank = hits.size() + 1,
+                    .score = factor * static_cast<float>(query.real(kScoreColumn))});
+  }
+  return hits;
+}
+
+bool has_column(Database& database, std::string_view name) {
+  return database.number("SELECT 1 FROM pragma_table_info('entries') WHERE name = ?", name)
+      .has_value();
+}
+
+// Another process may do the same at the same time.
+void add_column(Database& database, const std::string& name) {
+  if (has_column(database, name)) return;
+  try {
+    database.run_script("ALTER TABLE entries ADD COLUMN " + name + " TEXT NOT NULL DEFAULT ''");
+  } catch (const SqliteError&) {
+    if (!has_column(database, name)) throw;
+  }
+}
+
+}  // namespace
+
+MemoryIndex::MemoryIndex(const std::filesystem::path& path) {
+  std::error_code error;
+  std::filesystem::create_directories(path.parent_path(), error);
+  if (error) throw memory_file_failed("create index directory", path.parent_path(), error);
+  try {
+    database_.emplace(path);
+    make_tables();
+  } catch (const SqliteError& error) {
+    if (!error.damaged()) throw;
+    database_.reset();
+    set_aside(path, error.what());
+    for (const char* part : {"-wal", "-shm"}) std::filesystem::remove(path.string() + part);
+    database_.emplace(path);
+    make_tables();
+  }
+}
+
+void MemoryIndex::make_tables() {
+  Database& database = *database_;
+  database.run_script(std::string(kTables));
+  add_column(database, "scope_key");
+  add_column(database, "file_path");
+  database.run_script(std::string(kUpkeep));
+  constexpr std::string_view kSet = "INSERT OR REPLACE INTO meta(key, value) VALUES(?, ?)";
+  const auto built =
+      database.number("SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'fts_built_version'");
+  if (built.value_or(0) < kVersion) {
+    database.run("INSERT INTO entries_fts(entries_fts) VALUES('rebuild')");
+    database.run(kSet, "fts_built_version", std::to_string(kVersion));
+  }
+  database.run(kSet, "schema_version", std::to_string(kVersion));
+}
+
+bool MemoryIndex::covers(const MemorySnapshot& snapshot) {
+  Query versions(*database_,
+                 "SELECT path, version FROM indexed_files WHERE scope=? AND scope_key=?");
+  for (const auto& scope : snapshot) {
+    versions.bind_all(to_word(scope->scope), scope->key);
+    std::size_t known = 0;
+    for (; versions.next(); ++known) {
+      const auto file = scope->files.find(versions.text(0));
+      if (file == scope->files.end() || file->second->version != versions.text(1)) return false;
+    }
+    if (known != scope->files.size()) return false;
+  }
+  return true;
+}
+
+std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
+  if (!all && covers(snapshot)) return 0;
+  Database& database = *database_;
+  Transaction transaction(database);
+  const std::string now = to_rfc3339_milliseconds(std::chrono::system_clock::now());
+  std::int64_t changes = 0;
+  std::set<std::string> gone;
+  Query known_files(database,
+                    "SELECT path, version FROM indexed_files WHERE scope=? AND scope_key=? "
+                    "UNION SELECT file_path, '' FROM entries WHERE scope=? AND scope_key=? "
+                    "ORDER BY version DESC");
+  Query known_entries(database,
+                      "SELECT id FROM entries WHERE scope=? AND scope_key=? AND file_path=?");
+  // Only what differs is written, so that the number of changes is right.
+  Query put(database, R"(
+    INSERT INTO entries(id, scope, scope_key, file_path, title, text, durability, pinned, tags,
+      source, created_at, updated_at, superseded_by, superseded_at, content_hash, indexed_at)
+    VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16)
+    ON CONFLICT(id) DO UPDATE SET scope=?2, scope_key=?3, file_path=?4, title=?5, text=?6,
+      durability=?7, pinned=?8, tags=?9, source=?10, created_at=?11, updated_at=?12,
+      superseded_by=?13, superseded_at=?14, content_hash=?15, indexed_at=?16
+    WHERE ?17 OR content_hash<>?15 OR scope_key<>?3 OR file_path<>?4 OR scope<>?2)");
+
+  for (const auto& scope : snapshot) {
+    const std::string_view name = to_word(scope->scope);
+    std::map<std::string, std::string> old;
+    known_files.bind_all(name, scope->key, name, scope->key);
+    while (known_files.next()) old.emplace(known_files.text(0), known_files.text(1));
+
+    std::vector<std::pair<std::string, std::string>> left;  // entries and the files they have left
+    const auto note_entries = [&](const std::string& file, const std::set<std::string_view>& kept) {
+      known_entries.bind_all(name, scope->key, file);
+      while (known_entries.next()) {
+        if (std::string id = known_entries.text(0); !kept.contains(id)) left.emplace_back(id, file);
+      }
+    };
+    for (const auto& [path, file] : scope->files) {
+      const auto version = old.extract(path);
+      if (!all && version && version.mapped() == file->version) continue;
+      std::set<std::string_view> ids;
+      for (const auto& located : file->entries) ids.insert(located.entry.id);
+      note_entries(path, ids);
+      for (const auto& [entry, unused] : file->entries) {
+        put.bind_all(entry.id, name, scope->key, path, entry.title, entry.text,
+                     to_word(entry.durability), entry.pinned,
+                     joined(entry.tags, std::string_view(&kBetween, 1)), entry.source,
+                     entry.created_at, entry.updated_at, entry.superseded_by, entry.superseded_at,
+                     short_hash(write_record(entry)), now, all);
+        put.next();
+        changes += database.changes();
+      }
+    }
+    for (const auto& [path, version] : old) {
+      note_entries(path, {});
+      database.run("DELETE FROM indexed_files WHERE scope=? AND scope_key=? AND path=?", name,
+                   scope->key, path);
+    }
+    for (const auto& [id, path] : left) {
+      // It may have moved to another file meanwhile.
+      const auto deleted =
+          database.run("DELETE FROM entries WHERE id=? AND scope=? AND scope_key=? AND file_path=?",
+                       id, name, scope->key, path);
+      if (deleted > 0) gone.insert(id);
+      changes += deleted;
+    }
+  }
+  // Any change of an entry has marked its file as unread. So the versions come last.
+  for (const auto& scope : snapshot) {
+    for (const auto& [path, file] : scope->files) {
+      database.run(
+          "INSERT OR REPLACE INTO indexed_files(scope, scope_key, path, version) "
+          "VALUES(?, ?, ?, ?)",
+          to_word(scope->scope), scope->key, path, file->version);
+    }
+  }
+  for (const std::string& id : gone) {
+    database.run(
+        "DELETE FROM embeddings WHERE entry_id=?1 AND NOT EXISTS "
+        "(SELECT 1 FROM entries WHERE id=?1)",
+        id);
+  }
+  if (all) database.run("INSERT INTO entries_fts(entries_fts) VALUES('rebuild')");
+  transaction.commit();
+  return static_cast<std::size_t>(changes);
+}
+
+CandidatePools MemoryIndex::find(std::string_view query, const MemoryFilter& filter) {
+  CandidatePools pools{
+      .general = find_general(query, "1", filter),
+      .rules = find_general(query, std::string(kIsRule), filter),
+      .preferred = find_general(query, "e.scope IN ('project','assistant')", filter)};
+  add_topics(query, filter, pools);
+  return pools;
+}
+
+MemoryIndex::Hits MemoryIndex::find_general(std::string_view query, const std::string& extra,
+                                            const MemoryFilter& filter) {
+  constexpr std::size_t kMostTokens = 24, kShortest = 2, kIndexed = 3;
+  const auto terms = query_terms(query);
+  if (terms.empty() || filter.scopes.empty()) return {};
+  const std::string where = condition(filter) + " AND " + extra;
+  const auto is_indexed = [](const auto& term) { return count_characters(term) >= kIndexed; };
+  Hits hits = std::ranges::all_of(terms, is_indexed) ? find_words(terms, where, filter)
+                                                     : find_parts(terms, " AND ", where, filter);
+  if (hits.empty() && terms.size() > 1) hits = find_parts(terms, " OR ", where, filter);
+  if (!hits.empty()) return hits;
+  auto tokens = query_tokens(query);
+  std::erase_if(tokens, [](const auto& token) { return count_characters(token) < kShortest; });
+  if (tokens.size() > kMostTokens) tokens.resize(kMostTokens);
+  if (tokens.empty() || tokens == terms) return {};
+  return find_parts(tokens, " OR ", where, filter);
+}
+
+MemoryIndex::Hits MemoryIndex::find_words(const std::vector<std::string>& terms,
+                                          const std::string& where, const MemoryFilter& filter) {
+  // In quotes no term is taken for an operator.
+  std::string match;
+  for (const std::string& term : terms) {
+    if (!match.empty()) match += " AND ";
+    match += '"';
+    for (const char c : term) match += c == '"' ? std::string(2, c) : std::string(1, c);
+    match += '"';
+  }
+  Query query(*database_, "SELECT " + std::string(kColumns) +
+                              ", bm25(entries_fts, 8, 4, 3) AS rank " +
+                              "FROM entries e JOIN entries_fts ON entries_fts.rowid = e.rowid " +
+                              "WHERE entries_fts MATCH ? AND " + where +
+                              " ORDER BY rank, e.pinned DESC, e.id LIMIT ?");
+  query.bind(1, match);
+  bind_filter(query, 2, filter);
+  return hits_of(query, -1);
+}
+
+MemoryIndex::Hits MemoryIndex::find_parts(const std::vector<std::string>& terms,
+                                          std::string_view between, const std::string& where,
+                                          const MemoryFilter& filter) {
+  std::vector<std::string> scores, matches;
+  for (std::size_t at = 1; at <= terms.size(); ++at) {
+    const auto like = [&](const std::string& column) {
+      return "e." + column + " LIKE ?" + std::to_string(at) + " ESCAPE '\\'";
+    };
+    const std::string title = like("title"), text = like("text"), tags = like("tags");
+    matches.push_back("(" + title + " OR " + text + " OR " + tags + ")");
+    scores.push_back("(3.0*(" + title + ")+(" + text + ")+0.5*(" + tags + "))");
+  }
+  Query query(*database_, "SELECT " + std::string(kColumns) + ", (" + joined(scores, "+") + ")/" +
+                              std::to_string(3 * terms.size()) + " AS relevance FROM entries e " +
+                              "WHERE (" + joined(matches, between) + ") AND " + where +
+                              " ORDER BY relevance DESC, e.pinned DESC, e.updated_at DESC, e.id" +
+                              " LIMIT ?");
+  int place = 0;
+  for (const std::string& term : terms) {
+    std::string pattern = "%";
+    for (const char c : term) {
+      if (c == '%' || c == '_' || c == '\\') pattern += '\\';
+      pattern += c;
+    }
+    query.bind(++place, pattern + "%");
+  }
+  bind_filter(query, place + 1, filter);
+  return hits_of(query, 1);
+}
+
+std::optional<std::string> MemoryIndex::note(std::string_view name) {
+  Query query(*database_, "SELECT value FROM meta WHERE key = ?", name);
+  return query.next() ? std::optional(query.text(0)) : std::nullopt;
+}
+
+void MemoryIndex::set_note(std::string_view name, const std::optional<std::string>& text) {
+  if (text) {
+    database_->run("INSERT OR REPLACE INTO meta(key, value) VALUES(?, ?)", name, *text);
+  } else {
+    database_->run("DELETE FROM meta WHERE key = ?", name);
+  }
+}
+
+std::vector<MemoryIndex::Unembedded> MemoryIndex::unembedded(const std::string& model,
+                                                             const std::string& fingerprint,
+                                                             const std::string& after,
+                                                             std::size_t limit) {
+  if (note(kFingerprint) != fingerprint) {
+    Transaction transaction(*database_);
+    database_->run("DELETE FROM embeddings");
+    set_note(kFingerprint, fingerprint);
+    transaction.commit();
+  }
+  std::vector<Unembedded> entries;
+  Query query(*database_,
+              "SELECT e.id, e.content_hash, e.text FROM entries e "
+              "LEFT JOIN embeddings m ON m.entry_id = e.id AND m.model = ? "
+              "WHERE e.superseded_by IS NULL AND e.superseded_at IS NULL AND e.id > ? "
+              "AND (m.entry_id IS NULL OR m.content_hash <> e.content_hash) ORDER BY e.id LIMIT ?",
+              model, after, limit);
+  while (query.next()) entries.push_back({query.text(0), query.text(1), query.text(2)});
+  return entries;
+}
+
+bool MemoryIndex::add_vectors(const std::string& model, const std::string& fingerprint,
+                              const std::vector<std::pair<Unembedded, std::vector<float>>>& all) {
+  Transaction transaction(*database_);
+  if (note(kFingerprint) != fingerprint) return false;
+  const std::string now = to_rfc3339_milliseconds(std::chrono::system_clock::now());
+  Query put(*database_,
+            "INSERT OR REPLACE INTO embeddings(entry_id, model, content_hash, dimensions, vector, "
+            "updated_at) SELECT ?1, ?2, ?3, ?4, ?5, ?6 "
+            "WHERE EXISTS (SELECT 1 FROM entries WHERE id = ?1 AND content_hash = ?3)");
+  for (const auto& [entry, vector] : all) {
+    put.bind_all(entry.id, model, entry.content_hash, vector.size(),
+                 std::as_bytes(std::span(vector)), now);
+    put.next();
+  }
+  transaction.commit();
+  return true;
+}
+
+MemoryIndex::Similar MemoryIndex::find_similar(std::string_view text, const Meaning& meaning,
+                                               const MemoryFilter& filter,
+                                               const std::set<std::string>& known) {
+  constexpr float kLeast = 0.15F;
+  Similar found;
+  if (filter.scopes.empty()) return found;
+  const auto topics = topic_words(text);
+  Query query(*database_, "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
+                              ",0), (e.scope IN ('project','assistant') OR " +
+                              topic_condition(topics) + "), m.vector FROM embeddings m " +
+                              "JOIN entries e ON e.id = m.entry_id AND " +
+                              "e.content_hash = m.content_hash WHERE m.model = ? AND " +
+                              "m.dimensions = ? AND length(m.vector) = 4 * m.dimensions AND " +
+                              "(SELECT value FROM meta WHERE key = 'embedding_fingerprint') = ? " +
+                              "AND " + condition(filter) + " LIMIT ?");
+  int place = 0;
+  for (const std::string& word : topics) query.bind(++place, word);
+  query.bind(++place, meaning.model);
+  query.bind(++place, meaning.vector.size());
+  query.bind(++place, meaning.fingerprint);
+  MemoryFilter all = filter;
+  all.limit = std::numeric_limits<std::int32_t>::max();
+  bind_filter(query, place + 1, all);
+
+  // The best of each pool; entries are read only when they get a place.
+  std::vector<float> vector(meaning.vector.size());
+  const auto add = [&](Hits& hits, float score) {
+    const auto after =
+        std::ranges::upper_bound(hits, score, std::greater(), &MemoryCandidate::score);
+    if (hits.size() == filter.limit && after == hits.end()) return;
+    hits.insert(after, {.entry = entry_in(query), .score = score});
+    if (hits.size() > filter.limit) hits.pop_back();
+  };
+  while (query.next()) {
+    std::memcpy(vector.data(), query.bytes(kScoreColumn + 2).data(), vector.size() * sizeof(float));
+    const float score = cosine_similarity(meaning.vector, vector);
+    if (!std::isfinite(score)) continue;
+    const std::string id = query.text(0);
+    if (score >= kLeast || known.contains(id)) found.vectors[id] = vector;
+    if (score < kLeast) continue;
+    if (query.integer(kScoreColumn) != 0) add(found.pools.rules, score);
+    if (query.integer(kScoreColumn + 1) != 0) add(found.pools.preferred, score);
+    add(found.pools.general, score);
+  }
+  std::set<std::string> wanted = known;
+  for (auto* pool : {&found.pools.general, &found.pools.rules, &found.pools.preferred}) {
+    std::uint64_t rank = 0;
+    for (MemoryCandidate& hit : *pool) {
+      hit.rank = ++rank;
+      wanted.insert(hit.entry.id);
+    }
+  }
+  std::erase_if(found.vectors, [&](const auto& vector) { return !wanted.contains(vector.first); });
+  return found;
+}
+
+// What lies in a file whose name has a word of the query, wherever else that word is.
+void MemoryIndex::add_topics(std::string_view text, const MemoryFilter& filter,
+                             CandidatePools& pools) {
+  const auto words = topic_words(text);
+  if (words.empty() || filter.scopes.empty()) return;
+  Query query(*database_,
+              "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
+                  ",0) AS rule FROM entries e WHERE " + topic_condition(words) + " AND " +
+                  condition(filter) +
+                  " ORDER BY rule DESC, e.pinned DESC, e.updated_at DESC, e.id LIMIT ?");
+  int place = 0;
+  for (const std::string& word : words) query.bind(++place, word);
+  bind_filter(query, place + 1, filter);
+  const auto add = [](Hits& hits, const MemoryCandidate& hit) {
+    const auto is_same = [&](const auto& other) { return other.entry.id == hit.entry.id; };
+    if (std::ranges::none_of(hits, is_same)) hits.push_back(hit);
+  };
+  for (std::uint64_t rank = 1; query.next(); ++rank) {
+    const MemoryCandidate hit{entry_in(query), rank, 1.0F};
+    if (query.integer(kScoreColumn) != 0) add(pools.rules, hit);
+    add(pools.preferred, hit);
+  }
+}
+
+}  // namespace brask

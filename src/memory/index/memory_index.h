@@ -1,0 +1,82 @@
+// MemoryIndex: a database that finds memories by words, made from their Markdown files. Whoever
+// deletes it loses nothing.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/sqlite/database.h"
+#include "memory/files/scope_files.h"
+#include "memory/search/ranking.h"
+
+namespace brask {
+
+// What a search looks through.
+struct MemoryFilter {
+  std::vector<std::pair<MemoryScope, std::string>> scopes;  // with their keys
+  std::optional<MemoryDurability> durability;
+  bool include_superseded = false;
+  std::size_t limit = 20;
+};
+
+// For one task at a time, like its database.
+class MemoryIndex {
+ public:
+  // Opens the file, or makes it. One that is damaged is put aside and made anew.
+  explicit MemoryIndex(const std::filesystem::path& path);
+
+  // Brings the index in line with the files. `all` reads also what hasn't changed. Gives the
+  // number of entries that are new, other or gone.
+  std::size_t update(const MemorySnapshot& snapshot, bool all = false);
+
+  CandidatePools find(std::string_view query, const MemoryFilter& filter);
+
+  // What entries mean is kept as vectors. Those of one service at a time: the fingerprint of
+  // another one empties the table.
+  struct Unembedded {
+    std::string id;
+    std::string content_hash;
+    std::string text;
+  };
+  // Entries without a vector of the model, in the order of their ids from `after` on.
+  std::vector<Unembedded> unembedded(const std::string& model, const std::string& fingerprint,
+                                     const std::string& after, std::size_t limit);
+  // Vectors of entries that have changed meanwhile are left out. False when somebody else uses
+  // another service by now.
+  bool add_vectors(const std::string& model, const std::string& fingerprint,
+                   const std::vector<std::pair<Unembedded, std::vector<float>>>& vectors);
+
+  struct Meaning {
+    std::string model;
+    std::string fingerprint;
+    std::vector<float> vector;
+  };
+  struct Similar {
+    CandidatePools pools;
+    MemoryVectors vectors;  // of these, and of `known`
+  };
+  Similar find_similar(std::string_view query, const Meaning& meaning, const MemoryFilter& filter,
+                       const std::set<std::string>& known);
+
+  // What the last consolidation has done, as its commit tells.
+  std::optional<std::string> note(std::string_view name);
+  void set_note(std::string_view name, const std::optional<std::string>& text);
+
+ private:
+  using Hits = std::vector<MemoryCandidate>;
+
+  void make_tables();
+  bool covers(const MemorySnapshot& snapshot);
+  Hits find_words(const std::vector<std::string>& terms, const std::string& where,
+                  const MemoryFilter& filter);
+  Hits find_parts(const std::vector<std::string>& terms, std::string_view joined,
+                  const std::string& where, const MemoryFilter& filter);
+  Hits find_general(std::string_view query, const std::string& where, const MemoryFilter& filter);
+  void add_topics(std::string_view query, const MemoryFilter& filter, CandidatePools& pools);
+
+  std::optional<Database> database_;
+};
+
+}  // namespace brask

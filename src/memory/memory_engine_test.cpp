@@ -1,0 +1,216 @@
+#include "memory/memory_engine.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/net/test_server.h"
+#include "memory/memory_tools.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class MemoryTest : public testing::Test {
+ protected:
+  static std::vector<std::string> texts(const MemorySearchResponse& found) {
+    std::vector<std::string> texts;
+    for (const auto& hit : found.hits) texts.push_back(hit.entry.text);
+    return texts;
+  }
+  std::vector<std::string> find(const std::string& query) {
+    return texts(memory.search({.query = query}));
+  }
+  std::string file(const std::string& name) {
+    return read_file(workspace / ".brask/memory" / name).value_or("");
+  }
+
+  TemporaryDirectory directory;
+  const std::filesystem::path workspace = directory.path() / "shop";
+  const StorageRoots roots = StorageRoots::from_user_root(directory.path());
+  MemoryEngine engine{roots};
+  const MemoryView memory =
+      engine.view(engine.roots_for({.workspace = workspace, .session_id = "s1"}));
+};
+
+TEST_F(MemoryTest, AnotherEngineFindsWhatWasRemembered) {
+  memory.remember({.text = "We deploy  the shop on Fridays.", .tags = {"Deploy", "deploy "}});
+  memory.remember({.text = "Colours: dark", .scope = MemoryScope::global});
+  EXPECT_THAT(file("MEMORY.md"), HasSubstr(" — We deploy the shop on Fridays. <!-- brask:{"));
+
+  MemoryEngine later(roots);
+  const auto here = later.view(later.roots_for({.workspace = workspace}));
+  EXPECT_THAT(texts(here.search({.query = "when to deploy?"})),
+              ElementsAre("We deploy the shop on Fridays."));
+  const auto elsewhere = later.view(later.roots_for({.workspace = directory.path() / "other"}));
+  EXPECT_THAT(texts(elsewhere.search({.query = "deploy"})), IsEmpty());
+  EXPECT_THAT(texts(elsewhere.search({.query = "dark colours"})), ElementsAre("Colours: dark"));
+}
+
+TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
+  const std::string id = memory.remember({.text = "The build needs Node 18."}).id;
+  EXPECT_THAT(find("Node"), ElementsAre("The build needs Node 18."));
+  std::string text = file("MEMORY.md");
+  text.replace(text.find("Node 18"), 7, "Node 22");
+  text += "\r\nMy own notes\r\n- a list\n* By hand <!-- brask:{\"id\":\"mine\"} -->\n\n\nend";
+  std::ofstream(workspace / ".brask/memory/MEMORY.md") << text;
+
+  EXPECT_THAT(find("Node"), ElementsAre("The build needs Node 22."));
+  EXPECT_THAT(find("hand"), ElementsAre("By hand"));
+  memory.update(id, {.pinned = true});
+  EXPECT_TRUE(memory.forget("mine"));
+  EXPECT_THAT(file("MEMORY.md"), HasSubstr("\r\nMy own notes\r\n- a list\n\n\nend"));
+  EXPECT_THAT(find("hand"), IsEmpty());
+}
+
+TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
+  memory.remember({.text = "Tests run with ctest."});
+  EXPECT_THAT(find("ctest"), ElementsAre("Tests run with ctest."));
+  const auto index = roots.product_home_dir / "memory/.index/memory2.sqlite3";
+  for (const std::string rubbish : {"", "not a database, and longer than a header would be"}) {
+    for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(index.string() + part);
+    std::ofstream(index) << rubbish;
+    MemoryEngine later(roots);
+    const auto view = later.view(later.roots_for({.workspace = workspace}));
+    EXPECT_THAT(texts(view.search({.query = "ctest"})), ElementsAre("Tests run with ctest."));
+  }
+}
+
+TEST_F(MemoryTest, ANewEntryReplacesAnOlderOneThatStaysAsHistory) {
+  const auto old = memory.remember({.text = "The server is in Rome.", .topic = "Server Places"});
+  const auto now = memory.remember({.text = "The server is in Oslo.", .supersedes = old.id});
+  EXPECT_THAT(file("topics/server-places.md"), HasSubstr("Oslo"));
+  EXPECT_THAT(find("server"), ElementsAre("The server is in Oslo."));
+  EXPECT_THAT(texts(memory.search({.query = "server Rome", .include_superseded = true})),
+              ElementsAre("The server is in Rome.", "The server is in Oslo."));
+  EXPECT_EQ(failure_of([&] { memory.update(old.id, {.text = "x"}); }),
+            "Memory entry " + old.id + " was superseded by " + now.id +
+                "; edit the current entry instead");
+
+  // Also when only the new one says so, as after a crash in between.
+  std::string text = file("topics/server-places.md");
+  const auto mark = text.find("\"superseded_by\":\"");
+  text.replace(mark, text.find(',', mark) - mark, "\"superseded_by\":null");
+  const auto moment = text.find("\"superseded_at\":\"");
+  text.replace(moment, text.find('}', moment) - moment, "\"superseded_at\":null");
+  std::ofstream(workspace / ".brask/memory/topics/server-places.md") << text;
+  EXPECT_THAT(find("server"), ElementsAre("The server is in Oslo."));
+}
+
+TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
+  std::filesystem::create_directories(workspace);
+  std::ofstream(workspace / "AGENTS.md")
+      << "# Rules\n- Never push to main\n- [ ] a task to do\n"
+         "```\n- not a rule at all\n```\n* Use tabs in Makefiles\n";
+  EXPECT_EQ(memory.consolidate(MemoryScope::project).summary,
+            "project: 0 merged, 0 pruned, 2 imported, 0 already known");
+  const auto all = memory.list(std::nullopt, false).entries;
+  ASSERT_EQ(all.size(), 2U);
+  EXPECT_THAT(failure_of([&] { memory.update(all[0].id, {.pinned = true}); }),
+              HasSubstr("read-only because it comes from AGENTS.md"));
+  EXPECT_TRUE(memory.forget(all[0].id));
+  EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
+  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
+}
+
+TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
+  // A workspace of the user's own, with changes of all kinds in it.
+  const auto root = workspace / ".brask/memory";
+  std::filesystem::create_directories(root);
+  std::ofstream(root / "notes.txt") << "mine";
+  memory.remember({.text = "The build of the shop needs Node 20 and npm 10", .pinned = true});
+  memory.remember({.text = "The build of the shop needs Node 20 and npm"});
+  memory.remember({.text = "The build of the shop needs Node 20 and npm 10 and yarn too"});
+  memory.remember({.text = "The build of the shop never needs Node"});
+  const std::string before = file("MEMORY.md");
+
+  const auto done = memory.consolidate(MemoryScope::project);
+  EXPECT_EQ(done.summary, "project: 1 merged, 0 pruned, 0 imported, 0 already known");
+  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 3U);
+  const auto diff = memory.consolidation_diff(std::nullopt);
+  ASSERT_TRUE(diff);
+  ASSERT_EQ(diff->files.size(), 1U);
+  EXPECT_THAT(diff->files[0].diff, HasSubstr("+- "));
+
+  std::ofstream(root / "notes.txt") << "mine, changed";
+  EXPECT_EQ(memory.roll_back_consolidation(diff->commit_id.substr(0, 10)).restored_files, 1U);
+  EXPECT_EQ(file("MEMORY.md"), before);
+  EXPECT_EQ(file("notes.txt"), "mine, changed");
+  EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
+}
+
+TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
+  // Texts about animals lie in one direction, all others in another.
+  const auto embed = [](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      const Json body = parse_json(request.substr(request.find("\r\n\r\n")));
+      JsonArray data;
+      for (const Json& text : *body["input"].array()) {
+        const bool animal = text.text()->find_first_of("cd") == 0;
+        data.push_back({{"embedding", animal ? JsonArray{1, 0} : JsonArray{0, 1}}});
+      }
+      client.answer(write_json({{"data", data}}));
+    }
+  };
+  std::optional<TestServer> server(embed);
+  memory.remember({.text = "cats sleep all day long"});
+  engine.embeddings.change(
+      {.enabled = true, .endpoint = server->url(""), .model = "small", .api_key = "k"});
+  memory.remember({.text = "the shop opens at nine"});
+  memory.reindex();
+  const auto found = memory.search({.query = "dogs"});
+  ASSERT_EQ(found.hits.size(), 1U);
+  EXPECT_EQ(found.hits[0].entry.text, "cats sleep all day long");
+  EXPECT_EQ(found.hits[0].matched_by, MemoryMatchKind::semantic);
+
+  server.reset();
+  const auto without = memory.search({.query = "cats"});
+  EXPECT_EQ(without.hits.size(), 1U);
+  EXPECT_THAT(without.degraded.value_or(""), HasSubstr("semantic retrieval degraded"));
+}
+
+TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {
+  memory.remember({.text = "数据库使用SQLite存储", .topic = "storage"});
+  memory.remember({.text = "Paths hold 100%_done \"marks\""});
+  EXPECT_THAT(find("数据"), ElementsAre("数据库使用SQLite存储"));
+  EXPECT_THAT(find("100%_done"), ElementsAre("Paths hold 100%_done \"marks\""));
+  EXPECT_THAT(find("\"marks\" OR x"), ElementsAre("Paths hold 100%_done \"marks\""));
+  EXPECT_THAT(find("what about storage"), ElementsAre("数据库使用SQLite存储"));  // by its topic
+  EXPECT_THAT(failure_of([&] { find("  "); }), HasSubstr("requires a non-empty query"));
+}
+
+TEST_F(MemoryTest, ToolsTakeWhatModelsWriteAndSayWhatIsWrong) {
+  const auto call = [&](std::string_view tool, Json arguments) {
+    return call_memory_tool(memory, tool, std::move(arguments));
+  };
+  const Json first = call("memory_remember", R"( {"content": "Money is stored in whole cents"} )");
+  EXPECT_EQ(first["entry"]["scope"], Json("project"));
+  const Json again = call("memory_remember", {{"fact", "Money is stored in whole cents always"},
+                                              {"scope", " Workspace "}});
+  EXPECT_EQ(again["near_duplicate_warning"]["existingId"], first["entry"]["id"]);
+  const Json found =
+      call("memory_search", {{"query", "cents"}, {"top_k", 1}, {"scopes", JsonArray{"workspace"}}});
+  EXPECT_EQ(found["hits"].array()->size(), 1U);
+  EXPECT_EQ(call("memory_forget", {{"id", "none"}})["forgotten"], Json(false));
+
+  const std::vector<std::pair<Json, std::string>> wrong{
+      {{{"query", "x"}, {"limit", 0}}, "limit must be between 1 and 50"},
+      {{{"query", "x"}, {"limit", 8.0}}, "limit must be an integer"},
+      {{{"query", " "}}, "missing required string argument: query"},
+      {{{"query", "x"}, {"scope", "moon"}}, "unknown memory scope: moon"},
+      {{{"queries", "x"}}, "unknown memory tool argument: queries (use singular"},
+      {Json("[1]"), "must be a JSON object"}};
+  for (const auto& [arguments, text] : wrong) {
+    EXPECT_THAT(failure_of([&] { call("memory_search", arguments); }), HasSubstr(text));
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,201 @@
+#include "memory/memory_extension.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "memory/memory_tools.h"
+#include "memory/records/words.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kHeader = R"(## Brask Persistent Memory (Memory 2.0)
+
+You have access to Brask's persistent Markdown memory across global and workspace/assistant scopes via MCP/built-in tools:
+- Call `memory_search` before guessing user preferences, prior decisions, infrastructure setup, or historical context.
+- Call `memory_remember` to persist durable preferences, decisions, or facts that will matter in future sessions (never store secrets or credentials).
+- Call `memory_forget` when the user asks to forget an entry or when a remembered fact is obsolete.
+)";
+constexpr std::string_view kRecalled = "### Relevant Recalled Memories";
+
+// Turns that begin with these lines are made by a program, not by a person.
+constexpr std::array<std::string_view, 5> kNotices{
+    "[Brask Background Job Failed]", "[Brask Background Job Update]",
+    "[Brask Background Job Completed]", "[Brask Background Job Cancelled]",
+    "[Brask Super-Agent Delegation Delivery]"};
+
+constexpr std::array<std::string_view, 65> kStopWords{
+    "about",   "ahead",  "and",    "are",   "can",  "continue", "could",  "did",  "does", "for",
+    "from",    "good",   "got",    "how",   "it",   "know",     "now",    "okay", "our",  "please",
+    "proceed", "remind", "sounds", "sure",  "tell", "thank",    "thanks", "that", "the",  "then",
+    "this",    "was",    "what",   "which", "with", "would",    "yes",    "you",  "your", "好的",
+    "可以",    "谢谢",   "继续",   "收到",  "明白", "这个",     "那个",   "我们", "你们", "现在",
+    "一下",    "什么",   "怎么",   "如何",  "帮我", "看看",     "请问",   "需要", "相关", "问题",
+    "处理",    "之前",   "上次",   "还是",  "然后"};
+
+bool is_cjk_pair(std::string_view token) {
+  const auto characters = characters_of(token);
+  return characters.size() == 2 && std::ranges::all_of(characters, is_cjk);
+}
+
+// What a message is about, in at most 16 words.
+std::vector<std::string> terms_of(std::string_view message) {
+  constexpr std::size_t kRead = 512, kMost = 16;
+  std::vector<std::string> terms;
+  for (std::string& token : tokens_of(first_characters(message, kRead))) {
+    const auto characters = characters_of(token);
+    const std::size_t needed = std::ranges::any_of(characters, is_cjk) ? 2 : 3;
+    const auto telling =
+        static_cast<std::size_t>(std::ranges::count_if(characters, is_alphanumeric));
+    if (telling < needed || std::ranges::find(kStopWords, token) != kStopWords.end()) continue;
+    terms.push_back(std::move(token));
+    if (terms.size() == kMost) break;
+  }
+  return terms;
+}
+
+std::string label(const MemoryEntry& entry) {
+  std::string scope(to_word(entry.scope));
+  scope[0] = to_upper(scope[0]);
+  return "- [" + scope + "] ";
+}
+
+// Whether an entry has to do with the terms, not only with one common word.
+bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
+  std::string text = entry.title + " " + entry.text;
+  for (const std::string& tag : entry.tags) text += " " + tag;
+  const Tokens tokens = tokens_of(text);
+  std::size_t matches = 0;
+  bool whole_word = false;
+  for (const std::string& term : terms) {
+    if (!std::ranges::binary_search(tokens, term)) continue;
+    ++matches;
+    whole_word |= !is_cjk_pair(term);
+  }
+  if (matches < std::min<std::size_t>(terms.size(), 2)) return false;
+  return matches >= 3 || whole_word || std::ranges::count_if(terms, is_cjk_pair) <= 2;
+}
+
+// Where the memories of a session are.
+MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id) {
+  const std::filesystem::path workspace = config.workdir;
+  const auto root = trim(config.metadata_value("assistant_root"));
+  const std::string flag = config.metadata_value("is_assistant_workspace");
+  MemoryEngine::Place place{.session_id = session_id};
+  if (!root.empty()) place.assistant = root;
+  const auto inside = [&] {
+    std::error_code error;
+    const auto path = std::filesystem::relative(workspace, *place.assistant, error);
+    return !error && !path.empty() && *path.begin() != "..";
+  };
+  if (equal_ignoring_case(trim(flag), "true") || (place.assistant && inside())) {
+    if (!place.assistant) place.assistant = workspace;
+  } else {
+    place.workspace = workspace;
+  }
+  return place;
+}
+
+class MemoryExtension final : public KernelExtension {
+ public:
+  explicit MemoryExtension(MemoryEngine& engine) : engine_(engine) {}
+
+  std::string_view id() const override { return "brask-memory2"; }
+
+  void on_mount(ExtensionMountCtx& session) override {
+    roots_ = engine_.roots_for(place_of(session.config, session.session_id));
+    session.tools = memory_tools(
+        [&engine = engine_, roots = roots_](const ToolCtx&) { return engine.view(roots); });
+  }
+
+  void before_turn(BeforeTurnCtx& turn) override {
+    const std::string_view said = trim_start(turn.input);
+    const std::string_view first = trim_end(said.substr(0, said.find('\n')));
+    if (std::ranges::find(kNotices, first) != kNotices.end()) return;
+    try {
+      // A session that goes on after a restart has been told already.
+      const bool first_turn = !started_ && turn.turn_number <= 1;
+      started_ = true;
+      std::string reminder = first_turn ? introduce(turn.input) : remind(turn.input);
+      if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
+    } catch (const Failure& failure) {
+      log_warning("memory", "recall unavailable: " + std::string(failure.what()));
+    }
+  }
+
+ private:
+  // What matters most, and what fits the first message.
+  std::string introduce(const std::string& message) {
+    constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
+    constexpr std::chrono::seconds kPatience(5);
+    const MemoryView memory = engine_.view(roots_);
+    const MemorySummary summary = summarize_memories(memory.snapshot(), kSummary);
+    told_.insert(summary.ids.begin(), summary.ids.end());
+    terms_ = terms_of(message);
+
+    std::string recalled;
+    if (!is_blank(message)) {
+      const auto found =
+          within(kPatience, [&] { return memory.search({.query = message, .limit = kHits}); });
+      for (const auto& hit : found.value_or(MemorySearchResponse()).hits) {
+        if (!told_.insert(hit.entry.id).second) continue;
+        recalled += label(hit.entry) + hit.entry.title + ": " +
+                    cut_characters(one_line(hit.entry.text), kLongest) + "\n";
+      }
+    }
+    if (summary.empty() && recalled.empty()) return "";
+    std::string text(kHeader);
+    if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";
+    if (!recalled.empty()) text += "\n" + std::string(kRecalled) + "\n" + recalled;
+    return text;
+  }
+
+  // At most two that fit the new message and weren't told yet.
+  std::string remind(const std::string& message) {
+    constexpr std::size_t kHits = 16, kMost = 2, kLongestTitle = 80, kLongest = 284;
+    const auto terms = terms_of(message);
+    if (terms.empty()) return "";
+    const MemoryView memory = engine_.view(roots_);
+    MemorySnapshot snapshot = memory.snapshot();
+    if (terms == terms_ && snapshot == seen_) return "";
+    std::string query;
+    for (const std::string& term : terms) query += term + " ";
+    const auto found = memory.search({.query = query, .limit = kHits});
+    terms_ = terms;
+    seen_ = std::move(snapshot);
+    std::string text;
+    std::size_t count = 0;
+    for (const MemorySearchHit& hit : found.hits) {
+      if (count == kMost) break;
+      const MemoryEntry& entry = hit.entry;
+      if (told_.contains(entry.id) || !fits(entry, terms)) continue;
+      told_.insert(entry.id);
+      ++count;
+      text += cut_bytes(
+          "\n" + label(entry) + cut_bytes(entry.title, kLongestTitle) + ": " + one_line(entry.text),
+          kLongest);
+    }
+    return text.empty() ? text : std::string(kRecalled) + text + "\n";
+  }
+
+  MemoryEngine& engine_;
+  MemoryRoots roots_;
+  bool started_ = false;
+  std::set<std::string> told_;  // entries that the model has read
+  std::vector<std::string> terms_;
+  MemorySnapshot seen_;
+};
+
+}  // namespace
+
+std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine) {
+  return std::make_shared<MemoryExtension>(engine);
+}
+
+}  // namespace brask

@@ -1,0 +1,20 @@
+// The tools with which agents search, remember and forget.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "agent/turn/tool_set.h"
+#include "memory/memory_engine.h"
+
+namespace brask {
+
+// Runs one of them: "memory_search", "memory_remember" or "memory_forget". Models and other
+// agents write arguments in several ways; what can be understood is taken. Throws Failure.
+Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments);
+
+// All three for agents of ours, as deferred tools. `memory` gives the memories of the session that
+// calls.
+std::vector<ToolSet::Tool> memory_tools(std::function<MemoryView(const ToolCtx&)> memory);
+
+}  // namespace brask

@@ -1,0 +1,254 @@
+#include "memory/records/words.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/text/ascii.h"
+#include "base/text/lower_case.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "search/text/character_set.h"
+
+namespace brask {
+
+namespace {
+
+const search::CharacterSet& letters_and_digits() {
+  static const search::CharacterSet all = [] {
+    search::CharacterSet all;
+    for (const auto* name : {"Alphabetic", "Nd", "Nl", "No"}) {
+      all.add(search::unicode_property(name).value());
+    }
+    return all;
+  }();
+  return all;
+}
+
+std::string to_text(std::u32string_view characters) {
+  std::string text;
+  for (const char32_t c : characters) append_utf8(text, c);
+  return text;
+}
+
+void add_once(std::vector<std::string>& all, std::string text) {
+  if (std::ranges::find(all, text) == all.end()) all.push_back(std::move(text));
+}
+
+// Pieces between white space, without the punctuation around them.
+std::vector<std::string> pieces_of(std::string_view query) {
+  std::vector<std::string> pieces;
+  const std::string line = one_line(query);
+  for (std::size_t at = 0; at < line.size();) {
+    const std::size_t end = std::min(line.find(' ', at), line.size());
+    std::u32string piece = characters_of(std::string_view(line).substr(at, end - at));
+    while (!piece.empty() && !is_alphanumeric(piece.back())) piece.pop_back();
+    const auto first = std::ranges::find_if(piece, is_alphanumeric);
+    if (first != piece.end()) pieces.push_back(to_text(piece.substr(first - piece.begin())));
+    at = end + 1;
+  }
+  return pieces;
+}
+
+}  // namespace
+
+bool is_cjk(char32_t c) {
+  constexpr std::array<std::pair<char32_t, char32_t>, 6> kRanges{{{0x3040, 0x30FF},
+                                                                  {0x3400, 0x4DBF},
+                                                                  {0x4E00, 0x9FFF},
+                                                                  {0xAC00, 0xD7AF},
+                                                                  {0xF900, 0xFAFF},
+                                                                  {0x20000, 0x2A6DF}}};
+  return std::ranges::any_of(
+      kRanges, [c](const auto& range) { return range.first <= c && c <= range.second; });
+}
+
+bool is_alphanumeric(char32_t c) {
+  if (c < 0x80) return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+  return is_cjk(c) || letters_and_digits().contains(c);
+}
+
+Tokens tokens_of(std::string_view text) {
+  Tokens tokens;
+  std::u32string word, run;
+  const auto end_word = [&] {
+    if (!word.empty()) tokens.push_back(lower_case(to_text(word)));
+    word.clear();
+  };
+  const auto end_run = [&] {
+    if (!run.empty()) tokens.push_back(to_text(run));
+    for (std::size_t at = 0; at + 1 < run.size(); ++at) {
+      tokens.push_back(to_text(std::u32string_view(run).substr(at, 2)));
+    }
+    run.clear();
+  };
+  for (const char32_t c : characters_of(text)) {
+    if (is_cjk(c)) {
+      end_word();
+      run += c;
+    } else {
+      end_run();
+      if (is_alphanumeric(c) || c == '-' || c == '_') {
+        word += c;
+      } else {
+        end_word();
+      }
+    }
+  }
+  end_word();
+  end_run();
+  std::ranges::sort(tokens);
+  tokens.erase(std::ranges::unique(tokens).begin(), tokens.end());
+  return tokens;
+}
+
+float token_similarity(const Tokens& a, const Tokens& b) {
+  if (a.empty() || b.empty()) return 0;
+  std::size_t shared = 0;
+  for (auto left = a.begin(), right = b.begin(); left != a.end() && right != b.end();) {
+    if (const int order = left->compare(*right); order == 0) {
+      ++shared, ++left, ++right;
+    } else {
+      ++(order < 0 ? left : right);
+    }
+  }
+  const auto common = static_cast<float>(shared);
+  const auto [smaller, larger] = std::minmax({a.size(), b.size()});
+  const float jaccard = common / static_cast<float>(a.size() + b.size() - shared);
+  // One that says the same and a little more counts as the same.
+  constexpr std::size_t kFewest = 3;
+  const bool comparable = shared >= kFewest && 2 * smaller >= larger;
+  const float overlap = comparable ? common / static_cast<float>(smaller) : 0;
+  return std::min(std::max(jaccard, overlap), 1.0F);
+}
+
+bool says_it_already(const Tokens& known, const Tokens& text, float least) {
+  if (token_similarity(known, text) < least) return false;
+  if (std::ranges::includes(known, text)) return true;
+  std::vector<std::string_view> shared;
+  std::ranges::set_intersection(known, text, std::back_inserter(shared));
+  const auto all = known.size() + text.size() - shared.size();
+  return static_cast<float>(shared.size()) / static_cast<float>(all) >= least;
+}
+
+float cosine_similarity(std::span<const float> a, std::span<const float> b) {
+  if (a.size() != b.size() || a.empty()) return 0;
+  float product = 0, a_squares = 0, b_squares = 0;
+  for (std::size_t at = 0; at < a.size(); ++at) {
+    product += a[at] * b[at];
+    a_squares += a[at] * a[at];
+    b_squares += b[at] * b[at];
+  }
+  constexpr float kNothing = std::numeric_limits<float>::epsilon();
+  if (a_squares <= kNothing || b_squares <= kNothing) return 0;
+  return std::clamp(product / (std::sqrt(a_squares) * std::sqrt(b_squares)), -1.0F, 1.0F);
+}
+
+std::vector<std::string> query_terms(std::string_view query) {
+  std::vector<std::string> terms;
+  for (std::string& piece : pieces_of(query)) add_once(terms, std::move(piece));
+  return terms;
+}
+
+std::vector<std::string> query_tokens(std::string_view query) {
+  std::vector<std::string> tokens;
+  for (const std::string& piece : pieces_of(query)) {
+    for (std::string& token : tokens_of(piece)) {
+      if (std::ranges::any_of(characters_of(token), is_alphanumeric)) {
+        add_once(tokens, std::move(token));
+      }
+    }
+  }
+  return tokens.empty() ? tokens_of(query) : tokens;
+}
+
+std::string one_line(std::string_view text) {
+  std::string line;
+  line.reserve(text.size());
+  for (text = trim(text); !text.empty(); text = trim_start(text)) {
+    if (!line.empty()) line += ' ';
+    // Trimming knows the white space of all scripts.
+    std::size_t end = 1;
+    while (end < text.size() && trim_start(text.substr(end)).size() == text.size() - end) ++end;
+    line += text.substr(0, end);
+    text.remove_prefix(end);
+  }
+  return line;
+}
+
+std::string cut_characters(std::string_view text, std::size_t most, std::string_view end) {
+  if (count_characters(text) <= most) return std::string(text);
+  const std::size_t taken = count_characters(end);
+  if (most < taken) return std::string(first_characters(end, most));
+  return std::string(first_characters(text, most - taken)) + std::string(end);
+}
+
+std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end) {
+  if (text.size() <= most) return std::string(text);
+  if (end.size() > most) return cut_bytes(end, most, "");
+  std::size_t cut = most - end.size();
+  while (cut > 0 && (text[cut] & 0xC0) == 0x80) --cut;
+  return std::string(text.substr(0, cut)) + std::string(end);
+}
+
+std::string title_of(std::string_view text) {
+  constexpr std::size_t kLongest = 72;
+  const std::string line = one_line(text);
+  if (line.empty()) return "Memory";
+  std::size_t end = line.size();
+  for (const std::string_view stop : {".", "!", "?", "。", "！", "？"}) {
+    if (const std::size_t at = line.find(stop); at != line.npos)
+      end = std::min(end, at + stop.size());
+  }
+  return cut_characters(trim(std::string_view(line).substr(0, end)), kLongest);
+}
+
+std::string slug_of(std::string_view text) {
+  constexpr std::size_t kLongest = 64, kHash = 8;
+  std::string slug;
+  std::size_t characters = 0;
+  bool apart = false;
+  for (const char32_t c : characters_of(text)) {
+    if (!is_cjk(c) && (c >= 0x80 || !is_alphanumeric(c))) {
+      apart = true;
+      continue;
+    }
+    if (apart && !slug.empty()) slug += '-', ++characters;
+    apart = false;
+    if (characters >= kLongest) break;
+    append_utf8(slug, c < 0x80 ? static_cast<char32_t>(to_lower(static_cast<char>(c))) : c);
+    ++characters;
+  }
+  while (slug.ends_with('-')) slug.pop_back();
+  if (slug.empty()) return "topic-" + short_hash(text, kHash);
+  if (is_device_name(slug)) return "topic-" + slug + "-" + short_hash(text, kHash);
+  return slug;
+}
+
+bool is_device_name(std::string_view name) {
+  name = name.substr(0, name.find('.'));
+  while (name.ends_with(' ')) name.remove_suffix(1);
+  std::string lower = to_lower(name);
+  if (lower.size() == 4 && (lower.starts_with("com") || lower.starts_with("lpt"))) {
+    return lower[3] >= '1' && lower[3] <= '9';
+  }
+  constexpr std::array<std::string_view, 7> kNames{"con",    "prn",     "aux",   "nul",
+                                                   "conin$", "conout$", "clock$"};
+  return std::ranges::find(kNames, lower) != kNames.end();
+}
+
+std::string short_hash(std::string_view bytes, std::size_t digits) {
+  return to_hex(sha256(bytes)).substr(0, digits);
+}
+
+std::string masked(std::string_view secret) {
+  constexpr std::size_t kHiddenWhole = 8;
+  if (secret.empty()) return "";
+  if (count_characters(secret) <= kHiddenWhole) return "••••••••";
+  return std::string(first_characters(secret, 2)) + "…" + std::string(last_characters(secret, 4));
+}
+
+}  // namespace brask

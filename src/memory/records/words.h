@@ -1,0 +1,58 @@
+// Memories as words: what is compared when two may say the same, and what a search looks for.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace brask {
+
+// In order, each once. Words are in lower case and may hold "-" and "_". Scripts that are written
+// without blanks between words give whole runs, and all their pairs of characters.
+using Tokens = std::vector<std::string>;
+Tokens tokens_of(std::string_view text);
+
+// How much two texts have in common, from 0 to 1.
+float token_similarity(const Tokens& a, const Tokens& b);
+
+// Whether a text makes another one superfluous. It has to say all of it, unless nearly every word
+// is the same: "needs Node 20" says less than "needs Node 20 and npm".
+bool says_it_already(const Tokens& known, const Tokens& text, float least);
+
+// From -1 to 1. 0 when they can't be compared.
+float cosine_similarity(std::span<const float> a, std::span<const float> b);
+
+// What stands between blanks in a query, without punctuation around it, each once.
+std::vector<std::string> query_terms(std::string_view query);
+// The same in smaller parts, for a search that may find more.
+std::vector<std::string> query_tokens(std::string_view query);
+
+// In one line, with single blanks.
+std::string one_line(std::string_view text);
+
+// At most that many characters, or bytes, `end` included when something was cut off.
+std::string cut_characters(std::string_view text, std::size_t most, std::string_view end = "…");
+std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end = "…");
+
+// The first sentence, at most 72 characters of it.
+std::string title_of(std::string_view text);
+
+// A name for a file: "hello-world".
+std::string slug_of(std::string_view text);
+
+// Whether other systems keep that name for a device, such as "con" or "aux.txt".
+bool is_device_name(std::string_view file_name);
+
+// Chinese, Japanese and Korean.
+bool is_cjk(char32_t character);
+// Letters and digits of all scripts.
+bool is_alphanumeric(char32_t character);
+
+// The first `digits` hexadecimal digits of the SHA-256.
+std::string short_hash(std::string_view bytes, std::size_t digits = 64);
+
+// "sk…cdef", as a key is shown.
+std::string masked(std::string_view secret);
+
+}  // namespace brask

@@ -1,0 +1,98 @@
+// ChatTest: a conversation with a scripted model, in a workspace of its own.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "model_server.h"
+#include "running_daemon.h"
+
+namespace brask {
+
+struct ChatTest : testing::Test {
+  ModelServer model;
+  TemporaryDirectory files;  // outlive the daemon
+  std::optional<RunningDaemon> daemon;
+  const std::filesystem::path workspace = files / "project";
+  std::string session;
+  int turns = 0;
+
+  ChatTest() {
+    std::filesystem::create_directories(workspace);
+    start();
+    use_model(128'000);
+    const Json created = daemon->result(
+        "create_session", {{"workspacePath", workspace.string()}, {"sessionName", "Chat"}});
+    session = created["sessionId"].text().value();
+  }
+
+  void use_model(std::uint64_t context_window) {
+    daemon->result("set_config", {{"path", "ai.models"},
+                                  {"value", JsonArray{{{"id", "m1"},
+                                                       {"name", "Model one"},
+                                                       {"provider", "openai"},
+                                                       {"model_name", "coder-2"},
+                                                       {"base_url", model.url()},
+                                                       {"api_key", "secret-key"},
+                                                       {"context_window", context_window},
+                                                       {"enabled", true}}}}});
+  }
+
+  // Again, after it has died.
+  void start() {
+    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                                      {"BRASK_HOME_DIR", files / "home"}});
+  }
+
+  std::string ask(const std::string& text) {
+    const std::string turn = "turn-" + std::to_string(++turns);
+    EXPECT_EQ(
+        daemon->result("start_dialog_turn", {{"sessionId", session},
+                                             {"turnId", turn},
+                                             {"userInput", text},
+                                             {"workspacePath", workspace.string()}})["message"],
+        "Dialog turn started (brask-kernel)");
+    return turn;
+  }
+
+  // Doesn't wait for the answer: what follows may be told before it.
+  void allow(const std::string& call) {
+    daemon->call("confirm_tool_execution", {{"toolCallId", call}});
+  }
+
+  void write(const std::string& name, const std::string& text) {
+    std::ofstream(workspace / name) << text;
+  }
+
+  // The messages of a request to the model, as "role: text".
+  static std::vector<std::string> messages(const ServedRequest& request) {
+    std::vector<std::string> all;
+    const Json body = request.body();
+    for (const Json& message : *body["messages"].array()) {
+      all.push_back(std::string(message["role"].text().value_or("")) + ": " +
+                    std::string(message["content"].text().value_or("")));
+    }
+    return all;
+  }
+
+  // All text that the application would show for a turn, until its last event.
+  std::string shown_until(std::string_view last) {
+    std::string shown;
+    for (;;) {
+      const Json line = daemon->next();
+      if (line.is_null()) return shown + " (the daemon is gone)";
+      const auto name = line["params"]["event"].text();
+      const Json& payload = line["params"]["payload"];
+      if (name == "agentic://text-chunk") shown += payload["text"].text().value_or("");
+      if (name == "agentic://model-round-attempt-superseded") shown.clear();
+      if (name == last) return shown;
+    }
+  }
+};
+
+}  // namespace brask

@@ -1,0 +1,121 @@
+// The user's MCP servers, from the settings to a conversation.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "base/files/read_file.h"
+#include "base/text/lines.h"
+#include "model_server.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+struct McpTest : testing::Test {
+  const TemporaryDirectory files;
+  const std::string diary = files / "diary";
+  RunningDaemon daemon;
+
+  Json add_server(const std::string& id, const std::string& options, Json request = {}) {
+    request["serverId"] = id;
+    request["command"] = "sh";
+    request["args"] = JsonArray{"-c", "python3 " STAND_INS "/mcp_server/mcp_server.py --diary '" +
+                                          diary + "' " + options + "; exit 0"};
+    return daemon.result("add_mcp_server", request);
+  }
+
+  int running() const {
+    int count = 0;
+    std::error_code gone;
+    for (const auto& process : std::filesystem::directory_iterator("/proc", gone)) {
+      std::ifstream file(process.path() / "cmdline");
+      const std::string line(std::istreambuf_iterator<char>(file), {});
+      count += line.find(diary) != line.npos;
+    }
+    return count;
+  }
+  bool soon_none_runs() const {
+    for (const auto end = after(std::chrono::seconds(10)); Clock::now() < end;) {
+      if (running() == 0) return true;
+      sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+  }
+};
+
+TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
+  ModelServer model;
+  daemon.result("set_config", {{"path", "ai.models"},
+                               {"value", JsonArray{{{"id", "m1"},
+                                                    {"name", "Model one"},
+                                                    {"provider", "openai"},
+                                                    {"model_name", "coder-2"},
+                                                    {"base_url", model.url()},
+                                                    {"api_key", "secret-key"},
+                                                    {"context_window", 128'000},
+                                                    {"enabled", true}}}}});
+  EXPECT_EQ(add_server("my box", "")["status"], "Uninitialized");
+  daemon.result("start_mcp_server", {{"serverId", "my box"}});
+  EXPECT_EQ(daemon.result("get_mcp_server_status", {{"serverId", "my box"}}), "Connected");
+
+  const std::string workspace = files / "project";
+  std::filesystem::create_directories(workspace);
+  const Json session = daemon.result(
+      "create_session", {{"workspacePath", workspace}, {"sessionName", "Chat"}})["sessionId"];
+  const char* const tool = "mcp__my_box__ask_user";
+  model.reply(tool_call("call_1", "GetToolSpec", {{"names", JsonArray{tool}}}));
+  model.reply(tool_call("call_2", "CallDeferredTool",
+                        {{"name", tool}, {"arguments", {{"text", "Red or blue?"}}}}));
+  model.reply(text({"Blue."}));
+  daemon.result("start_dialog_turn", {{"sessionId", session},
+                                      {"turnId", "t1"},
+                                      {"userInput", "Which colour?"},
+                                      {"workspacePath", workspace}});
+
+  daemon.event("agentic://tool-confirmation-required");
+  daemon.call("confirm_tool_execution", {{"toolCallId", "call_2"}});
+  const Json question = daemon.event("backend-event-mcpinteractionrequest");
+  EXPECT_EQ(question["params"]["message"], "Red or blue?");
+  daemon.call("submit_mcp_interaction_response", {{"interactionId", question["interactionId"]},
+                                                  {"approve", true},
+                                                  {"result", {{"colour", "blue"}}}});
+  daemon.event("agentic://dialog-turn-completed");
+
+  EXPECT_THAT(write_json(model.request().body()["tools"]), HasSubstr(tool));
+  EXPECT_THAT(model.request().bytes, HasSubstr("[MCP my box] Asks the user."));
+  EXPECT_THAT(model.request().bytes, HasSubstr("blue"));
+}
+
+TEST_F(McpTest, StartsFewServersAtOnceAndLeavesNone) {
+  for (const char* id : {"a", "b", "c", "d", "e"})
+    add_server(id, "--slow 0.5", {{"autoStart", true}});
+  daemon.result("initialize_mcp_servers");
+  int starting = 0;
+  int most = 0;
+  const std::string notes = read_file(diary).value_or("");
+  for (const std::string_view note : split_lines(notes)) {
+    starting += note == "begins" ? 1 : -1;
+    most = std::max(most, starting);
+  }
+  EXPECT_EQ(most, 4);
+  EXPECT_EQ(running(), 10);  // each has a shell
+  ::kill(daemon.id(), SIGKILL);
+  daemon.wait();
+  EXPECT_TRUE(soon_none_runs());
+}
+
+TEST_F(McpTest, EndsServersWithTheDaemon) {
+  add_server("a", "");
+  daemon.result("start_mcp_server", {{"serverId", "a"}});
+  EXPECT_EQ(running(), 2);
+  daemon.close_input();
+  EXPECT_TRUE(daemon.wait().success());
+  EXPECT_EQ(running(), 0);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,138 @@
+// Prompts that wait behind a running turn.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "chat_fixture.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct QueuesTest : ChatTest {
+  // A turn that goes on until its command is allowed.
+  void keep_busy(const std::string& call) {
+    model.reply(tool_call(call, "ExecCommand", {{"command", "true"}, {"description", "Wait"}}));
+    ask("Work");
+    model.request();
+    daemon->event("agentic://tool-confirmation-required");
+  }
+
+  Json enqueue(const std::string& text, const std::string& mode = "queue") {
+    return daemon->result("brask_turn_enqueue_or_steer",
+                          {{"sessionId", session}, {"content", text}, {"mode", mode}});
+  }
+
+  std::vector<std::string> statuses() {
+    std::vector<std::string> all;
+    const Json prompts = daemon->result("brask_turn_queue_list", {{"sessionId", session}});
+    for (const Json& it : *prompts.array()) {
+      all.push_back(std::string(*it["content"].text()) + " " + std::string(*it["status"].text()));
+    }
+    return all;
+  }
+
+  // What was last said in the next requests to the model.
+  std::vector<std::string> said(int requests) {
+    std::vector<std::string> said;
+    while (requests-- > 0) said.push_back(messages(model.request()).back());
+    return said;
+  }
+
+  void die_and_start() {
+    ::kill(daemon->id(), SIGKILL);
+    daemon->wait();
+    start();
+  }
+};
+
+TEST_F(QueuesTest, PromptsRunOneByOneAlsoAfterACrash) {
+  keep_busy("call_1");
+  for (const char* text : {"one", "two", "three"}) EXPECT_EQ(enqueue(text)["status"], "pending");
+  for (int i = 0; i < 4; ++i) model.reply(text({"Yes."}));
+  allow("call_1");
+  model.request();  // with the output of the command
+  EXPECT_THAT(said(3), ElementsAre("user: one", "user: two", "user: three"));
+  while (daemon->event("agentic://dialog-turn-completed").is_null()) {
+  }
+
+  keep_busy("call_2");
+  enqueue("four");
+  const Json dropped = enqueue("never");
+  enqueue("five");
+  EXPECT_EQ(daemon->result("brask_turn_queue_cancel", {{"messageId", dropped["id"]}}), true);
+  die_and_start();
+  EXPECT_THAT(statuses(), ElementsAre("one dispatched", "two dispatched", "three dispatched",
+                                      "four pending", "five pending"));
+  for (int i = 0; i < 3; ++i) model.reply(text({"Yes."}));
+  ask("Go on");
+  EXPECT_THAT(said(3), ElementsAre("user: Go on", "user: four", "user: five"));
+}
+
+TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
+  keep_busy("call_1");
+  EXPECT_EQ(enqueue("Look left", "steer")["status"], "dispatched");
+  const Json waiting = enqueue("Look right");
+  EXPECT_EQ(daemon->result("brask_turn_queue_set_mode",
+                           {{"messageId", waiting["id"]}, {"mode", "steer"}})["status"],
+            "dispatched");
+  model.reply(text({"Yes."}));
+  allow("call_1");
+  const auto seen = messages(model.request());
+  EXPECT_THAT(std::vector(seen.end() - 2, seen.end()),
+              ElementsAre("user: Look left", "user: Look right"));
+  daemon->event("agentic://dialog-turn-completed");
+
+  // Too late for that turn.
+  model.reply(text({"Yes."}));
+  EXPECT_EQ(enqueue("Look up", "steer")["status"], "dispatched");
+  EXPECT_THAT(said(1), ElementsAre("user: Look up"));
+  daemon->event("agentic://dialog-turn-completed");
+
+  // What the running turn hasn't got to yet is there after a crash.
+  keep_busy("call_2");
+  enqueue("Look down", "steer");
+  die_and_start();
+  model.reply(text({"Yes."}));
+  ask("Go on");
+  const auto later = messages(model.request());
+  EXPECT_THAT(std::vector(later.end() - 2, later.end()),
+              ElementsAre("user: Look down", "user: Go on"));
+  EXPECT_EQ(model.requests(), 5u);
+}
+
+TEST_F(QueuesTest, MessagesCanBeSortedAndBroughtForward) {
+  const auto manage = [&](const std::string& action, Json::Members more) {
+    Json request = {{"sessionId", session}, {"action", action}};
+    for (const auto& [name, value] : more) request[name] = value;
+    return daemon->result("manage_dialog_queue", request);
+  };
+  const auto submit = [&](const std::string& id) {
+    return manage("submit", {{"message", {{"turnId", id}, {"content", "say " + id}}}});
+  };
+  const auto waiting = [](const Json& queue) {
+    std::string ids;
+    for (const Json& item : *queue["items"].array()) ids += *item["turnId"].text();
+    return ids;
+  };
+  keep_busy("call_1");
+  for (const char* id : {"a", "b", "c"}) EXPECT_EQ(submit(id)["receipt"]["status"], "queued");
+  EXPECT_EQ(submit("a")["used"], 3);
+  EXPECT_EQ(waiting(manage("reorder", {{"turnId", "c"}, {"beforeTurnId", "a"}})), "cab");
+  EXPECT_EQ(manage("reorder", {{"turnId", "c"}, {"expectedRevision", 1}}), Json());  // refused
+  EXPECT_EQ(waiting(manage("cancel", {{"turnId", "a"}})), "cb");
+
+  // The running turn makes way.
+  for (int i = 0; i < 2; ++i) model.reply(text({"Yes."}));
+  const Json promoted = manage("promote", {{"turnId", "b"}, {"interruptActive", true}});
+  EXPECT_EQ(waiting(promoted), "bc");
+  EXPECT_THAT(said(2), ElementsAre("user: say b", "user: say c"));
+  EXPECT_EQ(manage("get", {{"turnId", "b"}})["receipt"]["status"], "started");
+  EXPECT_THAT(waiting(manage("list", {})), IsEmpty());
+}
+
+}  // namespace
+}  // namespace brask

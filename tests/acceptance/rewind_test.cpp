@@ -1,0 +1,209 @@
+// Taking a conversation back to one of its turns, with the files of its workspace.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <random>
+
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "model_server.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+// Three turns have each written a file and changed another.
+class RewindTest : public testing::Test {
+ protected:
+  RewindTest() {
+    work.write(".gitignore", "ignored\n");
+    work.write("notes", "0");
+    work.commit();
+    work.write("ignored", "mine");
+    start();
+    daemon->result("set_config", {{"path", "ai.models"},
+                                  {"value", JsonArray{{{"id", "m1"},
+                                                       {"name", "Model one"},
+                                                       {"provider", "openai"},
+                                                       {"model_name", "coder-2"},
+                                                       {"base_url", model.url()},
+                                                       {"api_key", "secret-key"},
+                                                       {"context_window", 128'000},
+                                                       {"enabled", true}}}}});
+    session = daemon
+                  ->result("create_session", {{"workspacePath", work.path().string()},
+                                              {"sessionName", "Chat"}})["sessionId"]
+                  .text()
+                  .value();
+    daemon->result(
+        "set_session_permission_mode",
+        {{"sessionId", session}, {"workspacePath", work.path().string()}, {"mode", "full_access"}});
+    for (const std::string turn : {"1", "2", "3"}) {
+      const auto write = [&](const std::string& name) {
+        return ScriptedCall{name + turn, "Write", {{"path", name}, {"content", turn}}};
+      };
+      model.reply(tool_calls({write("notes"), write("new/" + turn)}));
+      model.reply(text({"Done " + turn}));
+      ask(turn);
+      daemon->result("save_session_turn",
+                     {{"workspacePath", work.path().string()},
+                      {"turnData",
+                       {{"sessionId", session},
+                        {"turnId", turn},
+                        {"turnIndex", std::stoi(turn) - 1},
+                        {"status", "completed"},
+                        {"userMessage", {{"id", "u" + turn}, {"content", "Do " + turn}}},
+                        {"modelRounds", JsonArray()}}}});
+    }
+    while (model.requests() > 0 && given < 6) {
+      model.request();
+      ++given;
+    }
+  }
+
+  void start() {
+    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                                      {"BRASK_HOME_DIR", files / "home"}});
+  }
+  void kill() {
+    ::kill(daemon->id(), SIGKILL);
+    daemon->wait();
+  }
+
+  void ask(const std::string& turn) {
+    daemon->result("start_dialog_turn", {{"sessionId", session},
+                                         {"turnId", turn},
+                                         {"userInput", "Do " + turn},
+                                         {"workspacePath", work.path().string()}});
+    daemon->event("agentic://dialog-turn-completed");
+  }
+
+  // What the user has said, as the model is told the next time.
+  std::vector<std::string> told() {
+    model.reply(text({"Yes"}));
+    ask("next");
+    const Json body = model.request().body();
+    std::vector<std::string> all;
+    for (const Json& message : *body["messages"].array()) {
+      if (message["role"] == "user") all.emplace_back(message["content"].text().value_or(""));
+    }
+    return all;
+  }
+
+  std::string shown() {
+    std::string turns;
+    const Json restored =
+        daemon->result("restore_session_with_turns",
+                       {{"sessionId", session}, {"workspacePath", work.path().string()}});
+    for (const Json& turn : *restored["turns"].array()) turns += *turn["turnId"].text();
+    return turns;
+  }
+
+  std::string on_disk() const {
+    std::string all;
+    for (const char* name : {"notes", "ignored", "new/1", "new/2", "new/3"}) {
+      all += read_file(work / name).value_or("-");
+    }
+    return all;
+  }
+
+  const Json rewind_to_2() const {
+    return {{"sessionId", session},
+            {"workspacePath", work.path().string()},
+            {"targetTurnId", "2"},
+            {"workspaceScope", "conversationAndWorkspace"}};
+  }
+
+  ModelServer model;
+  const TestRepository work;
+  const TemporaryDirectory files;  // outlive the daemon
+  std::optional<RunningDaemon> daemon;
+  std::string session;
+  int given = 0;
+};
+
+TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
+  ASSERT_EQ(on_disk(), "3mine123");
+  const Json listed = daemon->result("get_turn_checkpoints", {{"sessionId", session}});
+  EXPECT_EQ(listed["checkpoints"].array()->size(), 6u);
+
+  const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
+  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3"}));
+  EXPECT_EQ(done["restoredFiles"], JsonArray{"notes"});
+  EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
+  EXPECT_EQ(on_disk(), "1mine1--");
+  EXPECT_EQ(shown(), "1");
+
+  kill();
+  start();
+  EXPECT_EQ(shown(), "1");
+  EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
+
+  daemon->result("delete_session",
+                 {{"sessionId", session}, {"workspacePath", work.path().string()}});
+  EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+}
+
+TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {
+  const auto roll_back = [&] {
+    return daemon->answer(daemon->call("rollback_session_to_turn", rewind_to_2()));
+  };
+  work.write("notes", "user's");
+  EXPECT_EQ(roll_back()["error"]["message"], "File 'notes' changed since its recorded snapshot");
+  EXPECT_EQ(on_disk(), "user'smine123");
+  EXPECT_EQ(shown(), "123");
+
+  work.write("notes", "3");
+  work.write("new/user", "x");
+  const Json done = roll_back()["result"];
+  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3"}));
+  EXPECT_EQ(on_disk(), "1mine1--");
+  EXPECT_EQ(read_file(work / "new/user"), "x");
+  EXPECT_EQ(shown(), "1");
+  const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};
+  EXPECT_EQ(daemon->result("get_session_turns", of_session), JsonArray{0});
+  EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
+}
+
+// Whenever it dies, either all has happened or nothing.
+TEST_F(RewindTest, IsNeverHalfDone) {
+  kill();
+  const fs::path copies = files / "copies";
+  const auto copy = [](const fs::path& from, const fs::path& to) {
+    fs::remove_all(to);
+    fs::create_directories(to.parent_path());
+    fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+  };
+  copy(work.path(), copies / "work");
+  copy(files / "data", copies / "data");
+  copy(files / "home", copies / "home");
+  std::mt19937 random(std::random_device{}());
+  std::map<std::string, int> outcomes;
+  for (int i = 0; i < 4; ++i) {
+    copy(copies / "work", work.path());
+    copy(copies / "data", files / "data");
+    copy(copies / "home", files / "home");
+    start();
+    daemon->result("ping");
+    daemon->call(i % 2 ? "rewind_session_to_turn" : "rollback_session_to_turn", rewind_to_2());
+    sleep_for(std::chrono::microseconds(random() % 600'000));
+    kill();
+    start();
+    ++outcomes[on_disk() + " " + shown() + " " + std::to_string(told().size())];
+    kill();
+    EXPECT_TRUE(!fs::exists(files / "data/rollback-transactions") ||
+                fs::is_empty(files / "data/rollback-transactions"));
+  }
+  for (const auto& [outcome, count] : outcomes) {
+    EXPECT_THAT(outcome, testing::AnyOf("3mine123 123 4", "1mine1-- 1 2")) << count << " times";
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -36,6 +36,7 @@
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
 #include "models/providers/search_settings.h"
+#include "sessions/catalog/catalog_commands.h"
 #include "sessions/session_commands.h"
 #include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
@@ -103,7 +104,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
-  add_session_commands(router, services.sessions, services.models, services.usage);
+  add_session_commands(router, services.sessions, services.config, services.models, services.usage);
+  add_session_catalog_commands(router, services.sessions, [&services](const std::string& id) {
+    return services.chats.active_turn(id);
+  });
   add_usage_commands(router, services.usage, services.config);
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.chats);

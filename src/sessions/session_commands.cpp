@@ -5,6 +5,8 @@
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "sessions/propose_title.h"
 #include "sessions/store/session_view.h"
 
 namespace brask {
@@ -115,7 +117,7 @@ Json restore_session_with_turns(Call& call, SessionStore& store) {
   return {{"session", restore_session(call, store)}, {"turns", to_json(turns)}};
 }
 
-// With what each has used up, if that is known.
+// With what each has used up, if that is known in time.
 Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
   const auto sessions = store.list_sessions(SessionScope::of(call));
   std::optional<std::map<std::string, SessionUsageSummary>> used;
@@ -123,7 +125,8 @@ Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
     std::vector<SessionOfWorkspace> wanted;
     for (const auto& it : sessions) wanted.push_back({it.session_id, it.workspace_id});
     try {
-      used = session_usage_summaries(*usage.records(), wanted);
+      const auto records = usage.records_within(std::chrono::milliseconds(200));
+      if (records) used = session_usage_summaries(*records, wanted);
     } catch (const std::exception& error) {
       log_warning("sessions",
                   std::string("Could not enrich session list with token usage: ") + error.what());
@@ -150,6 +153,34 @@ Json update_session_title(Call& call, SessionStore& store) {
   const std::string id = call.filled_text("sessionId", "session_id");
   return store.rename_session(id, call.text("title", "sessionName", "session_name"),
                               SessionScope::of(call));
+}
+
+// The session gets a title that tells what it is about, unless the user has given it one.
+Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& settings,
+                            const DaemonModelCatalog& models) {
+  const std::string id = call.filled_text("sessionId", "session_id");
+  const Json& params = call.params();
+  TitleRequest request{
+      .user_message = std::string(
+          deciding_text(params, {"userMessage", "user_message"}).value_or(kNewSessionTitle)),
+      .force_model = first_boolean(params, {"forceAi", "force_ai"}).value_or(false)};
+  if (const auto reply = deciding_text(params, {"assistantReply", "assistant_reply"})) {
+    request.assistant_reply = *reply;
+  }
+  if (const auto most = first_natural(params, {"maxLength", "max_length"})) {
+    request.most_characters = *most;
+  }
+  ProposedTitle title = propose_title(request, *settings.document(), models);
+  try {
+    title.text = store.suggest_title(id, title.text, SessionScope::of(call));
+  } catch (const Failure&) {
+    // The application may not have saved the session yet, and shows the title all the same.
+  }
+  call.events().emit("session_title_generated", {{"sessionId", id},
+                                                 {"title", title.text},
+                                                 {"method", title.by_model ? "ai" : "fallback"},
+                                                 {"timestamp", unix_milliseconds()}});
+  return title.text;
 }
 
 Json save_session_turn(Call& call, SessionStore& store) {
@@ -180,10 +211,61 @@ Json save_session_metadata(Call& call, SessionStore& store) {
   return {};
 }
 
+Json list_persisted_sessions(Call& call, SessionStore& store) {
+  return to_json(store.list_sessions(SessionScope::of(call)));
+}
+
+Json list_archived_sessions(Call& call, SessionStore& store) {
+  auto sessions = store.list_sessions(SessionScope::of(call));
+  std::erase_if(sessions, [](const auto& it) { return it.status != SessionStatus::archived; });
+  return to_json(sessions);
+}
+
+Json delete_persisted_session(Call& call, SessionStore& store) {
+  store.delete_session(call.filled_text("session_id", "sessionId"), SessionScope::of(call),
+                       call.events());
+  return {};
+}
+
+Json touch_session_activity(Call& call, SessionStore& store) {
+  store.touch(call.filled_text("session_id", "sessionId"), SessionScope::of(call));
+  return {};
+}
+
+Json branch(Call& call, SessionStore& store, const std::optional<std::string>& last_turn_id) {
+  const SessionMetadata session =
+      store.branch_session(call.filled_text("source_session_id", "sourceSessionId"),
+                           SessionScope::of(call), last_turn_id, call.events());
+  return {{"sessionId", session.session_id},
+          {"sessionName", session.session_name},
+          {"agentType", session.agent_type}};
+}
+
+Json fork_session(Call& call, SessionStore& store) {
+  call.filled_text("source_session_id", "sourceSessionId");  // is missed first
+  return branch(call, store, call.filled_text("source_turn_id", "sourceTurnId"));
+}
+
+Json copy_session(Call& call, SessionStore& store) { return branch(call, store, std::nullopt); }
+
+template <bool archived>
+Json set_archived(Call& call, SessionStore& store) {
+  store.set_archived(call.filled_text("session_id", "sessionId"), SessionScope::of(call), archived);
+  return {};
+}
+
+Json archive_all_sessions(Call& call, SessionStore& store) {
+  return store.archive_all(SessionScope::of(call));
+}
+
+Json delete_all_archived_sessions(Call& call, SessionStore& store) {
+  return store.delete_archived(SessionScope::of(call), call.events());
+}
+
 }  // namespace
 
-void add_session_commands(Router& router, SessionStore& store, const DaemonModelCatalog& models,
-                          TokenUsage& usage) {
+void add_session_commands(Router& router, SessionStore& store, const ConfigStore& settings,
+                          const DaemonModelCatalog& models, TokenUsage& usage) {
   router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
   const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
       {"restore_session", restore_session},
@@ -194,10 +276,22 @@ void add_session_commands(Router& router, SessionStore& store, const DaemonModel
       {"load_session_turns", load_session_turns},
       {"load_persisted_session_metadata", load_persisted_session_metadata},
       {"save_session_metadata", save_session_metadata},
+      {"list_persisted_sessions", list_persisted_sessions},
+      {"delete_persisted_session", delete_persisted_session},
+      {"touch_session_activity", touch_session_activity},
+      {"fork_session", fork_session},
+      {"copy_session", copy_session},
+      {"archive_session", set_archived<true>},
+      {"unarchive_session", set_archived<false>},
+      {"archive_all_sessions", archive_all_sessions},
+      {"list_archived_sessions", list_archived_sessions},
+      {"delete_all_archived_sessions", delete_all_archived_sessions},
   };
   for (const auto& [name, command] : commands) {
     router.add(name, [command = command, &store](Call& call) { return command(call, store); });
   }
+  router.add("generate_session_title",
+             [&](Call& call) { return generate_session_title(call, store, settings, models); });
   router.add("create_session", [&](Call& call) { return create_session(call, store, models); });
 }
 

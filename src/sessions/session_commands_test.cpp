@@ -12,7 +12,8 @@ class SessionCommands : public testing::Test {
  protected:
   SessionCommands() {
     settings.set("ai.models", JsonArray{{{"id", "m1"}}}, events);
-    add_session_commands(router, store, models, usage);
+    settings.set("app.ai_experience.enable_session_title_generation", false, events);
+    add_session_commands(router, store, settings, models, usage);
   }
 
   std::string answer(const std::string& method, const std::string& params) {
@@ -71,6 +72,8 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
   EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"),
             write_json(JsonArray{listed}));
   EXPECT_EQ(answer("update_session_title", R"({"sessionId":"s1","title":" New "})"), R"("New")");
+  EXPECT_EQ(answer("generate_session_title", R"({"sessionId":"s1","userMessage":"Hi"})"),
+            R"("New")");  // the user's own
   EXPECT_EQ(answer("delete_session", R"({"sessionId":"s1"})"), "null");
   EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"), "[]");
 }
@@ -93,6 +96,14 @@ TEST_F(SessionCommands, SayWhatIsWrongWithTheirParameters) {
       {"create_session", R"({"executionTarget":{"rootPath":" /none/such "}})",
        "Execution target worktree directory does not exist: '/none/such'"},
       {"restore_session", R"({"sessionId":" "})", "Missing 'sessionId' parameter"},
+      {"generate_session_title",
+       R"({"sessionId":"s1","maxLength":3,"userMessage":"\n # Mend the build\nplease"})",
+       R"("Mend th…")"},
+      {"generate_session_title", R"({"sessionId":"s1"})", R"("New Session")"},
+      {"fork_session", R"({"sourceSessionId":"s1"})", "Missing 'source_turn_id' parameter"},
+      {"copy_session", R"({"sourceSessionId":"s1"})", "Source session not found: 's1'"},
+      {"archive_session", R"({"sessionId":"s1"})", "Session not found: 's1'"},
+      {"delete_all_archived_sessions", "{}", "0"},
       {"restore_session", R"({"sessionId":"s1"})", "Session not found: 's1'"},
       {"load_persisted_session_metadata", R"({"sessionId":"s1"})", "null"},
       {"update_session_title", R"({"sessionId":"s1","title":" "})",

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <set>
+
+#include "base/async/wait.h"
+#include "base/files/read_file.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -45,6 +49,67 @@ TEST(Sessions, ATurnSurvivesTheDaemonsSuddenEndAndIsSettled) {
   EXPECT_EQ(round["textItems"].array()->front()["content"], Json("I'll look"));
   const Json stored = daemon.result("load_persisted_session_metadata", {{"sessionId", id}});
   EXPECT_EQ(stored["lastTurn"]["status"], Json("cancelled"));
+}
+
+// Two daemons work on the same sessions, and one of them dies again and again.
+TEST(Sessions, StayWholeWhateverHappensToOneOfTheirDaemons) {
+  const TemporaryDirectory files;
+  const std::map<std::string, std::string> environment = {{"BRASK_DATA_DIR", files / "data"},
+                                                          {"BRASK_HOME_DIR", files / "home"}};
+  constexpr int kSessions = 6;
+  RunningDaemon survivor(environment);
+  std::vector<std::string> ids;
+  for (int i = 0; i < kSessions; ++i) {
+    const Json created = survivor.result("create_session", {{"sessionName", "Plan"}});
+    ids.emplace_back(created["sessionId"].text().value());
+  }
+  // Sends requests of all kinds, and gives their ids.
+  const auto disturb = [&](RunningDaemon& daemon, const std::string& name, int from) {
+    std::set<std::string> sent;
+    for (int i = from; i < from + 8; ++i) {
+      const std::string& id = ids[static_cast<std::size_t>(i) % ids.size()];
+      sent.insert(daemon.call("update_session_title", {{"sessionId", id}, {"title", name}}));
+      sent.insert(
+          daemon.call(i % 2 == 0 ? "archive_session" : "unarchive_session", {{"sessionId", id}}));
+      const Json turn = {{"sessionId", id},
+                         {"turnId", name + std::to_string(i)},
+                         {"turnIndex", i},
+                         {"userMessage", {{"content", "Hello"}}}};
+      sent.insert(daemon.call("save_session_turn", {{"turnData", turn}}));
+    }
+    return sent;
+  };
+  for (int round = 0; round < 12; ++round) {
+    RunningDaemon victim(environment);
+    victim.result("list_sessions");
+    disturb(victim, "victim", 1000 + 8 * round);
+    auto sent = disturb(survivor, "survivor", 8 * round);
+    sleep_for(std::chrono::milliseconds(7 * round));
+    ::kill(victim.id(), SIGKILL);
+    victim.wait();
+    while (!sent.empty()) {  // they come in no order
+      const Json answer = survivor.next();
+      ASSERT_FALSE(answer.is_null());
+      if (sent.erase(std::string(answer["id"].text().value_or("")))) {
+        EXPECT_EQ(answer["error"], Json());
+      }
+    }
+  }
+
+  std::map<std::string, std::size_t> turns;
+  for (const std::string& id : ids) {
+    turns[id] = survivor.result("load_session_turns", {{"sessionId", id}}).array()->size();
+  }
+  EXPECT_EQ(survivor.result("list_persisted_sessions").array()->size(), ids.size());
+  const std::filesystem::path directory = files / "data/sessions/workspaces/default";
+  const Json index = parse_json(read_file(directory / "index.json").value());
+  EXPECT_EQ(index["sessions"].array()->size(), ids.size());
+  for (Json session : *index["sessions"].array()) {
+    const std::string id(session["sessionId"].text().value());
+    session["schema_version"] = 2;
+    EXPECT_EQ(session, parse_json(read_file(directory / id / "metadata.json").value()));
+    EXPECT_EQ(session["turnCount"], turns[id]);
+  }
 }
 
 }  // namespace

@@ -36,13 +36,14 @@ path temporary_beside(const path& target) {
 // The new content on its way to its target, removed again unless it gets there.
 class Staged {
  public:
-  Staged(const path& target, std::string_view bytes, std::optional<mode_t> mode)
+  Staged(const path& target, std::string_view bytes, std::optional<mode_t> mode,
+         bool may_be_lost = false)
       : Staged(target, mode.value_or(0666)) {
     // From here on the destructor runs, whatever is thrown.
     try {
       if (mode) check(::fchmod(file_.get(), *mode));
       write_all(file_.get(), bytes);
-      while (::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
+      while (!may_be_lost && ::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
     } catch (const std::system_error& error) {
       throw ReplaceError(Step::write, target, error.code().value());
     }
@@ -114,7 +115,8 @@ bool may_pass(int error) {
 
 void replace_file(const path& target, std::string_view bytes, ReplaceOptions options) {
   if (options.refuse_link) refuse_link(target);
-  Staged staged(target, bytes, options.mode ? options.mode : present_mode(target));
+  Staged staged(target, bytes, options.mode ? options.mode : present_mode(target),
+                options.may_be_lost);
 
   constexpr int kRetries = 5;
   auto pause = std::chrono::milliseconds(30);

@@ -35,6 +35,10 @@ struct ReplaceOptions {
   // Fail with ELOOP when the path names a symbolic link. Otherwise the file
   // takes the place of the link, and what the link named stays as it is.
   bool refuse_link = false;
+
+  // For what can be made anew, and is written often: the system decides when it gets to the
+  // disk. After a power failure, though no other, the file may be damaged.
+  bool may_be_lost = false;
 };
 
 // Gives the file `bytes` as its whole content, and makes it when it is missing;

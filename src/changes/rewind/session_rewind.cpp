@@ -110,10 +110,11 @@ Target find_target(const RewindSessionToTurnRequest& request,
 
 // The sessions of agents that have helped with these turns, and of those that have helped them.
 std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds& turns,
-                                    const std::vector<SessionMetadata>& sessions) {
+                                    const std::vector<SessionRecord>& sessions) {
   std::vector<std::string> helpers;
   const auto add_children = [&](const std::string& parent, const TurnIds* of_turns) {
-    for (const SessionMetadata& it : sessions) {
+    for (const SessionRecord& session : sessions) {
+      const SessionMetadata& it = *session;
       const auto& link = it.relationship;
       if (!link || link->kind != SessionRelationshipKind::subagent ||
           link->parent_session_id != parent || it.session_id == session_id ||

@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <utility>
 
-#include "search/index/case_fold.h"
+#include "base/text/case_fold.h"
 #include "search/index/crc32.h"
 
 namespace brask::search {

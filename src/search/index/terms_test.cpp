@@ -6,8 +6,8 @@
 #include <random>
 #include <set>
 
+#include "base/text/case_fold.h"
 #include "base/text/utf8.h"
-#include "search/index/case_fold.h"
 #include "search/index/crc32.h"
 
 namespace brask::search {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/text/case_fold.h"
 #include "base/text/utf8.h"
-#include "search/index/case_fold.h"
 
 namespace brask::search {
 

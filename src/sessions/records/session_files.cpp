@@ -5,7 +5,6 @@
 namespace brask {
 
 template struct RecordCode<StoredSessionMetadataFile>;
-template struct RecordCode<StoredSessionIndexFile>;
 template struct RecordCode<ScopeRegistry>;
 
 }  // namespace brask

@@ -1,5 +1,4 @@
-// The files that keep track of sessions: "metadata.json" of each, "index.json" of each
-// directory of sessions, and the one "scopes.json".
+// The files that keep track of sessions: "metadata.json" of each, and the one "scopes.json".
 #pragma once
 
 #include <map>
@@ -19,20 +18,6 @@ struct StoredSessionMetadataFile {
   static void fields(auto& f, auto& it) {
     f("schema_version", it.schema_version, alias("schemaVersion"));
     SessionMetadata::fields(f, it.session);
-  }
-};
-
-struct StoredSessionIndexFile {
-  std::uint32_t schema_version = kSessionFilesVersion;
-  std::uint64_t updated_at = 0;
-  std::uint64_t metadata_file_count = 0;  // with those of sessions that aren't listed
-  std::vector<SessionMetadata> sessions;
-
-  static void fields(auto& f, auto& it) {
-    f("schema_version", it.schema_version, alias("schemaVersion"));
-    f("updated_at", it.updated_at, alias("updatedAt"));
-    f("metadata_file_count", it.metadata_file_count, alias("metadataFileCount"));
-    f("sessions", it.sessions);
   }
 };
 

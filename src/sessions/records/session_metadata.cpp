@@ -103,10 +103,8 @@ bool SessionMetadata::is_unpublished_draft() const {
                       !is_nothing(review_action_state) || unread_completion || needs_user_attention;
   const bool placed =
       !is_nothing(execution_target) && std::as_const(*execution_target)["kind"].text() != "local";
-  const auto program = custom("importedFrom").text().value_or("");
   const bool derived = relationship || parent_session_id() || !custom("forkOrigin").is_null() ||
-                       !custom("externalBranchOf").is_null() ||
-                       !(program.empty() || program == "marivex");
+                       !custom("externalBranchOf").is_null() || source() != "marivex";
   return status == SessionStatus::active && session_kind == SessionKind::standard && !used &&
          !marked && !placed && !derived && has_default_title();
 }
@@ -114,6 +112,23 @@ bool SessionMetadata::is_unpublished_draft() const {
 std::optional<std::string> SessionMetadata::parent_session_id() const {
   const auto parent = relationship ? trimmed_text(relationship->parent_session_id) : std::nullopt;
   return parent ? parent : trimmed_text(custom("parentSessionId"));
+}
+
+std::optional<std::string> SessionMetadata::catalog_parent_id() const {
+  if (relationship && relationship->kind) {
+    using enum SessionRelationshipKind;
+    const auto kind = *relationship->kind;
+    const bool below = kind == btw || kind == review || kind == deep_review;
+    return below ? trimmed_text(relationship->parent_session_id) : std::nullopt;
+  }
+  const auto kind = custom("kind").text();
+  const bool below = kind == "review" || kind == "deep_review";
+  return below ? trimmed_text(custom("parentSessionId")) : std::nullopt;
+}
+
+std::string SessionMetadata::source() const {
+  const auto program = custom("importedFrom").text().value_or("");
+  return std::string(program.empty() ? "marivex" : program);
 }
 
 void SessionMetadata::normalize() {

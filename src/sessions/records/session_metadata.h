@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -74,6 +75,8 @@ struct SessionLastTurn {
 
 // The title of a session that has none yet.
 inline constexpr std::string_view kNewSessionTitle = "New Session";
+// That of one where the user has sent nothing but pictures.
+inline constexpr std::string_view kImageTitle = "[Image]";
 
 struct SessionMetadata {
   static constexpr bool object_only = true;
@@ -179,9 +182,17 @@ struct SessionMetadata {
   bool published_in_history() const {
     return !is_hidden_from_user_lists() && !is_unpublished_draft();
   }
+  // Whether it belongs beside the others of its workspace.
+  bool visible_in_navigation() const {
+    return status != SessionStatus::archived && published_in_history();
+  }
   // Nobody has given it a title, so one may be made from the first message.
   bool has_default_title() const;
   std::optional<std::string> parent_session_id() const;
+  // The same in lists, where only some kinds stand below their parents.
+  std::optional<std::string> catalog_parent_id() const;
+  // The program that the session comes from: "marivex" for our own.
+  std::string source() const;
 
   // Brings in line what older versions wrote: names of agents and models, titles.
   void normalize();
@@ -189,6 +200,9 @@ struct SessionMetadata {
 
 // The same of the wishes that a session is made with, which name it in several ways.
 bool allows_automatic_compaction(const Json& config);
+
+// One of many, which their readers share.
+using SessionRecord = std::shared_ptr<const SessionMetadata>;
 
 // Whether the agent of another program answers in a session, as far as its id and what is stored
 // of it tell.

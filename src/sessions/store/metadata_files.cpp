@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <system_error>
 
+#include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -35,16 +37,29 @@ std::uint64_t count_turn_files(const fs::path& turns) {
   return count;
 }
 
-// Nothing when it has to be made anew.
-std::optional<StoredSessionIndexFile> read_index(const fs::path& path) {
-  try {
-    auto index = read_json_file<StoredSessionIndexFile>(path);
-    const bool sound = index && index->schema_version == kSessionFilesVersion &&
-                       index->metadata_file_count >= index->sessions.size();
-    return sound ? std::move(index) : std::nullopt;
-  } catch (const Failure& failure) {
-    log_warning("sessions", failure.what());
-    return std::nullopt;
+// On a line of its own, two levels down.
+std::string indented(const std::string& text) {
+  std::string lines = "\n    ";
+  for (const char c : text) {
+    lines += c;
+    if (c == '\n') lines += "    ";
+  }
+  return lines;
+}
+
+// Directories of sessions that are being deleted. Nobody may find them any more.
+constexpr std::string_view kDeleted = ".deleted-";
+
+void remove_deleted(const fs::path& directory) {
+  std::vector<fs::path> deleted;
+  std::error_code error;
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->path().filename().native().starts_with(kDeleted)) deleted.push_back(entry->path());
+  }
+  for (const fs::path& session : deleted) {
+    fs::remove_all(session, error);
+    if (error) throw failure("remove session directory", session, error.message());
   }
 }
 
@@ -84,16 +99,41 @@ std::optional<SessionMetadata> MetadataFiles::read(const fs::path& directory,
   }
 }
 
-std::vector<SessionMetadata> MetadataFiles::read_all(const fs::path& directory) const {
-  std::vector<SessionMetadata> sessions;
+std::vector<MetadataFiles::Known> MetadataFiles::list(const fs::path& directory) const {
+  constexpr std::uint64_t kMostKept = 32 * 1024;  // of a file; larger ones are read each time
+  std::shared_ptr<const Listing> before;
+  {
+    const auto listings = listings_.lock();
+    if (const auto* known = listings->find(directory)) before = *known;
+  }
+  auto now = std::make_shared<Listing>();
+  std::vector<Known> sessions;
   std::error_code error;
   for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
        entry.increment(error)) {
     std::error_code ignored;
     const std::string name = entry->path().filename();
-    if (!entry->is_directory(ignored) || !is_utf8(name) || is_collab_session_id(name)) continue;
+    if (!entry->is_directory(ignored) || !is_utf8(name) || is_collab_session_id(name) ||
+        name.starts_with(kDeleted)) {
+      continue;
+    }
     try {
-      if (auto session = read(directory, name)) sessions.push_back(*std::move(session));
+      const auto stamp = json_file_stamp(metadata_path(directory, name));
+      if (!stamp) continue;
+      Known known{*stamp, nullptr};
+      if (before) {
+        const auto found = before->find(name);
+        if (found != before->end() && found->second.stamp == *stamp) known = found->second;
+      }
+      const bool has_begun = known.session && known.session->is_unpublished_draft() &&
+                             count_turn_files(session_turns_dir(directory, name)) > 0;
+      if (!known.session || has_begun) {
+        auto stored = read(directory, name);
+        if (!stored) continue;
+        known = {*stamp, std::make_shared<const SessionMetadata>(*std::move(stored))};
+      }
+      if (stamp->length <= kMostKept) now->emplace(name, known);
+      sessions.push_back(std::move(known));
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());
     }
@@ -101,51 +141,72 @@ std::vector<SessionMetadata> MetadataFiles::read_all(const fs::path& directory) 
   if (error && error != std::errc::no_such_file_or_directory) {
     throw failure("read sessions directory", directory, error.message());
   }
+  if (!now->empty()) listings_.lock()->put(directory, std::move(now));
   return sessions;
 }
 
-void MetadataFiles::write(const fs::path& directory, const SessionMetadata& session) const {
-  StoredSessionMetadataFile file{.session = session};
-  if (is_internal_session_id(session.session_id)) file.session.session_kind = SessionKind::subagent;
-  // The file has a version of its own.
-  file.session.others.erase("schema_version");
-  file.session.others.erase("schemaVersion");
-
-  const fs::path path = metadata_path(directory, session.session_id);
-  const bool is_new = !json_file_stamp(path);
-  atomic_write_json(path, to_json(file));
-  update_index(directory, session.session_id, &session, is_new ? 1 : 0);
+std::vector<SessionRecord> MetadataFiles::read_all(const fs::path& directory) const {
+  std::vector<SessionRecord> sessions;
+  for (Known& known : list(directory)) sessions.push_back(std::move(known.session));
+  if (!sessions.empty() && !json_file_stamp(directory / "index.json")) {
+    // Somebody is writing it, or was when his process died.
+    const auto free = FileLock::try_acquire(directory / ".index.lock");
+    if (free && !json_file_stamp(directory / "index.json")) write_index(directory);
+  }
+  return sessions;
 }
 
-void MetadataFiles::remove(const fs::path& directory, const std::string& session_id) const {
-  const bool had_file = json_file_stamp(metadata_path(directory, session_id)).has_value();
+void MetadataFiles::write(const fs::path& directory,
+                          std::span<const SessionMetadata> sessions) const {
+  std::error_code ignored;
+  fs::remove(directory / "index.json", ignored);
+  for (const SessionMetadata& session : sessions) {
+    StoredSessionMetadataFile file{.session = session};
+    if (is_internal_session_id(session.session_id)) {
+      file.session.session_kind = SessionKind::subagent;
+    }
+    // The file has a version of its own.
+    file.session.others.erase("schema_version");
+    file.session.others.erase("schemaVersion");
+    atomic_write_json(metadata_path(directory, session.session_id), to_json(file));
+  }
+  write_index(directory);
+}
+
+void MetadataFiles::remove(const fs::path& directory, std::span<const std::string> ids) const {
   std::error_code error;
-  fs::remove_all(directory / session_id, error);
-  if (error) throw failure("remove session directory", directory / session_id, error.message());
-  update_index(directory, session_id, nullptr, had_file ? -1 : 0);
-}
-
-// Comes after the session itself has changed.
-void MetadataFiles::update_index(const fs::path& directory, const std::string& session_id,
-                                 const SessionMetadata* session, int added_files) const {
-  const fs::path path = directory / "index.json";
-  auto index = read_index(path);
-  if (index) {
-    std::erase_if(index->sessions, [&](const auto& it) { return it.session_id == session_id; });
-    if (session && session->published_in_history()) index->sessions.push_back(*session);
-    if (added_files > 0 || index->metadata_file_count > 0) {
-      index->metadata_file_count += added_files;
+  fs::remove(directory / "index.json", error);
+  for (const std::string& id : ids) {
+    fs::rename(directory / id, directory / (std::string(kDeleted) + new_hex_id()), error);
+    if (error && error != std::errc::no_such_file_or_directory) {
+      throw failure("remove session directory", directory / id, error.message());
     }
   }
-  if (!index || index->metadata_file_count < index->sessions.size()) {
-    index.emplace();
-    index->sessions = read_all(directory);
-    index->metadata_file_count = index->sessions.size();
-    std::erase_if(index->sessions, [](const auto& it) { return !it.published_in_history(); });
+  write_index(directory);
+  remove_deleted(directory);
+}
+
+// Comes after every change of a session, so it must be quick with thousands of them.
+void MetadataFiles::write_index(const fs::path& directory) const {
+  auto sessions = list(directory);
+  const std::size_t files = sessions.size();
+  std::erase_if(sessions, [](const Known& it) { return !it.session->published_in_history(); });
+  std::ranges::sort(sessions, [](const Known& a, const Known& b) {
+    return latest_first(*a.session, *b.session);
+  });
+  std::string index = fill_in(
+      "{\n  \"metadata_file_count\": {},\n  \"schema_version\": {},\n"
+      "  \"sessions\": [",
+      files, kSessionFilesVersion);
+  const char* separator = "";
+  for (const auto& [stamp, session, text] : sessions) {
+    if (text->empty()) *text = indented(write_json_pretty(to_json(*session)));
+    index.append(separator).append(*text);
+    separator = ",";
   }
-  std::ranges::sort(index->sessions, latest_first);
-  index->updated_at = unix_milliseconds();
-  atomic_write_json(path, to_json(*index));
+  index +=
+      fill_in("{}],\n  \"updated_at\": {}\n}", sessions.empty() ? "" : "\n  ", unix_milliseconds());
+  atomic_write_serialized(directory / "index.json", std::move(index), {.may_be_lost = true});
 }
 
 }  // namespace brask

@@ -3,11 +3,16 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
+#include <span>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
 #include "sessions/records/session_files.h"
 
@@ -31,20 +36,37 @@ class MetadataFiles {
   std::optional<SessionMetadata> read(const std::filesystem::path& directory,
                                       const std::string& session_id) const;
 
-  // Those of all sessions. What can't be read is passed over.
-  std::vector<SessionMetadata> read_all(const std::filesystem::path& directory) const;
+  // Those of all sessions, in no order. Files that haven't changed since the last time aren't
+  // opened again, and what can't be read is passed over.
+  std::vector<SessionRecord> read_all(const std::filesystem::path& directory) const;
 
-  // These two, for which the directory has to be locked, bring the index up to date as
-  // well. One that can't be read is made anew.
-  void write(const std::filesystem::path& directory, const SessionMetadata& session) const;
-  // Removes the session with all its files.
-  void remove(const std::filesystem::path& directory, const std::string& session_id) const;
+  // These, for which the directory has to be locked, bring the index up to date as well. It is
+  // gone meanwhile: so a crash leaves none rather than a wrong one, and the next who reads or
+  // writes makes it anew.
+  void write(const std::filesystem::path& directory,
+             std::span<const SessionMetadata> sessions) const;
+  void write(const std::filesystem::path& directory, const SessionMetadata& session) const {
+    write(directory, {&session, 1});
+  }
+  // With all their files.
+  void remove(const std::filesystem::path& directory, std::span<const std::string> ids) const;
 
  private:
-  void update_index(const std::filesystem::path& directory, const std::string& session_id,
-                    const SessionMetadata* session, int added_files) const;
+  struct Known {
+    JsonFileStamp stamp;
+    SessionRecord session;
+    // The session as it stands in the index, once that was written. For those who have the
+    // directory locked.
+    std::shared_ptr<std::string> text = std::make_shared<std::string>();
+  };
+  using Listing = std::unordered_map<std::string, Known>;  // by the name of the directory
+
+  std::vector<Known> list(const std::filesystem::path& directory) const;
+  void write_index(const std::filesystem::path& directory) const;
 
   mutable KeyedMutex<std::filesystem::path> writing_;
+  using Listings = BoundedLruMap<std::filesystem::path, std::shared_ptr<const Listing>>;
+  mutable Guarded<Listings> listings_{Listings(16)};
 };
 
 }  // namespace brask

@@ -66,15 +66,13 @@ std::optional<SessionMetadata> SessionStore::find_native(const std::string& sess
 
 void SessionStore::change_native(const std::string& session_id, const SessionScope& scope,
                                  const std::function<void(SessionMetadata&)>& change) {
-  const Failure missing("Session not found in the selected workspace");
-  if (!find_native(session_id, scope)) throw missing;
-  const auto directory = find_directory(session_id, scope);
-  if (!directory) throw missing;
-  const auto lock = metadata_.lock(*directory);
-  auto session = metadata_.read(*directory, session_id);
-  if (!session) throw missing;
-  change(*session);
-  metadata_.write(*directory, *session);
+  if (!find_native(session_id, scope)) {
+    throw Failure("Session not found in the selected workspace");
+  }
+  change_session(session_id, scope, [&](SessionMetadata& session) {
+    change(session);
+    return true;
+  });
 }
 
 }  // namespace brask

@@ -106,6 +106,16 @@ void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
   }
 }
 
+void complete_from(const ScopeRegistry& registry, const std::string& bucket, SessionScope& scope) {
+  const auto fill_in = [&](std::optional<std::string>& member, const ScopeRegistry::Texts& texts) {
+    const auto text = texts.find(bucket);
+    if (!member && text != texts.end() && !is_blank(text->second)) member = text->second;
+  };
+  fill_in(scope.workspace_path, registry.bucket_paths);
+  fill_in(scope.remote_connection_id, registry.bucket_remote_connections);
+  fill_in(scope.remote_ssh_host, registry.bucket_remote_hosts);
+}
+
 }  // namespace
 
 SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
@@ -123,16 +133,25 @@ SessionScope SessionDirectories::complete(SessionScope scope) const {
   complete_from(workspaces_, scope);
   if (!scope.workspace_id || scope.workspace_path) return scope;
   const auto known = known_.lock();
-  const ScopeRegistry& registry = known->registry;
-  const auto bucket = registry.by_id.find(*scope.workspace_id);
-  if (bucket == registry.by_id.end()) return scope;
-  const auto fill_in = [&](std::optional<std::string>& member, const ScopeRegistry::Texts& texts) {
-    const auto text = texts.find(bucket->second);
-    if (!member && text != texts.end() && !is_blank(text->second)) member = text->second;
-  };
-  fill_in(scope.workspace_path, registry.bucket_paths);
-  fill_in(scope.remote_connection_id, registry.bucket_remote_connections);
-  fill_in(scope.remote_ssh_host, registry.bucket_remote_hosts);
+  const auto bucket = known->registry.by_id.find(*scope.workspace_id);
+  if (bucket != known->registry.by_id.end()) {
+    complete_from(known->registry, bucket->second, scope);
+  }
+  return scope;
+}
+
+std::string SessionDirectories::bucket_of(const fs::path& directory) {
+  return directory.filename() == "sessions" ? directory.parent_path().filename()
+                                            : directory.filename();
+}
+
+SessionScope SessionDirectories::scope_of(const fs::path& directory) const {
+  const std::string bucket = bucket_of(directory);
+  SessionScope scope;
+  const auto known = known_.lock();
+  const auto id = known->registry.bucket_ids.find(bucket);
+  scope.workspace_id = id == known->registry.bucket_ids.end() ? bucket : id->second;
+  complete_from(known->registry, bucket, scope);
   return scope;
 }
 

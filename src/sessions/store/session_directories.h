@@ -43,6 +43,12 @@ class SessionDirectories {
   // Where those sign in who write turns into a directory of sessions.
   std::filesystem::path turn_writers(const std::filesystem::path& sessions) const;
 
+  // The name of the bucket that a directory of sessions is, and what earlier scopes have said of
+  // its workspace.
+  static std::string bucket_of(const std::filesystem::path& directory);
+  SessionScope scope_of(const std::filesystem::path& directory) const;
+
+  // Every directory of sessions.
   std::vector<std::filesystem::path> all() const { return all_session_directories(roots_); }
 
  private:

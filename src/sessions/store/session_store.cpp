@@ -6,7 +6,9 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
-#include "sessions/store/session_events.h"
+#include "sessions/store/catalog_events.h"
+#include "sessions/store/session_title.h"
+#include "sessions/store/turn_files.h"
 
 namespace brask {
 
@@ -22,6 +24,12 @@ Failure not_found(const std::string& session_id) {
 
 std::string trimmed_or(std::string_view text, std::string_view usual) {
   return std::string(is_blank(text) ? usual : trim(text));
+}
+
+void complete_for_display(const fs::path& directory, const SessionScope& scope,
+                          SessionMetadata& session) {
+  show_title(directory, session);
+  if (!session.workspace_id) session.workspace_id = scope.workspace_id;
 }
 
 }  // namespace
@@ -64,52 +72,147 @@ std::optional<SessionMetadata> SessionStore::find_metadata(const std::string& se
                                                            const SessionScope& scope) {
   const auto directory = find_directory(session_id, scope);
   auto session = directory ? metadata_.read(*directory, session_id) : std::nullopt;
-  if (session && !session->workspace_id) session->workspace_id = scope.workspace_id;
+  if (session) complete_for_display(*directory, scope, *session);
   return session;
 }
 
+SessionMetadata SessionStore::change_session(const std::string& session_id,
+                                             const SessionScope& scope,
+                                             const std::function<bool(SessionMetadata&)>& change) {
+  if (const auto directory = find_directory(session_id, scope)) {
+    const auto lock = metadata_.lock(*directory);
+    if (auto session = metadata_.read(*directory, session_id)) {
+      if (change(*session)) metadata_.write(*directory, *session);
+      return *std::move(session);
+    }
+  }
+  throw not_found(session_id);
+}
+
 std::vector<SessionMetadata> SessionStore::list_sessions(SessionScope scope) {
-  scope = directories_.complete(std::move(scope));
-  auto sessions = metadata_.read_all(directories_.of(scope));
-  std::erase_if(sessions, [](const auto& it) { return !it.published_in_history(); });
-  for (auto& session : sessions) {
-    if (!session.workspace_id) session.workspace_id = scope.workspace_id;
+  const SessionCatalog all = catalog(std::move(scope));
+  std::vector<SessionMetadata> sessions;
+  for (const SessionRecord& session : all.sessions) {
+    if (!session->published_in_history()) continue;
+    complete_for_display(all.directory, all.scope, sessions.emplace_back(*session));
   }
   std::ranges::sort(sessions, latest_first);
   return sessions;
+}
+
+SessionCatalog SessionStore::catalog_in(fs::path directory, SessionScope scope) {
+  SessionCatalog catalog{.bucket = SessionDirectories::bucket_of(directory),
+                         .scope = std::move(scope),
+                         .sessions = metadata_.read_all(directory)};
+  catalog.directory = std::move(directory);
+  return catalog;
+}
+
+SessionCatalog SessionStore::catalog(SessionScope scope) {
+  scope = directories_.complete(std::move(scope));
+  fs::path directory = directories_.of(scope);
+  return catalog_in(std::move(directory), std::move(scope));
+}
+
+std::vector<SessionCatalog> SessionStore::catalogs() {
+  std::vector<SessionCatalog> all;
+  for (const fs::path& directory : directories_.all()) {
+    all.push_back(catalog_in(directory, directories_.scope_of(directory)));
+  }
+  return all;
+}
+
+std::optional<SessionCatalog> SessionStore::catalog_with(const std::string& session_id,
+                                                         SessionScope scope) {
+  validate_session_id(session_id);
+  scope = directories_.complete(std::move(scope));
+  auto directory = directories_.find(session_id, scope);
+  if (!directory) return std::nullopt;
+  return catalog_in(*std::move(directory), std::move(scope));
+}
+
+std::string SessionStore::set_title(const std::string& session_id, const SessionScope& scope,
+                                    std::string_view title, bool by_user) {
+  const auto change = [&](SessionMetadata& session) {
+    JsonObject custom = session.custom_members();
+    if (by_user) {
+      custom.set("titleUserEdited", true);
+      custom.set("titleSource", "text");
+    } else if (session.custom("titleUserEdited").boolean() == true) {
+      return false;
+    } else if (!custom.find("titleSource")) {
+      custom.set("titleSource", "generated");
+    }
+    custom.erase("titleKey");
+    custom.erase("titleParams");
+    session.custom_metadata = std::move(custom);
+    session.session_name = title;
+    session.last_active_at = std::max(session.last_active_at, now());
+    return true;
+  };
+  return change_session(session_id, scope, change).session_name;
 }
 
 std::string SessionStore::rename_session(const std::string& session_id, std::string_view title,
                                          const SessionScope& scope) {
   validate_session_id(session_id);
   if (is_blank(title)) throw Failure("Session title cannot be empty");
-  const auto directory = find_directory(session_id, scope);
-  if (!directory) throw not_found(session_id);
-  const auto lock = metadata_.lock(*directory);
-  auto session = metadata_.read(*directory, session_id);
-  if (!session) throw not_found(session_id);
-  session->session_name = trim(title);
-  session->last_active_at = std::max(session->last_active_at, now());
-  JsonObject custom = session->custom_members();
-  custom.set("titleUserEdited", true);
-  custom.set("titleSource", "text");
-  custom.erase("titleKey");
-  custom.erase("titleParams");
-  session->custom_metadata = std::move(custom);
-  metadata_.write(*directory, *session);
-  return session->session_name;
+  return set_title(session_id, scope, trim(title), true);
+}
+
+std::string SessionStore::suggest_title(const std::string& session_id, std::string_view title,
+                                        const SessionScope& scope) {
+  validate_session_id(session_id);
+  title = trim(title);
+  if (title.empty()) throw Failure("Session title cannot be empty");
+  if (title != kImageTitle) return set_title(session_id, scope, title, false);
+  // A message with nothing but pictures says little, and one of the next may say more.
+  const auto session = find_metadata(session_id, scope);
+  if (!session) return std::string(kNewSessionTitle);
+  const auto better = title_of_session(*find_directory(session_id, scope), session_id);
+  return better ? set_title(session_id, scope, *better, false) : session->session_name;
 }
 
 void SessionStore::set_agent_type(const std::string& session_id, const SessionScope& scope,
                                   const std::string& agent_type) {
-  const auto directory = find_directory(session_id, scope);
-  if (!directory) throw not_found(session_id);
-  const auto lock = metadata_.lock(*directory);
-  auto session = metadata_.read(*directory, session_id);
-  if (!session) throw not_found(session_id);
-  if (trim(session->agent_type).starts_with("acp:") || session->agent_type == agent_type) return;
-  session->agent_type = agent_type;
-  metadata_.write(*directory, *session);
+  change_session(session_id, scope, [&](SessionMetadata& session) {
+    if (trim(session.agent_type).starts_with("acp:") || session.agent_type == agent_type) {
+      return false;
+    }
+    session.agent_type = agent_type;
+    return true;
+  });
+}
+
+void SessionStore::touch(const std::string& session_id, const SessionScope& scope) {
+  change_session(session_id, scope, [](SessionMetadata& session) {
+    session.last_active_at = std::max(session.last_active_at, now());
+    return true;
+  });
+}
+
+void SessionStore::set_archived(const std::string& session_id, const SessionScope& scope,
+                                bool archived) {
+  change_session(session_id, scope, [&](SessionMetadata& session) {
+    const auto wanted = archived ? SessionStatus::archived : SessionStatus::active;
+    return std::exchange(session.status, wanted) != wanted;
+  });
+}
+
+std::size_t SessionStore::archive_all(const SessionScope& scope) {
+  const fs::path directory = directories_.of(directories_.complete(scope));
+  if (!fs::exists(directory)) return 0;
+  const auto lock = metadata_.lock(directory);
+  std::vector<SessionMetadata> sessions;
+  for (const SessionRecord& session : metadata_.read_all(directory)) {
+    if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
+      continue;
+    }
+    sessions.push_back(*session);
+    sessions.back().status = SessionStatus::archived;
+  }
+  if (!sessions.empty()) metadata_.write(directory, sessions);
+  return sessions.size();
 }
 
 void SessionStore::save_metadata(SessionMetadata session,
@@ -159,9 +262,54 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
   if (!directory) return;
   {
     const auto lock = metadata_.lock(*directory);
-    metadata_.remove(*directory, session_id);
+    metadata_.remove(*directory, {&session_id, 1});
   }
   emit_session_deleted(events, session_id);
+}
+
+std::size_t SessionStore::delete_archived(const SessionScope& scope, const EventBus& events) {
+  const fs::path directory = directories_.of(directories_.complete(scope));
+  const auto archived = [&] {
+    std::vector<std::string> ids;
+    for (const SessionRecord& session : metadata_.read_all(directory)) {
+      if (session->status == SessionStatus::archived && !session->is_hidden_from_user_lists()) {
+        ids.push_back(session->session_id);
+      }
+    }
+    std::ranges::sort(ids);
+    return ids;
+  };
+  // Ending what goes on in them takes locks of its own.
+  const std::vector<std::string> closed = archived();
+  if (closed.empty()) return 0;
+  std::ranges::for_each(closed, close_);
+  std::vector<std::string> ids;
+  {
+    const auto lock = metadata_.lock(directory);
+    // Others may have taken one out of the archive, or put one in, since.
+    std::ranges::set_intersection(closed, archived(), std::back_inserter(ids));
+    metadata_.remove(directory, ids);
+  }
+  for (const std::string& id : ids) {
+    delete_engine_session(engine_sessions_ / id);
+    emit_session_deleted(events, id);
+  }
+  return ids.size();
+}
+
+fs::path SessionStore::storage_directory(const SessionScope& scope,
+                                         const std::optional<std::string>& session_id) {
+  if (!scope.workspace_id && !scope.workspace_path) throw Failure("Workspace ID is required");
+  if (session_id) {
+    const auto directory = find_directory(*session_id, scope);
+    if (directory) return *directory / *session_id;
+    throw Failure("The session has no stored directory in this workspace");
+  }
+  fs::path directory = directories_.of(directories_.complete(scope));
+  std::error_code error;
+  fs::create_directories(directory, error);
+  if (error) throw Failure("Failed to create session storage directory: " + error.message());
+  return directory;
 }
 
 }  // namespace brask

@@ -1,22 +1,34 @@
 // SessionStore: the chat sessions of every workspace, with their turns, on disk.
 #pragma once
 
+#include <array>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
+#include "sessions/store/compaction_cards.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_directories.h"
 #include "sessions/store/session_view.h"
+#include "sessions/store/turn_outlines.h"
 #include "sessions/store/turn_repair.h"
 #include "sessions/store/turn_writer.h"
 #include "sessions/store/ui_metadata.h"
 
 namespace brask {
+
+// All sessions of one workspace, in no order: drafts and those that users don't get to see as well.
+struct SessionCatalog {
+  std::string bucket;  // the name that tells its directory apart
+  std::filesystem::path directory;
+  SessionScope scope;  // as far as it is known
+  std::vector<SessionRecord> sessions;
+};
 
 // A scope says where a session is looked for first; one that isn't there is found
 // wherever it is. Changes are on disk when the call returns. Any number of processes
@@ -43,9 +55,37 @@ class SessionStore {
   // Those of the scope that users get to see, the latest first.
   std::vector<SessionMetadata> list_sessions(SessionScope scope);
 
-  // Gives the title as it is stored.
+  SessionCatalog catalog(SessionScope scope);
+  // Of all workspaces.
+  std::vector<SessionCatalog> catalogs();
+  // The one with that session. Nothing when there is no such session.
+  std::optional<SessionCatalog> catalog_with(const std::string& session_id, SessionScope scope);
+
+  // The user gives a session its title. Gives it as it is stored.
   std::string rename_session(const std::string& session_id, std::string_view title,
                              const SessionScope& scope);
+  // The same for a title that the user hasn't thought of. One that he has stays, and is given back.
+  std::string suggest_title(const std::string& session_id, std::string_view title,
+                            const SessionScope& scope);
+
+  // A new session that goes on from what was said in another: up to the turn of that id, or all
+  // of it. The other stays as it is.
+  SessionMetadata branch_session(const std::string& source_id, const SessionScope& scope,
+                                 const std::optional<std::string>& last_turn_id,
+                                 const EventBus& events);
+
+  void set_archived(const std::string& session_id, const SessionScope& scope, bool archived);
+  // These two take all that users see of a scope, and give how many there were.
+  std::size_t archive_all(const SessionScope& scope);
+  std::size_t delete_archived(const SessionScope& scope, const EventBus& events);
+
+  // The session is in use now.
+  void touch(const std::string& session_id, const SessionScope& scope);
+
+  // Where the sessions of a workspace lie, which is made when it is missing, or that one session
+  // does.
+  std::filesystem::path storage_directory(const SessionScope& scope,
+                                          const std::optional<std::string>& session_id);
 
   // The mode in which the session's agent works. Throws Failure when there is no such session, and
   // leaves those of external agents as they are.
@@ -124,6 +164,19 @@ class SessionStore {
     std::uint64_t at;
   };
 
+  // What was read of the engine's files when they had these stamps.
+  struct KnownStory {
+    std::array<std::optional<JsonFileStamp>, 2> stamps;
+    std::shared_ptr<const EngineStory> story;
+  };
+
+  // Lets `change` work on a session as it is on disk, while nobody else can change it. It says
+  // whether there is anything to save.
+  SessionMetadata change_session(const std::string& session_id, const SessionScope& scope,
+                                 const std::function<bool(SessionMetadata&)>& change);
+  SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
+  std::string set_title(const std::string& session_id, const SessionScope& scope,
+                        std::string_view title, bool by_user);
   std::optional<std::filesystem::path> state_file(const std::string& session_id,
                                                   SessionScope scope);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
@@ -135,6 +188,7 @@ class SessionStore {
                                          const std::string& session_id);
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
+  std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
 
   SessionDirectories directories_;
   MetadataFiles metadata_;
@@ -144,6 +198,9 @@ class SessionStore {
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
   CloseSession close_ = [](const auto&) {};
   Guarded<std::deque<Completion>> completions_;  // the latest ones
+  TurnOutlines outlines_;
+  using Stories = BoundedLruMap<std::string, KnownStory>;
+  Guarded<Stories> stories_{Stories(16)};
 };
 
 }  // namespace brask

@@ -125,6 +125,99 @@ TEST_F(SessionStoreTest, MakesADamagedIndexAnew) {
   }
 }
 
+// A process may die between the change of a session and that of the index.
+TEST_F(SessionStoreTest, BelievesTheSessionsAndNotTheIndex) {
+  const auto plan = create(store, "Plan", scope);
+  const std::string old = *read_file(directory / "index.json");
+  create(store, "Other", scope);
+  atomic_write_serialized(directory / "index.json", old);
+  EXPECT_THAT(names(SessionStore(roots).list_sessions(scope)),
+              UnorderedElementsAre("Plan", "Other"));
+
+  fs::remove(directory / "index.json");
+  fs::rename(directory / plan.session_id, directory / ".deleted-1");  // as while it is deleted
+  EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Other"));
+  EXPECT_EQ(index_of(directory)["sessions"].array()->size(), 1u);
+}
+
+TEST_F(SessionStoreTest, GoesOnFromWhatWasSaidInAnotherSession) {
+  const auto plan = create(store, "Plan", scope);
+  create(store, "Plan (3)", scope);
+  for (const std::uint64_t index : {2, 5, 7}) {
+    DialogTurnData turn{.turn_id = "t" + std::to_string(index),
+                        .turn_index = index,
+                        .session_id = plan.session_id,
+                        .status = TurnStatus::inprogress};
+    store.save_turn(std::move(turn), scope, events);
+  }
+  const auto fork = store.branch_session(plan.session_id, {}, " t5 ", events);
+  EXPECT_EQ(fork.session_name, "Plan (4)");
+  const auto turns = store.load_turns(fork.session_id, scope);
+  ASSERT_EQ(turns.size(), 2u);
+  EXPECT_EQ(turns[1].turn_id, "t5");
+  EXPECT_EQ(turns[1].turn_index, 1u);
+  EXPECT_EQ(turns[1].status, TurnStatus::cancelled);  // it goes on only where it began
+
+  const auto copy = store.branch_session(fork.session_id, scope, {}, events);
+  EXPECT_EQ(copy.session_name, "Plan (5)");
+  EXPECT_EQ(copy.turn_count, 2u);
+  EXPECT_EQ(copy.custom("forkOrigin"), Json({{"sessionId", fork.session_id},
+                                             {"turnId", "t5"},
+                                             {"turnIndex", 1},
+                                             {"baseTitle", "Plan"}}));
+  EXPECT_EQ(failure_of([&] { store.branch_session(plan.session_id, scope, "t9", events); }),
+            "Turn 't9' not found in session '" + plan.session_id + "'");
+
+  // Nothing is left of one that fails.
+  const auto count = [&] {
+    return std::distance(fs::directory_iterator(directory), fs::directory_iterator());
+  };
+  const auto before = count();
+  fs::remove(directory / ".index.lock");
+  fs::create_directory(directory / ".index.lock");
+  EXPECT_THROW(store.branch_session(plan.session_id, scope, {}, events), Failure);
+  EXPECT_EQ(count(), before);
+}
+
+TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
+  const auto plan = create(store, "Plan", scope);
+  const auto draft = create(store, "", scope);
+  create(store, "Other", scope);
+  std::vector<std::string> closed;
+  store.set_closer([&](const std::string& id) { closed.push_back(id); });
+  EXPECT_EQ(store.archive_all(scope), 2u);
+  EXPECT_EQ(store.archive_all(scope), 0u);
+  store.set_archived(plan.session_id, {}, false);
+  heard();
+  EXPECT_EQ(store.delete_archived(scope, events), 1u);
+  EXPECT_EQ(closed.size(), 1u);
+  EXPECT_THAT(heard(), ElementsAre("deleted "));
+  EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Plan"));
+  EXPECT_TRUE(store.find_metadata(draft.session_id));
+  EXPECT_EQ(index_of(directory)["metadata_file_count"], Json(2));
+}
+
+TEST_F(SessionStoreTest, KeepsTheTitleThatTheUserHasGiven) {
+  const auto plan = create(store, "Plan", scope);
+  EXPECT_EQ(store.suggest_title(plan.session_id, " Better ", scope), "Better");
+  EXPECT_EQ(store.suggest_title(plan.session_id, "[Image]", scope), "Better");
+  EXPECT_EQ(store.rename_session(plan.session_id, "Mine", scope), "Mine");
+  EXPECT_EQ(store.suggest_title(plan.session_id, "Worse", scope), "Mine");
+  EXPECT_EQ(store.suggest_title("gone", "[Image]", scope), "New Session");
+
+  // Older versions stopped at the picture that a conversation began with.
+  const auto turn = [&](std::uint64_t index, const char* message) {
+    auto turn = parse_record<DialogTurnData>(message);
+    turn.session_id = "old";
+    turn.turn_index = index;
+    store.save_turn(turn, scope, events);
+  };
+  turn(0, R"({"turnId":"a","userMessage":{"content":"","images":[{"imagePath":"/a.png"}]}})");
+  turn(1, R"({"turnId":"b","userMessage":{"content":"What is this?"}})");
+  EXPECT_EQ(store.find_metadata("old")->session_name, "[Image]");
+  EXPECT_EQ(store.suggest_title("old", "[Image]", scope), "What is this?");
+}
+
 TEST_F(SessionStoreTest, FindsTheDirectoryOfAWorkspaceFromWhatIsKnownOfIt) {
   create(store, "Plan", scope);
   SessionStore later(workspaces);

@@ -4,9 +4,11 @@
 #include <array>
 
 #include "base/json/first_member.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sessions/records/user_content.h"
+#include "sessions/store/turn_files.h"
 
 namespace brask {
 
@@ -60,6 +62,16 @@ bool is_image_only(const UserMessageData& message) {
   return images > 0;
 }
 
+// The number of "Plan (4)" among the branches of "Plan".
+std::optional<std::uint64_t> branch_number(std::string_view title, std::string_view base) {
+  title = trim(title);
+  if (!title.starts_with(base)) return std::nullopt;
+  title.remove_prefix(base.size());
+  if (!title.starts_with(" (") || !title.ends_with(")")) return std::nullopt;
+  const auto number = parse_number<std::uint64_t>(title.substr(2, title.size() - 3));
+  return number == 0 ? std::nullopt : number;
+}
+
 }  // namespace
 
 std::optional<std::string> title_from(const DialogTurnData& turn) {
@@ -70,10 +82,47 @@ std::optional<std::string> title_from(const DialogTurnData& turn) {
   const Json* original = message.metadata ? message.metadata->find("original_text") : nullptr;
   auto text = trim(original ? original->text().value_or("") : "");
   if (text.empty()) text = trim(message.content);
-  if (text.empty()) return is_image_only(message) ? std::optional("[Image]") : std::nullopt;
+  if (text.empty()) {
+    return is_image_only(message) ? std::optional(std::string(kImageTitle)) : std::nullopt;
+  }
   const auto line = trim(text.substr(0, text.find('\n')));
   const auto title = first_characters(line, kLongest);
   return std::string(title) + (title.size() < line.size() ? "..." : "");
+}
+
+std::optional<std::string> title_of_session(const std::filesystem::path& sessions,
+                                            const std::string& session_id) {
+  std::optional<std::string> found;
+  for (const ViewTurn& view : read_session_turn_files(sessions, session_id, 2)) {
+    const auto title = title_from(view.turn);
+    if (title && (!found || found == kImageTitle)) found = title;
+  }
+  return found;
+}
+
+void show_title(const std::filesystem::path& sessions, SessionMetadata& session) {
+  if (session.session_name != kImageTitle || session.custom("titleSource").text() != "generated" ||
+      session.custom("titleUserEdited").boolean() == true) {
+    return;
+  }
+  if (auto title = title_of_session(sessions, session.session_id)) {
+    session.session_name = *std::move(title);
+  }
+}
+
+BranchTitle branch_title(const SessionMetadata& source, std::span<const SessionRecord> others) {
+  const std::string_view title = trim(source.session_name);
+  const std::string_view known = trim(source.custom("forkOrigin")["baseTitle"].text().value_or(""));
+  const bool is_branch = !known.empty() && branch_number(title, known);
+  BranchTitle next{.base = std::string(is_branch ? known : title)};
+  const auto count = [&](std::string_view name) {
+    if (const auto number = branch_number(name, next.base)) {
+      next.number = std::max(next.number, *number + 1);
+    }
+  };
+  count(title);
+  for (const SessionRecord& other : others) count(other->session_name);
+  return next;
 }
 
 }  // namespace brask

@@ -1,11 +1,12 @@
 // How the SessionStore saves and reads turns.
 #include <algorithm>
+#include <array>
 
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_refresh.h"
-#include "sessions/store/session_events.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/session_write_lock.h"
@@ -189,13 +190,43 @@ std::optional<SessionViewWindow> SessionStore::load_window(const std::string& se
                                                            const TurnSelection& selection) {
   const auto directory = find_directory(session_id, scope);
   if (!directory) return std::nullopt;
+  auto outlines = outlines_.read(*directory, session_id);
   // First, since this may settle what the metadata say.
-  auto turns = read_turns(*directory, session_id);
+  settle_turns(*directory, session_id, outlines);
   auto session = find_metadata(session_id, scope);
   if (!session) return std::nullopt;
+  story_of(*session)->show(*session, outlines, staged_revert_boundary(*directory / session_id));
+
+  std::vector<DialogTurnData> turns;
+  for (ViewTurn& outline : outlines) turns.push_back(std::move(outline.turn));
   auto window = view_window(*std::move(session), std::move(turns), selection);
+  std::vector<ViewTurn> shown;
+  for (std::size_t at = 0; at < window.turns.size(); ++at) {
+    shown.push_back({std::move(window.turns[at]), std::move(outlines[window.start + at].file), {}});
+  }
+  read_whole_turns(shown);
+  std::ranges::transform(shown, window.turns.begin(),
+                         [](ViewTurn& it) { return std::move(it.turn); });
   compact_tool_results_for_session_view(window.turns);
   return window;
+}
+
+std::shared_ptr<const EngineStory> SessionStore::story_of(const SessionMetadata& session) {
+  fs::path directory = engine_sessions_ / session.session_id;
+  if (const auto parent = session.parent_session_id(); parent && !fs::exists(directory)) {
+    validate_session_id(*parent);
+    directory = engine_sessions_ / *parent / "subagents" / session.session_id;
+  }
+  const auto stamp_of = [&](const char* file) { return json_file_stamp(directory / file); };
+  const std::array stamps = {stamp_of("session.jsonl"), stamp_of(".state/meta.json")};
+  {
+    const auto stories = stories_.lock();
+    const KnownStory* known = stories->find(session.session_id);
+    if (known && known->stamps == stamps) return known->story;
+  }
+  auto story = std::make_shared<const EngineStory>(EngineStory::read(directory));
+  stories_.lock()->put(session.session_id, {stamps, story});
+  return story;
 }
 
 std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
@@ -207,14 +238,17 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
   return turns;
 }
 
-// Settles what was left unfinished, and tells the metadata.
+// Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote
+// them has died before he could say so.
 void SessionStore::settle_turns(const fs::path& directory, const std::string& session_id,
                                 std::vector<ViewTurn>& turns) {
   const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
   auto session = metadata_.read(directory, session_id);
   const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
+  const bool miscounted = session && session->turn_count != turns.size() &&
+                          !fs::exists(directory / session_id / "session-revert.json");
   if (turns.empty() ||
-      !(last_unfinished || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
+      !(last_unfinished || miscounted || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
     return;
   }
   const auto lock = metadata_.lock(directory);
@@ -227,8 +261,12 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
   repair.settle_turns(session_id, turns, turns.back().turn.turn_index);
   session = metadata_.read(directory, session_id);
   if (!session) return;
+  if (miscounted) {
+    refresh_from_turns(*session, read_all_session_turns(directory, session_id),
+                       session->last_active_at);
+  }
   Json metadata = to_json(*session);
-  bool changed = false;
+  bool changed = miscounted;
   for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
   if (changed) metadata_.write(directory, from_json<SessionMetadata>(metadata));
 }

@@ -145,6 +145,17 @@ TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   EXPECT_THAT(store.load_turns("s1", {}, 0), ElementsAre());
 }
 
+// A daemon may die when it has written a turn and not yet the metadata.
+TEST_F(SessionTurns, AreCountedByWhoeverReadsThemNext) {
+  save(turn(0, kCompleted));
+  auto second = turn(1, kCompleted);
+  write_session_turn(directory, second);
+  EXPECT_EQ(session().turn_count, 1);
+  store.load_window("s1", {}, LastTurns{1});
+  EXPECT_EQ(session().turn_count, 2);
+  EXPECT_EQ(session().last_turn->turn_id, "t1");
+}
+
 TEST_F(SessionTurns, GoWhereTheirSessionIs) {
   const SessionScope worktree{.workspace_path = "/worktree", .project_workspace_path = "/project"};
   store.create_session(worktree, {.session_id = "s1"}, events);

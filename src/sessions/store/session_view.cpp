@@ -30,31 +30,39 @@ Range select(const TurnsAround& around, const std::vector<DialogTurnData>& turns
           at + 1 + std::min<std::uint64_t>(around.after, behind)};
 }
 
-// How often the context was made smaller during a turn.
-std::uint64_t count_compactions(const DialogTurnData& turn) {
+}  // namespace
+
+Compactions compactions_of(const DialogTurnData& turn) {
+  const bool by_user = turn.kind == DialogTurnKind::manual_compaction;
+  Compactions compactions;
   std::set<std::string_view> counted;
+  bool has_card = false;
   for (const auto& round : turn.model_rounds) {
     for (const auto& tool : round.tool_items) {
-      if (tool.tool_name != "ContextCompression" || !tool.tool_result) continue;
-      const ToolResultData& result = *tool.tool_result;
-      if (result.success && result.result["applied"].boolean() != false &&
-          result.result["has_summary"].boolean() != false) {
-        counted.insert(tool.id);
+      if (tool.tool_name != "ContextCompression") continue;
+      has_card = true;
+      if (!tool.tool_result || !tool.tool_result->success) continue;
+      const Json& result = tool.tool_result->result;
+      if (result["applied"].boolean() == false || result["has_summary"].boolean() == false ||
+          !counted.insert(tool.id).second) {
+        continue;
       }
+      const bool manual = by_user || tool.tool_call.input["trigger"].text() == "manual";
+      ++(manual ? compactions.manual : compactions.automatic);
     }
   }
-  const bool is_one =
-      turn.kind == DialogTurnKind::manual_compaction && turn.status == TurnStatus::completed;
-  return counted.empty() && is_one ? 1 : counted.size();
+  if (by_user && !has_card && turn.status == TurnStatus::completed) compactions.manual = 1;
+  return compactions;
 }
-
-}  // namespace
 
 SessionViewWindow view_window(SessionMetadata metadata, std::vector<DialogTurnData> turns,
                               const TurnSelection& selection) {
   SessionViewWindow window{.catalog = build_turn_catalog(metadata.session_id, turns)};
   window.metadata = std::move(metadata);
-  for (const DialogTurnData& turn : turns) window.compaction_count += count_compactions(turn);
+  for (const DialogTurnData& turn : turns) {
+    const Compactions compactions = compactions_of(turn);
+    window.compaction_count += compactions.manual + compactions.automatic;
+  }
   const Range range = std::visit([&](const auto& it) { return select(it, turns); }, selection);
   window.start = range.begin;
   const auto begin = std::make_move_iterator(turns.begin());

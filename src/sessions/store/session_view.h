@@ -23,6 +23,13 @@ struct TurnsAround {
 };
 using TurnSelection = std::variant<LastTurns, TurnsAround>;
 
+// How often the context was made smaller during a turn: because the user wished it, or by itself.
+struct Compactions {
+  std::uint64_t manual = 0;
+  std::uint64_t automatic = 0;
+};
+Compactions compactions_of(const DialogTurnData& turn);
+
 struct SessionViewWindow {
   SessionMetadata metadata;
   std::vector<DialogTurnData> turns;  // those that were selected

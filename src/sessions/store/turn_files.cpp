@@ -43,32 +43,6 @@ std::vector<TurnFile> list_turn_files(const fs::path& directory) {
   return files;
 }
 
-std::optional<ViewTurn> read_view_turn(const fs::path& path) {
-  try {
-    if (auto file = read_turn_file(path)) {
-      return ViewTurn{std::move(file->turn), path, std::move(file->persistence_writer)};
-    }
-  } catch (const Failure& failure) {
-    log_line("warning: failed to read turn file '" + path.string() + "': " + failure.what() +
-             "; skipping");
-  }
-  return std::nullopt;
-}
-
-// The first turn of those that the user wants to take back, once that is under way.
-std::optional<std::uint64_t> staged_revert_boundary(const fs::path& session) {
-  try {
-    const Json journal = read_json_file(session / "session-revert.json").value_or(Json());
-    const Json& version = first_member(journal, {"schemaVersion", "schema_version"});
-    if (version.natural().value_or(1) != 1) return std::nullopt;
-    if (!equal_ignoring_case(journal["phase"].text().value_or(""), "staged")) return std::nullopt;
-    return first_member(journal, {"boundaryTurn", "boundary_turn"}).natural();
-  } catch (const Failure& failure) {
-    log_warning("sessions", failure.what());
-    return std::nullopt;
-  }
-}
-
 }  // namespace
 
 fs::path session_turns_dir(const fs::path& sessions, const std::string& session_id) {
@@ -115,19 +89,56 @@ std::optional<StoredDialogTurnFile> read_turn_file(const fs::path& file) {
   return read_json_file<StoredDialogTurnFile>(file);
 }
 
-std::vector<ViewTurn> read_session_turn_files(const fs::path& sessions,
-                                              const std::string& session_id) {
-  const auto boundary = staged_revert_boundary(sessions / session_id);
-  std::vector<ViewTurn> turns;
-  for (const TurnFile& file : list_turn_files(session_turns_dir(sessions, session_id))) {
-    auto turn = read_view_turn(file.path);
-    if (turn && !(boundary && turn->turn.turn_index >= *boundary)) {
-      turns.push_back(*std::move(turn));
+std::vector<fs::path> session_turn_files(const fs::path& sessions, const std::string& session_id,
+                                         std::uint64_t end) {
+  std::vector<fs::path> files;
+  for (TurnFile& file : list_turn_files(session_turns_dir(sessions, session_id))) {
+    if (file.index < end || end == kEveryTurn) files.push_back(std::move(file.path));
+  }
+  return files;
+}
+
+std::optional<ViewTurn> read_view_turn(const fs::path& path) {
+  try {
+    if (auto file = read_turn_file(path)) {
+      return ViewTurn{std::move(file->turn), path, std::move(file->persistence_writer)};
     }
+  } catch (const Failure& failure) {
+    log_line("warning: failed to read turn file '" + path.string() + "': " + failure.what() +
+             "; skipping");
+  }
+  return std::nullopt;
+}
+
+std::optional<std::uint64_t> staged_revert_boundary(const fs::path& session) {
+  try {
+    const Json journal = read_json_file(session / "session-revert.json").value_or(Json());
+    const Json& version = first_member(journal, {"schemaVersion", "schema_version"});
+    if (version.natural().value_or(1) != 1) return std::nullopt;
+    if (!equal_ignoring_case(journal["phase"].text().value_or(""), "staged")) return std::nullopt;
+    return first_member(journal, {"boundaryTurn", "boundary_turn"}).natural();
+  } catch (const Failure& failure) {
+    log_warning("sessions", failure.what());
+    return std::nullopt;
+  }
+}
+
+void arrange_turns(std::vector<ViewTurn>& turns, std::optional<std::uint64_t> boundary) {
+  if (boundary) {
+    std::erase_if(turns, [&](const ViewTurn& it) { return it.turn.turn_index >= *boundary; });
   }
   std::ranges::stable_sort(turns, {}, [](const ViewTurn& view) {
     return std::tuple(view.turn.turn_index, view.turn.timestamp);
   });
+}
+
+std::vector<ViewTurn> read_session_turn_files(const fs::path& sessions,
+                                              const std::string& session_id, std::uint64_t end) {
+  std::vector<ViewTurn> turns;
+  for (const fs::path& file : session_turn_files(sessions, session_id, end)) {
+    if (auto turn = read_view_turn(file)) turns.push_back(*std::move(turn));
+  }
+  arrange_turns(turns, staged_revert_boundary(sessions / session_id));
   return turns;
 }
 

@@ -3,7 +3,9 @@
 // the caller.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -32,6 +34,8 @@ void write_session_turn(const std::filesystem::path& sessions, DialogTurnData& t
 // Nothing when there is no such file. Throws Failure.
 std::optional<StoredDialogTurnFile> read_turn_file(const std::filesystem::path& file);
 
+inline constexpr std::uint64_t kEveryTurn = std::numeric_limits<std::uint64_t>::max();
+
 // A turn and where it came from.
 struct ViewTurn {
   DialogTurnData turn;
@@ -39,11 +43,28 @@ struct ViewTurn {
   std::optional<std::string> persistence_writer;
 };
 
-// All turns in their order, without those that the user is about to take back. A file
-// that can't be read is passed over, with a warning. Throws Failure when the directory
-// is there but can't be listed.
+// The files of the turns before that index, in the order of their indices. A missing directory
+// has none. Throws Failure when it can't be listed.
+std::vector<std::filesystem::path> session_turn_files(const std::filesystem::path& sessions,
+                                                      const std::string& session_id,
+                                                      std::uint64_t end = kEveryTurn);
+
+// Nothing, and a warning, when the file can't be read.
+std::optional<ViewTurn> read_view_turn(const std::filesystem::path& file);
+
+// The first turn of those that the user wants to take back, once that is under way. `session` is
+// its directory.
+std::optional<std::uint64_t> staged_revert_boundary(const std::filesystem::path& session);
+
+// Leaves out the turns that are being taken back, and puts the others in order.
+void arrange_turns(std::vector<ViewTurn>& turns, std::optional<std::uint64_t> boundary);
+
+// The turns before that index in their order, without those that the user is about to take
+// back. A file that can't be read is passed over, with a warning. Throws Failure when the
+// directory is there but can't be listed.
 std::vector<ViewTurn> read_session_turn_files(const std::filesystem::path& sessions,
-                                              const std::string& session_id);
+                                              const std::string& session_id,
+                                              std::uint64_t end = kEveryTurn);
 std::vector<DialogTurnData> read_all_session_turns(const std::filesystem::path& sessions,
                                                    const std::string& session_id);
 

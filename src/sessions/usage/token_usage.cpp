@@ -59,6 +59,25 @@ std::shared_ptr<const UsageRecords> TokenUsage::records() {
   return ledger_.records();
 }
 
+std::shared_ptr<const UsageRecords> TokenUsage::records_within(Duration limit) {
+  if (!was_read_.get()) {
+    const CancelShield shield;  // others will want them, too
+    const auto reader = first_reader_.lock();
+    if (!*reader) {
+      *reader = spawn([this] {
+        try {
+          records();
+        } catch (const std::exception&) {
+          // Whoever asks again is told.
+        }
+        was_read_.set(true);
+      });
+    }
+  }
+  const bool in_time = within(limit, [&] { wait_for(was_read_.until(true)); });
+  return in_time ? records() : nullptr;
+}
+
 TokenLedger::ResetCounts TokenUsage::reset(const std::optional<std::string>& session_id,
                                            const EventBus& events) {
   settle();

@@ -33,6 +33,9 @@ class TokenUsage {
 
   // These two know of everything that was recorded before.
   std::shared_ptr<const UsageRecords> records();
+  // For those who would rather do without than wait: nothing when it takes longer to read all
+  // files for the first time. They are read on, and known the next time.
+  std::shared_ptr<const UsageRecords> records_within(Duration limit);
   TokenLedger::ResetCounts reset(const std::optional<std::string>& session_id,
                                  const EventBus& events);
 
@@ -57,6 +60,8 @@ class TokenUsage {
   std::atomic<std::uint64_t> given_ = 0;
   Watched<std::uint64_t> done_;
   Guarded<Queue> queue_;
+  Watched<bool> was_read_;
+  Guarded<Task<>> first_reader_;
 };
 
 // What a session has used up, for lists. The work of its sub-agents doesn't count.

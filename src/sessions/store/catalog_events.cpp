@@ -1,4 +1,4 @@
-#include "sessions/store/session_events.h"
+#include "sessions/store/catalog_events.h"
 
 namespace brask {
 

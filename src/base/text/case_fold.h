@@ -4,11 +4,11 @@
 #include <string>
 #include <string_view>
 
-namespace brask::search {
+namespace brask {
 
 // Every character becomes its simple case folding, wherever it stands: the fold of a
 // part is the same part of the fold of the whole. Characters that a search without
 // regard to case takes for each other have one fold. Invalid bytes become U+FFFD.
 void fold_case(std::string_view text, std::string& folded);
 
-}  // namespace brask::search
+}  // namespace brask

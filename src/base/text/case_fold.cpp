@@ -1,4 +1,4 @@
-#include "search/index/case_fold.h"
+#include "base/text/case_fold.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -7,7 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
 
-namespace brask::search {
+namespace brask {
 
 namespace {
 
@@ -133,4 +133,4 @@ void fold_case(std::string_view text, std::string& folded) {
   }
 }
 
-}  // namespace brask::search
+}  // namespace brask

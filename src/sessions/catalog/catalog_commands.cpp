@@ -1,0 +1,233 @@
+#include "sessions/catalog/catalog_commands.h"
+
+#include <algorithm>
+
+#include "base/time/wall_clock.h"
+#include "sessions/catalog/catalog_page.h"
+#include "sessions/catalog/content_search.h"
+#include "sessions/catalog/families.h"
+#include "sessions/catalog/usage_report.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/session_title.h"
+
+namespace brask {
+
+namespace {
+
+// The turn that the user hasn't looked at yet.
+Json unread_turn(const SessionMetadata& session) {
+  if (!session.unread_completion) return {};
+  if (const Json& target = session.custom("unreadCompletionTarget"); !target.is_null()) {
+    try {
+      return to_json(from_json<SessionLastTurn>(target));
+    } catch (const JsonError&) {
+      // The last one is as good a guess as any.
+    }
+  }
+  return session.last_turn ? to_json(*session.last_turn) : Json();
+}
+
+void set_if_known(JsonObject& to, const char* name, Json value) {
+  if (!value.is_null()) to.set(name, std::move(value));
+}
+
+Json activity(const SessionMetadata& session, const ActiveTurn& active_turn) {
+  const auto active = active_turn(session.session_id);
+  JsonObject summary = {{"sessionId", session.session_id},
+                        {"execution", active ? "running" : "idle"},
+                        {"pendingApprovals", 0},
+                        {"pendingQuestions", 0}};
+  set_if_known(summary, "activeTurnId", active);
+  set_if_known(summary, "lastTurn", session.last_turn ? to_json(*session.last_turn) : Json());
+  set_if_known(summary, "unreadCompletion", session.unread_completion);
+  set_if_known(summary, "unreadTurn", unread_turn(session));
+  return summary;
+}
+
+template <class Record>
+std::optional<Record> optional_record(const Json& value, const char* name) {
+  if (value.is_null()) return std::nullopt;
+  try {
+    return from_json<Record>(value);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid '") + name + "' parameter: " + error.what());
+  }
+}
+
+bool wishes_refresh(const Call& call) {
+  return first_boolean(call.params(), {"refresh_external_discovery", "refreshExternalDiscovery"})
+      .value_or(false);
+}
+
+// What some sessions are doing, for an application that shows them already and asks often.
+Json activities_of(const JsonArray& ids, const Call& call, SessionStore& store,
+                   const ActiveTurn& active_turn) {
+  constexpr std::size_t kMost = 128;
+  const SessionCatalog catalog = store.catalog(SessionScope::of(call));
+  JsonArray activities;
+  for (const Json& id : std::span(ids).first(std::min(ids.size(), kMost))) {
+    const auto found = std::ranges::find_if(
+        catalog.sessions, [&](const auto& it) { return it->session_id == id.text(); });
+    if (found != catalog.sessions.end()) activities.push_back(activity(**found, active_turn));
+  }
+  JsonObject answer = {{"sessions", JsonArray()},
+                       {"totalTopLevelCount", count_top_level(catalog)},
+                       {"loadedTopLevelCount", 0},
+                       {"hasMore", false},
+                       {"activities", std::move(activities)}};
+  if (wishes_refresh(call)) answer.set("discoveryRefreshed", true);
+  return answer;
+}
+
+Json list_page(Call& call, SessionStore& store, const ActiveTurn& active_turn) {
+  if (const Json& ids = call.value("session_ids", "sessionIds"); !ids.is_null()) {
+    const auto is_text = [](const Json& id) { return id.text().has_value(); };
+    if (!ids.array() || !std::ranges::all_of(*ids.array(), is_text)) {
+      throw Failure("Invalid 'session_ids' parameter: expected an array of strings");
+    }
+    return activities_of(*ids.array(), call, store, active_turn);
+  }
+  auto query = optional_record<SessionCatalogQuery>(call.value("query"), "query");
+  const SessionCatalog catalog = store.catalog(SessionScope::of(call));
+  const auto& workspace = catalog.scope.workspace_id;
+  // One for another workspace is left from before the user went on to this.
+  if (query && (query->workspace_id.empty() ||
+                query->workspace_id != workspace.value_or(query->workspace_id))) {
+    query.reset();
+  }
+  const SessionPage page = catalog_page(catalog, query, call.optional_deciding_text("cursor"),
+                                        call.value("limit").natural().value_or(20));
+  JsonArray sessions;
+  JsonArray activities;
+  for (const SessionRecord& record : page.sessions) {
+    SessionMetadata session = *record;
+    if (!session.workspace_id) session.workspace_id = workspace;
+    show_title(catalog.directory, session);
+    sessions.push_back(to_json(session));
+    activities.push_back(activity(session, active_turn));
+  }
+  JsonObject answer = {{"sessions", std::move(sessions)},
+                       {"totalTopLevelCount", page.total},
+                       {"loadedTopLevelCount", page.loaded},
+                       {"hasMore", page.next.has_value()},
+                       {"activities", std::move(activities)}};
+  set_if_known(answer, "nextCursor", page.next);
+  set_if_known(answer, "catalogRevision", page.revision);
+  if (query) answer.set("catalogQuery", to_json(*query));
+  if (page.was_reset) answer.set("catalogReset", true);
+  if (wishes_refresh(call)) answer.set("discoveryRefreshed", true);
+  return answer;
+}
+
+Json lineage_entry(const SessionCatalog& catalog, const SessionRecord& record) {
+  SessionMetadata session = *record;
+  show_title(catalog.directory, session);
+  const auto of_relationship = [&](std::optional<std::string> SessionRelationship::*member,
+                                   const char* name) {
+    const auto& known = session.relationship;
+    return known && (*known).*member ? Json((*known).*member) : Json(session.custom(name).text());
+  };
+  const auto known = [](const auto& own, const auto& of_scope) { return own ? own : of_scope; };
+  JsonObject entry = {{"sessionId", session.session_id},
+                      {"sessionName", session.session_name},
+                      {"agentType", session.agent_type},
+                      {"createdAtMs", session.created_at},
+                      {"status", to_word(session.status)}};
+  set_if_known(entry, "parentSessionId", session.parent_session_id());
+  set_if_known(entry, "parentToolCallId",
+               of_relationship(&SessionRelationship::parent_tool_call_id, "parentToolCallId"));
+  set_if_known(entry, "subagentType",
+               of_relationship(&SessionRelationship::subagent_type, "subagentType"));
+  set_if_known(entry, "workspaceId", known(session.workspace_id, catalog.scope.workspace_id));
+  set_if_known(entry, "workspacePath", known(session.workspace_path, catalog.scope.workspace_path));
+  set_if_known(entry, "remoteConnectionId", session.remote_connection_id);
+  set_if_known(entry, "remoteSshHost", session.remote_ssh_host);
+  set_if_known(entry, "unreadCompletion", session.unread_completion);
+  set_if_known(entry, "needsUserAttention", session.needs_user_attention);
+  return entry;
+}
+
+// The whole family of a session, from the one that all others descend from.
+Json get_lineage(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("session_id", "sessionId");
+  const auto catalog = store.catalog_with(id, SessionScope::of(call));
+  if (!catalog) return {};
+  const auto& sessions = catalog->sessions;
+  const auto found = std::ranges::find(sessions, id, [](const auto& it) { return it->session_id; });
+  if (found == sessions.end()) return {};
+  const SessionFamilies families(sessions, &SessionMetadata::parent_session_id);
+  const std::size_t root = families.root_of(static_cast<std::size_t>(found - sessions.begin()));
+  const auto older_first = [](const SessionMetadata& a, const SessionMetadata& b) {
+    return a.created_at != b.created_at ? a.created_at < b.created_at : a.session_id < b.session_id;
+  };
+  JsonArray entries;
+  for (const SessionRecord& session :
+       families.descent(root, older_first, [](const auto&) { return true; })) {
+    entries.push_back(lineage_entry(*catalog, session));
+  }
+  return {{"rootSessionId", sessions[root]->session_id}, {"sessions", std::move(entries)}};
+}
+
+std::size_t limit_of(const Call& call, std::uint64_t usual, std::uint64_t most) {
+  return std::clamp<std::uint64_t>(call.value("limit").natural().value_or(usual), 1, most);
+}
+
+Json search_content(Call& call, SessionStore& store) {
+  const std::string query = call.text("query");
+  if (is_blank(query)) return to_json(SessionContentSearchResponse());
+  const bool archived =
+      first_boolean(call.params(), {"includeArchived", "include_archived"}).value_or(false);
+  const SessionScope scope = SessionScope::of(call);
+  std::vector<SessionCatalog> catalogs;
+  if (scope.names_workspace()) {
+    catalogs.push_back(store.catalog(scope));
+  } else {
+    catalogs = store.catalogs();
+  }
+  return to_json(search_session_content(catalogs, query, limit_of(call, 40, 100), archived));
+}
+
+Json search_referenceable(Call& call, SessionStore& store) {
+  return to_json(find_referenceable_sessions(store.catalogs(), call.optional_text("query"),
+                                             limit_of(call, 30, 30)));
+}
+
+Json get_usage_report(Call& call, SessionStore& store) {
+  const std::string id = call.filled_text("session_id", "sessionId");
+  const SessionScope scope = SessionScope::of(call);
+  const auto window = store.load_window(id, scope, LastTurns());
+  if (!window) throw Failure("Session not found: '" + id + "'");
+  const bool subagents =
+      first_boolean(call.params(), {"include_hidden_subagents", "includeHiddenSubagents"})
+          .value_or(true);
+  return usage_report(window->metadata, window->turns, scope, subagents, unix_milliseconds());
+}
+
+Json reveal_directory(Call& call, SessionStore& store) {
+  const SessionScope scope{
+      .workspace_id = call.optional_deciding_text("workspace_id", "workspaceId"),
+      .workspace_path = call.optional_deciding_text("workspace_path", "workspacePath")};
+  store.storage_directory(scope, call.optional_text("session_id", "sessionId"));
+  return {};
+}
+
+}  // namespace
+
+void add_session_catalog_commands(Router& router, SessionStore& store, ActiveTurn active_turn) {
+  router.add("list_persisted_sessions_page",
+             [&store, active_turn = std::move(active_turn)](Call& call) {
+               return list_page(call, store, active_turn);
+             });
+  const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
+      {"get_session_lineage", get_lineage},
+      {"search_session_content", search_content},
+      {"search_referenceable_sessions", search_referenceable},
+      {"get_session_usage_report", get_usage_report},
+      {"reveal_session_storage_directory", reveal_directory},
+  };
+  for (const auto& [name, command] : commands) {
+    router.add(name, [command = command, &store](Call& call) { return command(call, store); });
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,249 @@
+#include "sessions/catalog/content_search.h"
+
+#include <algorithm>
+#include <atomic>
+#include <tuple>
+#include <unordered_set>
+
+#include "base/async/cancel.h"
+#include "base/async/parallel.h"
+#include "base/files/read_file.h"
+#include "base/json/record_code.h"
+#include "base/text/case_fold.h"
+#include "base/text/contains_any.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "sessions/store/session_title.h"
+#include "sessions/store/turn_files.h"
+
+namespace brask {
+
+template struct RecordCode<SessionContentSearchResponse>;
+template struct RecordCode<SessionReferenceCandidate>;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string folded(std::string_view text) {
+  std::string folded;
+  fold_case(text, folded);
+  return folded;
+}
+
+// The longest part of a text that stands in JSON as it is.
+std::string_view plain_part(std::string_view text) {
+  const auto is_plain = [](char c) {
+    return c != '"' && c != '\\' && c != '/' && static_cast<unsigned char>(c) >= 0x20;
+  };
+  std::string_view longest;
+  for (auto begin = text.begin(); begin != text.end();) {
+    const auto end = std::find_if_not(begin, text.end(), is_plain);
+    if (static_cast<std::size_t>(end - begin) > longest.size()) longest = {begin, end};
+    begin = end == text.end() ? end : end + 1;
+  }
+  return longest;
+}
+
+std::string said_by_assistant(const DialogTurnData& turn) {
+  std::string all;
+  for (const ModelRoundData& round : turn.model_rounds) {
+    for (const TextItemData& item : round.text_items) {
+      const std::string_view text = trim(item.content);
+      if (!text.empty()) all.append(all.empty() ? "" : "\n").append(text);
+    }
+  }
+  return all;
+}
+
+// The name with which the user sees it.
+std::string name_of(const fs::path& directory, const SessionMetadata& session) {
+  if (session.session_name != kImageTitle) return session.session_name;
+  SessionMetadata shown = session;
+  show_title(directory, shown);
+  return shown.session_name;
+}
+
+class ContentSearch {
+ public:
+  explicit ContentSearch(std::string_view query)
+      : query_(folded(query)), query_size_(count_characters(query_)), plain_(plain_part(query_)) {}
+
+  std::vector<SessionSearchHit> search(const fs::path& directory, const SessionMetadata& session) {
+    using enum SessionSearchMatchField;
+    hits_.clear();
+    hit_ = {.session_id = session.session_id,
+            .session_title = name_of(directory, session),
+            .archived = session.status == SessionStatus::archived,
+            .updated_at_ms = session.last_active_at};
+    match(title, hit_.session_title, 95, 80);
+    std::string marks;
+    for (const std::string& tag : session.tags) marks.append(marks.empty() ? "" : ", ").append(tag);
+    match(tags, marks, 75, 65);
+
+    if (!may_match(directory, session.session_id)) return std::move(hits_);
+    hit_.kind = SessionSearchHitKind::message;
+    hit_.turn_index = 0;
+    for (const DialogTurnData& turn : read_all_session_turns(directory, session.session_id)) {
+      hit_.turn_id = turn.turn_id;
+      match(user_message, turn.user_message.content, 70, 60);
+      match(assistant_message, said_by_assistant(turn), 65, 50);
+      ++*hit_.turn_index;
+    }
+    return std::move(hits_);
+  }
+
+ private:
+  // To look into the files is much faster than to take them apart.
+  bool may_match(const fs::path& directory, const std::string& session_id) const {
+    std::error_code error;
+    for (fs::directory_iterator entry(session_turns_dir(directory, session_id), error), end;
+         !error && entry != end; entry.increment(error)) {
+      throw_if_cancelled();
+      if (!parse_turn_file_index(entry->path())) continue;
+      const auto text = read_file(entry->path());
+      // Somebody may have escaped more than has to be.
+      if (text && (contains_any(*text, {"\\u"}) || contains_any(folded(*text), {plain_})))
+        return true;
+    }
+    return false;
+  }
+
+  void match(SessionSearchMatchField field, std::string_view text, double whole, double part) {
+    if (text.empty()) return;
+    const std::string in = folded(text);
+    if (!contains_any(in, {query_})) return;
+    SessionSearchHit& hit = hits_.emplace_back(hit_);
+    hit.matched_field = field;
+    hit.score = in == query_ ? whole : part;
+    hit.snippet = snippet(text);
+  }
+
+  // What stands around the match.
+  std::string snippet(std::string_view text) const {
+    constexpr std::size_t kBefore = 40;
+    constexpr std::size_t kBehind = 80;
+    constexpr std::size_t kWithoutMatch = 160;
+    const std::string line = collapse_white_space(text);
+    const std::string in = folded(line);
+    const std::size_t found = in.find(query_);
+    if (found == in.npos) return std::string(first_characters(line, kWithoutMatch));
+    const std::size_t at = count_characters(std::string_view(in).substr(0, found));
+    const std::size_t begin = at - std::min(at, kBefore);
+    std::string_view rest = line;
+    rest.remove_prefix(first_characters(rest, begin).size());
+    const std::string_view shown = first_characters(rest, at - begin + query_size_ + kBehind);
+    return (begin > 0 ? "..." : "") + std::string(shown) +
+           (shown.size() < rest.size() ? "..." : "");
+  }
+
+  const std::string query_;
+  const std::size_t query_size_;
+  const std::string_view plain_;
+  std::vector<SessionSearchHit> hits_;
+  SessionSearchHit hit_;
+};
+
+struct Place {
+  const SessionCatalog* catalog;
+  const SessionMetadata* session;
+};
+
+// Those that users get to see. One that lies in several directories counts in the first.
+std::vector<Place> visible(const std::vector<SessionCatalog>& catalogs) {
+  std::vector<Place> sessions;
+  std::unordered_set<std::string_view> seen;
+  for (const SessionCatalog& catalog : catalogs) {
+    for (const SessionRecord& session : catalog.sessions) {
+      if (session->published_in_history() && seen.insert(session->session_id).second) {
+        sessions.push_back({&catalog, session.get()});
+      }
+    }
+  }
+  return sessions;
+}
+
+std::string label_of(std::string_view path, const std::string& otherwise) {
+  path = trim(path);
+  path = path.substr(0, path.find_last_not_of("/\\") + 1);
+  if (path.empty()) return otherwise;
+  return std::string(path.substr(path.rfind('/') + 1));
+}
+
+}  // namespace
+
+SessionContentSearchResponse search_session_content(const std::vector<SessionCatalog>& catalogs,
+                                                    std::string_view query, std::size_t limit,
+                                                    bool include_archived) {
+  query = trim(query);
+  if (query.empty()) return {};
+  std::vector<Place> sessions = visible(catalogs);
+  if (!include_archived) {
+    std::erase_if(sessions,
+                  [](const Place& it) { return it.session->status == SessionStatus::archived; });
+  }
+  std::vector<std::vector<SessionSearchHit>> found(sessions.size());
+  std::atomic<std::size_t> next = 0;
+  in_parallel(std::min(processor_count(), sessions.size()), [&] {
+    ContentSearch search(query);
+    try {
+      for (std::size_t at; (at = next++) < sessions.size();) {
+        found[at] = search.search(sessions[at].catalog->directory, *sessions[at].session);
+      }
+    } catch (...) {
+      next = sessions.size();  // nobody needs the rest
+      throw;
+    }
+  });
+
+  SessionContentSearchResponse response;
+  for (auto& hits : found) std::ranges::move(hits, std::back_inserter(response.hits));
+  std::ranges::stable_sort(response.hits, [](const auto& a, const auto& b) {
+    return std::tuple(b.score, b.updated_at_ms, std::string_view(a.session_id)) <
+           std::tuple(a.score, a.updated_at_ms, std::string_view(b.session_id));
+  });
+  response.truncated = response.hits.size() > limit;
+  if (response.truncated) response.hits.resize(limit);
+  return response;
+}
+
+std::vector<SessionReferenceCandidate> find_referenceable_sessions(
+    const std::vector<SessionCatalog>& catalogs, const std::optional<std::string>& query,
+    std::size_t limit) {
+  const std::string wanted = folded(trim(query ? *query : std::string_view()));
+  if (query && wanted.empty()) return {};
+  std::vector<SessionReferenceCandidate> candidates;
+  for (const auto& [catalog, session] : visible(catalogs)) {
+    if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
+      continue;
+    }
+    std::string name = name_of(catalog->directory, *session);
+    if (!contains_any(folded(name), {wanted})) continue;
+    SessionScope scope = catalog->scope;
+    const auto prefer = [](std::optional<std::string>& value, const auto& own) {
+      if (own) value = own;
+    };
+    prefer(scope.workspace_id, session->workspace_id);
+    prefer(scope.workspace_path, session->workspace_path);
+    prefer(scope.remote_connection_id, session->remote_connection_id);
+    prefer(scope.remote_ssh_host, session->remote_ssh_host);
+    const std::string id = scope.workspace_id.value_or(catalog->bucket);
+    const std::string path = scope.workspace_path.value_or("");
+    candidates.push_back({.session_id = session->session_id,
+                          .session_name = std::move(name),
+                          .workspace_id = id,
+                          .workspace_path = path,
+                          .remote_connection_id = scope.remote_connection_id,
+                          .remote_ssh_host = scope.remote_ssh_host,
+                          .workspace_label = label_of(path, id),
+                          .last_activity_at = session->last_active_at});
+  }
+  std::ranges::sort(candidates, [](const auto& a, const auto& b) {
+    return std::tuple(b.last_activity_at, std::string_view(a.session_id)) <
+           std::tuple(a.last_activity_at, std::string_view(b.session_id));
+  });
+  if (candidates.size() > limit) candidates.resize(limit);
+  return candidates;
+}
+
+}  // namespace brask

@@ -1,0 +1,16 @@
+// What one session has used up, as its stored turns tell.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "sessions/records/dialog_turn.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+// The scope says where the session belongs, as far as it doesn't know itself.
+Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnData>& turns,
+                  const SessionScope& scope, bool includes_subagents, std::uint64_t now);
+
+}  // namespace brask

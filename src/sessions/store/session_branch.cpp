@@ -1,0 +1,140 @@
+// How the SessionStore makes a session that goes on from another.
+#include <algorithm>
+#include <array>
+
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/catalog_events.h"
+#include "sessions/store/metadata_refresh.h"
+#include "sessions/store/session_store.h"
+#include "sessions/store/session_title.h"
+#include "sessions/store/turn_repair.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A branch begins a connection of its own to the agent of another program, with the same model
+// and the same depth of thought.
+void begin_anew_with_external_agent(const SessionMetadata& source, JsonObject& custom,
+                                    bool has_turns) {
+  const bool external = source.agent_type.starts_with("acp:") ||
+                        source.custom("sessionProvider").text() == "acp" ||
+                        trimmed_text(source.custom("acpClientId"));
+  if (!external) return;
+  const auto default_to = [&](const char* name, const std::optional<std::string>& value) {
+    if (value && !trimmed_text(source.custom(name))) custom.set(name, *value);
+  };
+  const Json& options = source.custom("acpSessionOptions");
+  default_to("acpDefaultModelId", trimmed_text(options["currentModelId"]));
+  if (const JsonArray* choices = options["configOptions"].array()) {
+    const auto is_thought = [](const Json& choice) {
+      const auto id = choice["id"].text();
+      return (choice["category"].text() == "thought_level" || id == "thinking" ||
+              id == "thought_level") &&
+             trimmed_text(choice["currentValue"]);
+    };
+    const auto thought = std::ranges::find_if(*choices, is_thought);
+    if (thought != choices->end()) {
+      default_to("acpDefaultReasoningPreset", trimmed_text((*thought)["currentValue"]));
+    }
+  }
+  for (const char* name :
+       {"acpRemoteSessionId", "acpResumeStrategy", "acpLastResumeError", "acpPendingTurn",
+        "acpHistoryGap", "acpRestoreRequired", "acpHistoryRepairAttempt", "acpRuntimeFromTurn"}) {
+    custom.erase(name);
+  }
+  if (has_turns) {
+    custom.set("acpSeedHistoryContextPending", true);
+  } else {
+    custom.erase("acpSeedHistoryContextPending");
+  }
+}
+
+// The record of the branch, as yet without an id, a name and an origin. It stands for itself,
+// whatever the source belongs to.
+SessionMetadata independent_copy(const SessionMetadata& source, bool has_turns) {
+  SessionMetadata branch = source;
+  branch.relationship.reset();
+  branch.session_kind = SessionKind::standard;
+  branch.status = SessionStatus::active;
+  branch.unread_completion.reset();
+  branch.needs_user_attention.reset();
+  std::erase_if(branch.tags, [](const std::string& tag) {
+    constexpr auto kKinds = words(SessionRelationshipKind());
+    return std::ranges::find(kKinds, tag) != kKinds.end();
+  });
+  JsonObject custom = source.custom_members();
+  for (const char* name : {"kind", "parentSessionId", "parentRequestId", "parentDialogTurnId",
+                           "parentTurnIndex", "parentToolCallId", "subagentType"}) {
+    custom.erase(name);
+  }
+  begin_anew_with_external_agent(source, custom, has_turns);
+  branch.custom_metadata = std::move(custom);
+  return branch;
+}
+
+void keep_up_to(std::vector<DialogTurnData>& turns, std::string_view last_turn_id,
+                const std::string& source_id) {
+  last_turn_id = trim(last_turn_id);
+  if (last_turn_id.empty()) throw Failure("source_turn_id cannot be empty");
+  const auto last = std::ranges::find(turns, last_turn_id, &DialogTurnData::turn_id);
+  if (last == turns.end()) {
+    throw Failure(fill_in("Turn '{}' not found in session '{}'", last_turn_id, source_id));
+  }
+  turns.erase(last + 1, turns.end());
+}
+
+}  // namespace
+
+SessionMetadata SessionStore::branch_session(const std::string& source_id,
+                                             const SessionScope& scope,
+                                             const std::optional<std::string>& last_turn_id,
+                                             const EventBus& events) {
+  const auto found = find_directory(source_id, scope);
+  const auto source = found ? metadata_.read(*found, source_id) : std::nullopt;
+  if (!source) throw Failure("Source session not found: '" + source_id + "'");
+  const fs::path& directory = *found;
+  std::vector<DialogTurnData> turns = read_all_session_turns(directory, source_id);
+  if (last_turn_id) keep_up_to(turns, *last_turn_id, source_id);
+
+  JsonObject origin = {{"sessionId", source_id}, {"turnId", nullptr}, {"turnIndex", nullptr}};
+  if (!turns.empty()) {
+    origin.set("turnId", turns.back().turn_id);
+    origin.set("turnIndex", turns.back().turn_index);
+  }
+  SessionMetadata branch = independent_copy(*source, !turns.empty());
+  branch.session_id = new_session_id();
+  try {
+    // Nobody knows the session before it has metadata, so nothing is locked until then.
+    for (std::size_t at = 0; at < turns.size(); ++at) {
+      DialogTurnData& turn = turns[at];
+      turn.session_id = branch.session_id;
+      turn.turn_index = at;
+      // It may be going on in the source, but not here.
+      if (turn.status == TurnStatus::inprogress) settle_interrupted_turn(turn, std::nullopt);
+      write_session_turn(directory, turn);
+    }
+    const auto lock = metadata_.lock(directory);
+    const BranchTitle title = branch_title(*source, metadata_.read_all(directory));
+    branch.session_name = fill_in("{} ({})", title.base, title.number);
+    origin.set("baseTitle", title.base);
+    branch.custom_metadata->object()->set("forkOrigin", std::move(origin));
+    branch.created_at = branch.last_active_at = unix_milliseconds();
+    refresh_from_turns(branch, turns, branch.created_at);
+    metadata_.write(directory, branch);
+  } catch (...) {
+    std::error_code ignored;
+    fs::remove_all(directory / branch.session_id, ignored);
+    throw;
+  }
+  emit_session_created(events, branch);
+  return branch;
+}
+
+}  // namespace brask

@@ -1,0 +1,117 @@
+#include "sessions/store/turn_outlines.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "base/async/cancel.h"
+#include "base/async/parallel.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "sessions/store/compaction_cards.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Calls `action` for every item, on several threads when there are many.
+void for_each_in_parallel(auto& items, const auto& action) {
+  constexpr std::size_t kWorthAThread = 8;
+  std::atomic<std::size_t> next = 0;
+  in_parallel(std::min(processor_count(), 1 + items.size() / kWorthAThread), [&] {
+    try {
+      for (std::size_t at; (at = next++) < items.size();) {
+        throw_if_cancelled();
+        action(items[at]);
+      }
+    } catch (...) {
+      next = items.size();
+      throw;
+    }
+  });
+}
+
+void make_outline(DialogTurnData& turn) {
+  constexpr std::size_t kKept = 400;  // more than anybody shows in a list
+  UserMessageData& message = turn.user_message;
+  const std::string_view said = trim(message.content);
+  const std::string_view begin = first_characters(said, kKept);
+  message.content = std::string(begin) + (begin.size() < said.size() ? "…" : "");
+  message.others = {};
+  // It tells who is at work on the turn.
+  if (turn.status != TurnStatus::inprogress) message.metadata.reset();
+  for (ModelRoundData& round : turn.model_rounds) {
+    std::erase_if(round.tool_items, [](const auto& item) { return !is_compaction_card(item); });
+    round = {.id = std::move(round.id),
+             .turn_id = std::move(round.turn_id),
+             .timestamp = round.timestamp,
+             .tool_items = std::move(round.tool_items),
+             .start_time = round.start_time,
+             .end_time = round.end_time,
+             .status = std::move(round.status)};
+  }
+  std::erase_if(turn.model_rounds, [](const auto& round) { return round.tool_items.empty(); });
+  turn.others = {};
+}
+
+}  // namespace
+
+std::vector<ViewTurn> TurnOutlines::read(const fs::path& sessions, const std::string& session_id) {
+  const fs::path session = sessions / session_id;
+  std::shared_ptr<const Turns> before;
+  {
+    const auto known = known_.lock();
+    if (const auto* turns = known->find(session)) before = *turns;
+  }
+  struct File {
+    fs::path path;
+    Known known;
+  };
+  std::vector<File> files;
+  std::vector<File*> changed;
+  for (fs::path& path : session_turn_files(sessions, session_id)) {
+    const auto stamp = json_file_stamp(path);
+    if (!stamp) continue;
+    File& file = files.emplace_back(std::move(path), Known{*stamp, nullptr});
+    if (!before) continue;
+    const auto found = before->find(file.path);
+    if (found != before->end() && found->second.stamp == *stamp) file.known = found->second;
+  }
+  for (File& file : files) {
+    if (!file.known.turn) changed.push_back(&file);
+  }
+  for_each_in_parallel(changed, [](File* file) {
+    auto turn = read_view_turn(file->path);
+    if (!turn) return;
+    make_outline(turn->turn);
+    file->known.turn = std::make_shared<const ViewTurn>(*std::move(turn));
+  });
+
+  std::vector<ViewTurn> turns;
+  auto now = std::make_shared<Turns>();
+  for (File& file : files) {
+    if (file.known.turn) turns.push_back(*file.known.turn);
+    now->emplace(std::move(file.path), std::move(file.known));
+  }
+  known_.lock()->put(session, std::move(now));
+  arrange_turns(turns, staged_revert_boundary(session));
+  return turns;
+}
+
+void read_whole_turns(std::vector<ViewTurn>& outlines) {
+  for_each_in_parallel(outlines, [](ViewTurn& outline) {
+    if (outline.file.empty()) return;
+    auto whole = read_view_turn(outline.file);
+    if (!whole) return;
+    if (whole->turn.kind != outline.turn.kind) {  // the engine knew better
+      whole->turn.kind = outline.turn.kind;
+      whole->turn.status = outline.turn.status;
+      whole->turn.end_time = outline.turn.end_time;
+    }
+    take_over_cards(whole->turn, outline.turn);
+    outline = *std::move(whole);
+  });
+}
+
+}  // namespace brask

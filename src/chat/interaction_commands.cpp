@@ -127,6 +127,16 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
     router.add(name, [&](Call& call) { return submit_answers(call, questions); });
   }
 
+  // A question that is gone by now needs no more time.
+  router.add("start_user_question_interaction", [&](Call& call) -> Json {
+    const std::string session = call.deciding_text("sessionId", "session_id");
+    const std::string tool = call.deciding_text("toolId", "tool_id");
+    for (const PendingUserQuestion& question : questions.pending(session)) {
+      if (question.tool_id == tool) questions.start_interaction(session, tool);
+    }
+    return nullptr;
+  });
+
   for (const char* name : {"get_pending_permission_requests", "list_pending_permission_requests"}) {
     router.add(name, [&](Call& call) {
       return pending_permissions(permissions, optional_session(call.params()));

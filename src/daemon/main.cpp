@@ -12,6 +12,7 @@
 #include "base/async/task.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
+#include "base/process/tools.h"
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
@@ -62,6 +63,8 @@ int run_daemon(bool memory_upkeep) {
       remove_unfinished_files(directory);
     }
   });
+  // The user's shell may take seconds for the answer, and the first turn needs it.
+  const auto tools = spawn([] { tool_directories(); });
   LineOutput output(STDOUT_FILENO);
   try {
     if (!serve(STDIN_FILENO, output, router, events, lifecycle)) ::_exit(0);

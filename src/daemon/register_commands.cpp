@@ -5,6 +5,10 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
+#include "chat/answers/answer_commands.h"
+#include "chat/continuity/init_agents_md.h"
+#include "chat/continuity/review_team.h"
+#include "chat/continuity/trajectory.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
@@ -14,8 +18,15 @@
 #include "chat/queues/queue_commands.h"
 #include "chat/queues/queue_runner.h"
 #include "daemon/bootstrap_commands.h"
+#include "extensions/agents/agent_commands.h"
+#include "extensions/agents/subagent_switches.h"
+#include "extensions/hooks/hook_commands.h"
+#include "extensions/instruction_sources.h"
 #include "extensions/mcp/mcp_commands.h"
 #include "extensions/mcp/mcp_tool.h"
+#include "extensions/skills/market/market_commands.h"
+#include "extensions/skills/skill_commands.h"
+#include "extensions/skills/skills_extension.h"
 #include "memory/memory_commands.h"
 #include "memory/memory_extension.h"
 #include "models/channels/channel_commands.h"
@@ -35,6 +46,7 @@
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
 #include "workspaces/files/file_commands.h"
+#include "workspaces/files/html_preview.h"
 #include "workspaces/look/arrangement_commands.h"
 #include "workspaces/look/workspace_icons.h"
 #include "workspaces/search/index_commands.h"
@@ -58,6 +70,9 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_terminal_commands(router, services.terminals);
   add_account_commands(router, services.account);
   add_provider_commands(router, services.config, services.models, services.known_models);
+  add_ssh_commands(router, services.ssh);
+  add_remote_file_commands(router, services.ssh);
+  add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, config_path(services.roots));
@@ -75,6 +90,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
   add_file_commands(router, services.file_routing, services.workspaces);
   add_explorer_commands(router, services.file_routing, services.workspaces);
+  add_html_preview_commands(router, services.file_routing, services.workspaces,
+                            services.workspace_ext_state);
   add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
@@ -108,11 +125,31 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_rollback_command(router, services.rollback);
   services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
   add_memory_commands(router, services.memory, services.workspaces);
+  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
+  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
+  add_skill_commands(router, services.config, services.places, services.projects);
+  add_skill_market_commands(router, services.config, services.places, services.projects,
+                            ManagedRuntimes(runtimes_root(services.roots)));
+  add_agent_commands(router, services.config, services.places, services.projects);
+  add_mode_commands(router, services.config, services.places, services.projects);
+  add_instruction_commands(router, services.places, services.projects);
+  add_hook_commands(router, services.places, services.projects);
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
   add_dialog_commands(router, services.chats);
+  add_goal_commands(router, services.goals);
+  add_control_conversation_commands(router, services.control_conversation,
+                                    services.roots.user_root / "control-conversation");
+  add_project_permission_commands(router, services.project_permissions);
+  add_session_upkeep_commands(router, services.sessions, services.memory_modes,
+                              services.roots.product_home_dir / "memory");
+  add_review_team_commands(router);
+  add_trajectory_commands(router, services.sessions);
+  add_init_commands(router, services.chats, services.sessions, services.config);
+  add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
+                               services.models, services.usage});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -134,6 +171,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                              }});
 
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
+  lifecycle.stop.push_back({"Answers beside them", [&] { services.answers.cancel_all(); }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
   lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});

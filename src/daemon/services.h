@@ -2,17 +2,25 @@
 #pragma once
 
 #include "base/async/task.h"
-#include "changes/rewind/session_rewind.h"
-#include "chat/live/conversation.h"
-#include "chat/live/held_session.h"
 #include "changes/review/review_store.h"
+#include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "chat/answers/running_answers.h"
+#include "chat/continuity/control_conversation.h"
+#include "chat/continuity/goals.h"
+#include "chat/continuity/project_permissions.h"
+#include "chat/continuity/session_upkeep.h"
+#include "chat/live/conversation.h"
+#include "chat/live/held_session.h"
+#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
 #include "memory/digest/memory_upkeep.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
@@ -24,6 +32,7 @@
 #include "settings/account_identity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "ssh/ssh_commands.h"
 #include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -48,10 +57,12 @@ struct Services {
   WorkspaceStore workspaces{roots};
   WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
   const FileRouting file_routing{workspaces, workspace_ext_state};
+  const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
+  const UserPlaces places{roots};
   FileSearches file_searches;
   Transfers transfers;
   FileWatch file_watch;
-  SessionStore sessions{roots};
+  SessionStore sessions{workspaces};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
   MemoryEngine memory{roots};
@@ -60,6 +71,7 @@ struct Services {
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
+  ReviewStore reviews{roots, workspaces};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
@@ -69,9 +81,16 @@ struct Services {
                          return turn_queue.has_waiting(session) ||
                                 dialog_queue.has_waiting(session);
                        }};
-  SessionRewind rewind{checkpoints, workspaces, sessions, hold, rollbacks};
+  SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
+  RunningAnswers answers;
+  SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
+  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
+  ControlConversation control_conversation{
+      roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
+  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces};
-  ReviewStore reviews{roots, workspaces};
+  SshConnections ssh{roots};
+  RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
 };

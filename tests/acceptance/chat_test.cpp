@@ -7,8 +7,7 @@
 
 #include "base/files/read_file.h"
 #include "base/process/run.h"
-#include "model_server.h"
-#include "running_daemon.h"
+#include "chat_fixture.h"
 
 namespace brask {
 namespace {
@@ -16,87 +15,6 @@ namespace {
 using std::chrono::seconds;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-struct ChatTest : testing::Test {
-  ModelServer model;
-  TemporaryDirectory files;  // outlive the daemon
-  std::optional<RunningDaemon> daemon;
-  const std::filesystem::path workspace = files / "project";
-  std::string session;
-  int turns = 0;
-
-  ChatTest() {
-    std::filesystem::create_directories(workspace);
-    start();
-    use_model(128'000);
-    const Json created = daemon->result(
-        "create_session", {{"workspacePath", workspace.string()}, {"sessionName", "Chat"}});
-    session = created["sessionId"].text().value();
-  }
-
-  void use_model(std::uint64_t context_window) {
-    daemon->result("set_config", {{"path", "ai.models"},
-                                  {"value", JsonArray{{{"id", "m1"},
-                                                       {"name", "Model one"},
-                                                       {"provider", "openai"},
-                                                       {"model_name", "coder-2"},
-                                                       {"base_url", model.url()},
-                                                       {"api_key", "secret-key"},
-                                                       {"context_window", context_window},
-                                                       {"enabled", true}}}}});
-  }
-
-  // Again, after it has died.
-  void start() {
-    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                      {"BRASK_HOME_DIR", files / "home"}});
-  }
-
-  std::string ask(const std::string& text) {
-    const std::string turn = "turn-" + std::to_string(++turns);
-    EXPECT_EQ(
-        daemon->result("start_dialog_turn", {{"sessionId", session},
-                                             {"turnId", turn},
-                                             {"userInput", text},
-                                             {"workspacePath", workspace.string()}})["message"],
-        "Dialog turn started (brask-kernel)");
-    return turn;
-  }
-
-  // Doesn't wait for the answer: what follows may be told before it.
-  void allow(const std::string& call) {
-    daemon->call("confirm_tool_execution", {{"toolCallId", call}});
-  }
-
-  void write(const std::string& name, const std::string& text) {
-    std::ofstream(workspace / name) << text;
-  }
-
-  // The messages of a request to the model, as "role: text".
-  static std::vector<std::string> messages(const ServedRequest& request) {
-    std::vector<std::string> all;
-    const Json body = request.body();
-    for (const Json& message : *body["messages"].array()) {
-      all.push_back(std::string(message["role"].text().value_or("")) + ": " +
-                    std::string(message["content"].text().value_or("")));
-    }
-    return all;
-  }
-
-  // All text that the application would show for a turn, until its last event.
-  std::string shown_until(std::string_view last) {
-    std::string shown;
-    for (;;) {
-      const Json line = daemon->next();
-      if (line.is_null()) return shown + " (the daemon is gone)";
-      const auto name = line["params"]["event"].text();
-      const Json& payload = line["params"]["payload"];
-      if (name == "agentic://text-chunk") shown += payload["text"].text().value_or("");
-      if (name == "agentic://model-round-attempt-superseded") shown.clear();
-      if (name == last) return shown;
-    }
-  }
-};
 
 TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
   write("notes.txt", "one\ntwo\n");
@@ -374,6 +292,27 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
 }
 
+TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {
+  model.reply(tool_call(
+      "call_1", "CallDeferredTool",
+      {{"name", "memory_remember"}, {"arguments", {{"text", "We deploy the shop on Fridays."}}}}));
+  model.reply(text({"Noted."}));
+  ask("Remember when we deploy");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_1");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Noted.");
+  for (int at = 0; at < 2; ++at) model.request();
+  EXPECT_THAT(*read_file(workspace / ".brask/memory/MEMORY.md"), HasSubstr("on Fridays. <!--"));
+
+  start();
+  session = *daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
+                 .text();
+  model.reply(text({"On Fridays."}));
+  ask("When is the next one?");
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("We deploy the shop on Fridays."));
+}
+
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
                                                      {"BRASK_HOME_DIR", files / "home"}};
@@ -584,6 +523,81 @@ TEST_F(CancelTest, OfAllThatWaits) {
   daemon->event("agentic://dialog-turn-cancelled");
   daemon->event("agentic://dialog-turn-cancelled");
   EXPECT_EQ(model.requests(), 1u);
+}
+
+TEST_F(ChatTest, WorksAsTheUserHasSetItUp) {
+  std::filesystem::create_directories(workspace / ".claude/skills/tea");
+  write(".claude/skills/tea/SKILL.md", "---\nname: tea\ndescription: makes tea\n---\nBoil water.");
+  const auto create = [&](const Json& agent) { daemon->result("create_custom_agent", agent); };
+  create({{"kind", "mode"},
+          {"id", "Debug"},
+          {"name", "Debugger"},
+          {"description", "finds out why"},
+          {"prompt", "You never guess."}});
+  create({{"kind", "subagent"},
+          {"id", "Scout"},
+          {"name", "Scout"},
+          {"description", "looks around"},
+          {"prompt", "You only look around."}});
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "Debug"}});
+
+  const auto call = [](const char* id, const char* tool, const Json& arguments) {
+    return ScriptedCall{id, "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}};
+  };
+  model.reply(tool_calls({call("call_1", "LoadSkill", {{"name", "tea"}}),
+                          call("call_2", "AgentSpawn", {{"agent", "Scout"}, {"prompt", "Look"}})}));
+  model.reply(text({"Nothing there."}));
+  model.reply(text({"Done."}));
+  ask("Make tea");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  const auto asked = [&] {
+    std::string all;
+    for (const std::string& message : messages(model.request())) all += message + "\n";
+    return all;
+  };
+  const std::string first = asked();
+  EXPECT_THAT(first, HasSubstr("You never guess."));
+  EXPECT_THAT(first, HasSubstr("- tea: makes tea"));
+  EXPECT_THAT(asked(), HasSubstr("You only look around."));
+  EXPECT_THAT(asked(), HasSubstr("Boil water."));
+}
+
+TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {
+  write("edited", "one\ntwo\n");
+  write("deleted", "old\n");
+  model.reply(
+      tool_calls({{"c1", "Edit", {{"path", "edited"}, {"old_string", "two"}, {"new_string", "2"}}},
+                  {"c2", "Write", {{"path", "created"}, {"content", "new\n"}}},
+                  {"c3", "Delete", {{"path", "deleted"}}}}));
+  model.reply(text({"Done."}));
+  ask("Change something");
+  for (const char* call : {"c1", "c2", "c3"}) {
+    daemon->event("agentic://tool-confirmation-required");
+    allow(call);
+  }
+  shown_until("agentic://dialog-turn-completed");
+
+  const auto about = [&](const std::string& name) {
+    return Json{{"sessionId", session},
+                {"workspacePath", workspace.string()},
+                {"filePath", (std::filesystem::canonical(workspace) / name).string()}};
+  };
+  const Json files = daemon->result("get_session_files", about(""));
+  EXPECT_EQ(files, (JsonArray{about("created")["filePath"], about("deleted")["filePath"],
+                              about("edited")["filePath"]}));
+  const Json diff = daemon->result("get_file_diff", about("edited"));
+  EXPECT_EQ(diff["original_content"], "one\ntwo\n");
+  EXPECT_EQ(diff["modified_content"], "one\n2\n");
+
+  write("created", "the user's\n");
+  for (const char* name : {"edited", "deleted", "created"}) {
+    daemon->result("reject_file", about(name));
+  }
+  EXPECT_EQ(read_file(workspace / "edited"), "one\ntwo\n");
+  EXPECT_EQ(read_file(workspace / "deleted"), "old\n");
+  EXPECT_EQ(read_file(workspace / "created"), "the user's\n");
+  EXPECT_EQ(daemon->result("get_session_files", about("")),
+            JsonArray{about("created")["filePath"]});
 }
 
 }  // namespace

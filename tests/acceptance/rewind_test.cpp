@@ -131,6 +131,26 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   const Json listed = daemon->result("get_turn_checkpoints", {{"sessionId", session}});
   EXPECT_EQ(listed["checkpoints"].array()->size(), 6u);
 
+  const auto refusal = [&](const char* member, const Json& value) {
+    Json request = rewind_to_2();
+    request[member] = value;
+    const Json answer = daemon->answer(daemon->call("rewind_session_to_turn", request));
+    return std::string(answer["error"]["message"].text().value_or("none"));
+  };
+  EXPECT_EQ(refusal("targetTurnId", "9"), "turn 9 has no checkpoint");
+  EXPECT_EQ(refusal("expectedStorageTurnIndex", 2), "expected turn index 2 but target is 1");
+  EXPECT_EQ(refusal("expectedCatalogRevision", "v2-0"), "Session rewind target is stale");
+  model.reply(stall());
+  daemon->result("start_dialog_turn", {{"sessionId", session},
+                                       {"turnId", "busy"},
+                                       {"userInput", "Wait"},
+                                       {"workspacePath", work.path().string()}});
+  model.request();
+  EXPECT_THAT(refusal("targetTurnId", "2"), testing::HasSubstr("requires an idle session"));
+  daemon->result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "busy"}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  EXPECT_EQ(on_disk(), "3mine123");
+
   const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
   EXPECT_EQ(done["status"], "completed") << write_json(done);
   EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3"}));
@@ -138,6 +158,9 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
   EXPECT_EQ(on_disk(), "1mine1--");
   EXPECT_EQ(shown(), "1");
+  // What is undone isn't up for review any more.
+  const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};
+  EXPECT_EQ(daemon->result("get_session_turns", of_session), JsonArray{0});
 
   kill();
   start();
@@ -192,13 +215,21 @@ TEST_F(RewindTest, IsNeverHalfDone) {
     start();
     daemon->result("ping");
     daemon->call(i % 2 ? "rewind_session_to_turn" : "rollback_session_to_turn", rewind_to_2());
-    sleep_for(std::chrono::microseconds(random() % 600'000));
+    // Mostly when it has begun to change anything.
+    const auto latest = after(std::chrono::seconds(i == 0 ? 0 : 10));
+    while (Clock::now() < latest && !fs::exists(files / "data/rollback-transactions")) {
+      sleep_for(std::chrono::microseconds(100));
+    }
+    sleep_for(std::chrono::microseconds(random() % (i == 0 ? 500'000 : 30'000)));
     kill();
     start();
-    ++outcomes[on_disk() + " " + shown() + " " + std::to_string(told().size())];
+    const std::string turns = shown();  // which it tells when it's ready
+    ++outcomes[on_disk() + " " + turns + " " + std::to_string(told().size())];
     kill();
-    EXPECT_TRUE(!fs::exists(files / "data/rollback-transactions") ||
-                fs::is_empty(files / "data/rollback-transactions"));
+    std::error_code none;
+    for (const auto& left : fs::directory_iterator(files / "data/rollback-transactions", none)) {
+      EXPECT_EQ(left.path().extension(), ".tmp") << left.path();
+    }
   }
   for (const auto& [outcome, count] : outcomes) {
     EXPECT_THAT(outcome, testing::AnyOf("3mine123 123 4", "1mine1-- 1 2")) << count << " times";

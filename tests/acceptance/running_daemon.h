@@ -79,6 +79,9 @@ class RunningDaemon {
   Command command(std::map<std::string, std::string> environment) {
     environment.emplace("BRASK_DATA_DIR", files_ / "data");
     environment.emplace("BRASK_HOME_DIR", files_ / "home");
+    // What the developer's own shell does when it starts takes its time, and may be left half done
+    // by a test that kills.
+    environment.emplace("HOME", files_.path());
     const auto bin = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     return {.program = bin / "brask-daemon",
             .environment = std::move(environment),

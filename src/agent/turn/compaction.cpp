@@ -104,9 +104,7 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   // From here on it can't fail any more.
   SessionMeta& meta = session_.meta;
   session_.prompt_cache = {};
-  meta.compaction_usage.reset();
-  meta.last_model_usage.reset();
-  meta.epistemic_decay_cutoff = 0;
+  meta.forget_context();
   meta.last_context_tokens = receipt.tokens_after;
   session_.save_meta();
   session_.emit(kernel::CompactionCompleted{.receipt = receipt,

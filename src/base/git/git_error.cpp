@@ -7,6 +7,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -121,9 +122,7 @@ std::string manual_trust_command(std::string_view path) {
   std::string command = "git config --global --add safe.directory ";
   if (plain) return command.append(path);
   if (!special) return command.append("\"").append(path).append("\"");
-  command += '\'';
-  for (const char c : path) command.append(c == '\'' ? "'\\''" : std::string(1, c));
-  return command + '\'';
+  return command + shell_quote(path);
 }
 
 }  // namespace brask

@@ -54,10 +54,12 @@ Directories ask_login_shell() {
   const Deadline deadline = after(std::chrono::seconds(5));
   for (const auto& shell : shells) {
     try {
-      // Its start-up files may leave an agent running that holds the output open.
-      Output output = run(
-          {.program = shell, .arguments = {"-lc", "printf '%s' \"$PATH\""}},
-          {.time = deadline - Clock::now(), .leave_rest_after = std::chrono::milliseconds(100)});
+      // Its start-up files may leave an agent running that holds the output open. Some have locks,
+      // which would stay for ever if they were killed at once.
+      Output output = run({.program = shell, .arguments = {"-lc", "printf '%s' \"$PATH\""}},
+                          {.time = deadline - Clock::now(),
+                           .leave_rest_after = std::chrono::milliseconds(100),
+                           .grace = std::chrono::seconds(5)});
       if (!output.status.success()) continue;
       // They may also have printed something of their own before.
       std::ranges::replace(output.text, '\n', ':');

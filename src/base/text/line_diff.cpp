@@ -75,7 +75,7 @@ LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOpti
   const auto compared = [&](const Lines& lines) {
     if (!options.ignore_white_space) return lines;
     Lines words;
-    for (const auto line : lines) words.push_back(kept.emplace_back(collapse_white_space(line)));
+    for (const auto line : lines) words.push_back(kept.emplace_back(one_line(line)));
     return words;
   };
   const Lines from = compared(old_lines), to = compared(new_lines);

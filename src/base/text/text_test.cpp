@@ -69,6 +69,7 @@ TEST(Trim, KnowsTheWhiteSpaceOfEveryScript) {
   EXPECT_EQ(trim(" \t\u3000a b\u00A0\r\n"), "a b");
   EXPECT_EQ(trim("\u2003"), "");
   EXPECT_EQ(trim("\u200B"), "\u200B");  // a joiner, no space
+  EXPECT_EQ(one_line(" a\r\n\t b\u3000c "), "a b c");
 }
 
 TEST(InQuotes, ShowsWhatCannotBeSeen) {

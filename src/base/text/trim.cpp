@@ -43,7 +43,7 @@ std::string_view trim_end(std::string_view text) {
 
 std::string_view trim(std::string_view text) { return trim_start(trim_end(text)); }
 
-std::string collapse_white_space(std::string_view text) {
+std::string one_line(std::string_view text) {
   std::string words;
   for (text = trim_start(text); !text.empty(); text = trim_start(text)) {
     std::size_t end = 0;

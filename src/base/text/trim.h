@@ -15,6 +15,6 @@ std::string_view trim_end(std::string_view text);
 inline bool is_blank(std::string_view text) { return trim_start(text).empty(); }
 
 // The words of the text, each one blank from the next.
-std::string collapse_white_space(std::string_view text);
+std::string one_line(std::string_view text);
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/async/task.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/git/git_error.h"
@@ -104,6 +105,15 @@ void add_data(std::string& stream, std::string_view bytes) {
   stream += "\n";
 }
 
+// Who commits, and when, as the user's own commits have it.
+std::string committer_in(const fs::path& workspace) {
+  const Output output =
+      run_git(workspace, {"-c", "user.useConfigOnly=true", "var", "GIT_COMMITTER_IDENT"});
+  if (output.status.success()) return std::string(trim(output.text));
+  return "Brask Checkpoint <checkpoint@brask.local> " + std::to_string(unix_milliseconds() / 1000) +
+         " +0000";
+}
+
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
  public:
@@ -141,11 +151,11 @@ class Capture {
     add_data(blobs_, read.bytes);
   }
 
-  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& ref,
-                           const std::string& message) && {
+  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& committer,
+                           const std::string& ref, const std::string& message) && {
     const std::string commit = ":" + std::to_string(files_.size() + 1);
     std::string stream = std::move(blobs_);
-    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer() + "\n";
+    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer + "\n";
     add_data(stream, message);
     if (status.head) stream += "from " + *status.head + "\n";
     // First what goes: a file may have taken the place of a directory, or the other way round.
@@ -194,15 +204,6 @@ class Capture {
  private:
   void omit(std::string path, std::string reason) {
     omissions_.push_back({std::move(path), std::move(reason)});
-  }
-
-  // As the user's own commits have it.
-  std::string committer() const {
-    const Output output =
-        run_git(workspace_, {"-c", "user.useConfigOnly=true", "var", "GIT_COMMITTER_IDENT"}, {});
-    if (output.status.success()) return std::string(trim(output.text));
-    return "Brask Checkpoint <checkpoint@brask.local> " +
-           std::to_string(unix_milliseconds() / 1000) + " +0000";
   }
 
   const fs::path& workspace_;
@@ -258,11 +259,12 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   }
   if (auto fault = fault_of(workspace)) return unavailable(workspace, *std::move(fault));
   try {
+    auto committer = spawn([&] { return committer_in(workspace); });  // meanwhile
     const WorkingTreeStatus status = working_tree_status(workspace, limits.files);
     Capture capture(workspace, limits);
     for (const auto& change : status.changes) capture.add(change);
     return std::move(capture).write(
-        status, ref_name(session_id, checkpoint_id),
+        status, committer.join(), ref_name(session_id, checkpoint_id),
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
   } catch (const GitError& failure) {
     throw Failure(std::string("git operation failed: ") + failure.about);

@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"
+#include "base/files/read_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/wall_clock.h"
@@ -203,6 +204,24 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
   forget(session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
   return operation.file_path;
+}
+
+void forget_undone(OpenReview& review, const std::string& session_id, std::uint64_t turn_index) {
+  SessionEdits* const session = find_session(review, session_id);
+  if (!session) return;
+  std::map<std::string, bool> is_undone;  // by path: what the first edit says
+  const auto is_over = [&](const OperationRecord& it) {
+    if (it.turn_index < turn_index) return false;
+    const auto [known, is_first] = is_undone.try_emplace(it.file_path);
+    if (is_first) {
+      const bool is_kept = it.before.blob_id || !it.before.existed;
+      known->second =
+          is_kept && read_file(review.resolve(it.file_path)) == review.content(it.before);
+    }
+    return known->second;
+  };
+  forget(*session, is_over);
+  review.save_and_clean();
 }
 
 }  // namespace brask

@@ -26,4 +26,8 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
 std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
 
+// The session went back to the moment before a turn. Forgets the edits from then on, as far as
+// their files have got back what they held.
+void forget_undone(OpenReview& review, const std::string& session_id, std::uint64_t turn_index);
+
 }  // namespace brask

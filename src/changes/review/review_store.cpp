@@ -67,6 +67,15 @@ ReviewScope ReviewStore::scope_of(const std::optional<std::string>& workspace_id
   return scope;
 }
 
+std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>& workspace_id,
+                                                const std::string& workspace_path) {
+  std::vector<ReviewScope> scopes = {{review_id_of_path(workspace_path), workspace_path}};
+  if (workspace_id && *workspace_id != scopes[0].workspace_id) {
+    scopes.push_back({*workspace_id, workspace_path});
+  }
+  return scopes;
+}
+
 ReviewStore::Hold ReviewStore::hold() {
   auto turn = turns_.lock();
   return {std::move(turn), lock_json_file(directory_)};

@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "agent/tool.h"
 #include "base/async/fair_mutex.h"
@@ -46,6 +47,9 @@ class ReviewStore {
   ReviewScope scope_of(const Json& request) const;
   ReviewScope scope_of(const std::optional<std::string>& workspace_id,
                        const std::optional<std::string>& workspace_path) const;
+  // Every scope where edits in a workspace may stand: by its id, and by its path.
+  static std::vector<ReviewScope> scopes_of(const std::optional<std::string>& workspace_id,
+                                            const std::string& workspace_path);
 
   // While somebody holds it, nobody else reads or changes any of the records.
   class Hold {

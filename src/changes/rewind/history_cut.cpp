@@ -138,8 +138,7 @@ std::optional<FileChange> cut_checkpoints(const fs::path& path, std::uint32_t bo
                     .is_expected = expect_bytes(*bytes)};
 }
 
-std::optional<std::string> leaf_before(const SessionTree& history,
-                                       const std::set<std::string, std::less<>>& retired_turns) {
+std::optional<std::string> leaf_before(const SessionTree& history, const TurnIds& retired_turns) {
   for (const SessionEntry* entry : history.active_branch()) {
     if (entry->turn_id && retired_turns.contains(*entry->turn_id)) return entry->parent_id;
   }

@@ -17,6 +17,8 @@
 
 namespace brask {
 
+using TurnIds = std::set<std::string, std::less<>>;
+
 struct StoredTurn {
   std::filesystem::path file;
   DialogTurnData turn;
@@ -48,7 +50,6 @@ std::optional<FileChange> cut_checkpoints(const std::filesystem::path& path, std
 
 // The last entry that the model is to see when these turns are gone. Nothing when it has seen
 // none of them.
-std::optional<std::string> leaf_before(const SessionTree& history,
-                                       const std::set<std::string, std::less<>>& retired_turns);
+std::optional<std::string> leaf_before(const SessionTree& history, const TurnIds& retired_turns);
 
 }  // namespace brask

@@ -10,8 +10,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
-#include "changes/rewind/history_cut.h"
-#include "changes/rewind/restore_plan.h"
+#include "changes/review/review_decisions.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
@@ -21,8 +20,6 @@ template struct RecordCode<RewindSessionToTurnRequest>;
 namespace fs = std::filesystem;
 
 namespace {
-
-using TurnIds = std::set<std::string, std::less<>>;
 
 // The first turn that goes.
 struct Target {
@@ -60,6 +57,23 @@ const TurnCheckpointRecord& find_checkpoint(const std::vector<TurnCheckpointReco
     throw Failure("turn " + request.target_turn_id + " has no checkpoint");
   }
   return *found;
+}
+
+// Those of the session, if they are what the caller believes.
+std::vector<StoredTurn> read_turns(const fs::path& session_dir,
+                                   const RewindSessionToTurnRequest& request,
+                                   const StoredMetadata& metadata,
+                                   const std::string& workspace_id) {
+  const auto& of_session = metadata.file.session.workspace_id;
+  if (!of_session.value_or("").empty() && of_session != workspace_id) {
+    throw Failure("Requested workspace does not match the session workspace");
+  }
+  auto turns = read_stored_turns(session_dir, request.session_id);
+  const auto& expected = request.expected_catalog_revision;
+  if (expected && *expected != catalog_revision(turns)) {
+    throw Failure("Session rewind target is stale");
+  }
+  return turns;
 }
 
 Target find_target(const RewindSessionToTurnRequest& request,
@@ -136,7 +150,6 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const std::string& root = checkpoint.workspace_path;
   refuse_remote_workspace(workspaces_, {checkpoint.workspace_id, root});
   if (!fs::is_directory(root)) throw Failure("invalid workspace path: " + root);
-
   const auto directory = sessions_.find_directory(
       id, {.workspace_id = checkpoint.workspace_id, .workspace_path = root});
   auto held = hold_.try_hold(id);
@@ -155,33 +168,16 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                     .session_dir = directory.value_or(sessions_.engine_sessions()) / id,
                     .workspace = root};
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
-  std::vector<StoredTurn> turns;
-  if (metadata) {
-    const auto& of_session = metadata->file.session.workspace_id;
-    if (!of_session.value_or("").empty() && of_session != checkpoint.workspace_id) {
-      throw Failure("Requested workspace does not match the session workspace");
-    }
-    turns = read_stored_turns(plan.session_dir, id);
-    const auto& expected = request.expected_catalog_revision;
-    if (expected && *expected != catalog_revision(turns)) {
-      throw Failure("Session rewind target is stale");
-    }
-  }
+  const auto turns = metadata
+                         ? read_turns(plan.session_dir, request, *metadata, checkpoint.workspace_id)
+                         : std::vector<StoredTurn>();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
   const TurnIds retired(target.retired.begin(), target.retired.end());
 
-  std::vector<std::string> restored;
-  std::optional<std::string> undo;
+  Files files;
   if (request.workspace_scope == RewindWorkspaceScope::conversation_and_workspace) {
-    const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
-    const Failure failure("workspace checkpoint " + checkpoint.checkpoint_id + " is unavailable");
-    if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) throw failure;
-    const auto now = checkpoints_.create_safety_snapshot(checkpoint, root);
-    if (now.quality == unavailable) throw failure;
-    undo = now.checkpoint_id;
-    RestorePlan files = plan_restore(root, checkpoint.snapshot, now.snapshot);
-    plan.files = std::move(files.changes);
-    restored = std::move(files.restored);
+    files = plan_files(checkpoint);
+    plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
     std::ranges::move(cut_stored_history(plan.session_dir, *metadata, turns, target.index),
@@ -194,41 +190,66 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const fs::path history = sessions_.engine_sessions() / id / "session.jsonl";
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), retired);
 
+  const JsonArray restored(files.plan.restored.begin(), files.plan.restored.end());
   try {
     journals_.apply(plan);
   } catch (const RecoveryRequired& stuck) {
     return {{"status", "recovery_required"},
             {"mutationId", stuck.mutation_id},
-            {"affectedFiles", JsonArray(restored.begin(), restored.end())},
+            {"affectedFiles", restored},
             {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
   }
   lock.reset();
   held.reset();
 
-  // It has happened. What is left is to tidy up.
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  release_snapshots(forgotten);
-  if (directory) {
-    for (const std::string& helper :
-         helpers_of(id, retired, MetadataFiles().read_all(*directory))) {
-      try {
-        sessions_.delete_session(helper, {}, events);
-      } catch (const Failure& failure) {
-        log_warning("changes", "Session " + helper + " stays: " + failure.what());
-      }
-    }
+  // It has happened, whatever becomes of the rest.
+  try {
+    release_snapshots(forgotten);
+    forget_edits(checkpoint, target.index);
+    if (directory) delete_helpers(*directory, id, retired, events);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Not all is tidied up after a rewind: " + std::string(failure.what()));
   }
   Json composer = {{"kind", "preserve"}};
   if (target.message) composer = {{"kind", "replace"}, {"text", *target.message}};
   Json result = {{"status", "completed"},
                  {"sessionId", id},
                  {"retiredTurnIds", JsonArray(target.retired.begin(), target.retired.end())},
-                 {"restoredFiles", JsonArray(restored.begin(), restored.end())},
+                 {"restoredFiles", restored},
                  {"composer", std::move(composer)},
                  {"boundaryStorageTurnIndex", target.index},
                  {"workspaceCheckpointTruncated", true}};
-  if (undo) result["undoSnapshotId"] = *undo;
+  if (files.undo) result["undoSnapshotId"] = *files.undo;
   return result;
+}
+
+// What has to happen to the workspace, of which a snapshot is kept first.
+SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& checkpoint) {
+  const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
+  const Failure failure("workspace checkpoint " + checkpoint.checkpoint_id + " is unavailable");
+  if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) throw failure;
+  const auto now = checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path);
+  if (now.quality == unavailable) throw failure;
+  return {plan_restore(checkpoint.workspace_path, checkpoint.snapshot, now.snapshot),
+          now.checkpoint_id};
+}
+
+// There is nothing left of them that the user could look at.
+void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, std::uint32_t boundary) {
+  for (const auto& scope :
+       ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
+    OpenReview review = reviews_.open(scope);
+    forget_undone(review, checkpoint.session_id, boundary);
+  }
+}
+
+void SessionRewind::delete_helpers(const fs::path& directory, const std::string& session_id,
+                                   const TurnIds& retired, const EventBus& events) {
+  for (const std::string& helper :
+       helpers_of(session_id, retired, MetadataFiles().read_all(directory))) {
+    sessions_.delete_session(helper, {}, events);
+  }
 }
 
 void add_rewind_command(Router& router, SessionRewind& rewind) {

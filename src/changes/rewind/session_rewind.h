@@ -5,6 +5,9 @@
 #include "base/async/fair_mutex.h"
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/review/review_store.h"
+#include "changes/rewind/history_cut.h"
+#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "sessions/store/session_store.h"
@@ -41,9 +44,11 @@ struct RewindSessionToTurnRequest {
 class SessionRewind {
  public:
   // All have to outlive it.
-  SessionRewind(CheckpointStore& checkpoints, const WorkspaceStore& workspaces,
-                SessionStore& sessions, SessionHold& hold, const RollbackJournals& journals)
+  SessionRewind(CheckpointStore& checkpoints, ReviewStore& reviews,
+                const WorkspaceStore& workspaces, SessionStore& sessions, SessionHold& hold,
+                const RollbackJournals& journals)
       : checkpoints_(checkpoints),
+        reviews_(reviews),
         workspaces_(workspaces),
         sessions_(sessions),
         hold_(hold),
@@ -53,7 +58,18 @@ class SessionRewind {
   Json rewind(const RewindSessionToTurnRequest& request, const EventBus& events);
 
  private:
+  struct Files {
+    RestorePlan plan;
+    std::optional<std::string> undo;  // the snapshot that was made before
+  };
+
+  Files plan_files(const TurnCheckpointRecord& checkpoint);
+  void forget_edits(const TurnCheckpointRecord& checkpoint, std::uint32_t boundary);
+  void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
+                      const TurnIds& retired, const EventBus& events);
+
   CheckpointStore& checkpoints_;
+  ReviewStore& reviews_;
   const WorkspaceStore& workspaces_;
   SessionStore& sessions_;
   SessionHold& hold_;

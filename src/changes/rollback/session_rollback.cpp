@@ -4,7 +4,6 @@
 #include <set>
 
 #include "agent/history/session_tree.h"
-#include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
@@ -24,8 +23,6 @@ template struct RecordCode<RollbackRequest>;
 namespace fs = std::filesystem;
 
 namespace {
-
-using TurnIds = std::set<std::string, std::less<>>;
 
 // A session as it is stored, and from where on it is to go.
 struct StoredSession {
@@ -280,13 +277,10 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   plan.leaf = find_leaf(sessions_.engine_sessions() / id / "session.jsonl", session, named);
   const auto turns = captured_turns(checkpoints_.list(id), session, scope, std::move(named));
 
-  // They may stand there by the id of the workspace and by its path.
   std::vector<RetiredEdit> edits;
   std::vector<FileChange> changes;
-  std::set<std::string> ids = {review_id_of_path(*scope.workspace_path)};
-  if (scope.workspace_id) ids.insert(*scope.workspace_id);
-  for (const std::string& workspace : ids) {
-    const auto review = reviews_.open({workspace, *scope.workspace_path}, records);
+  for (const auto& place : ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    const auto review = reviews_.open(place, records);
     auto change = take_edits(review, plan.workspace, id, session, edits);
     if (change) changes.push_back(*std::move(change));
   }

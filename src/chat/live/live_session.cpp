@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -106,14 +107,19 @@ void LiveSession::work() {
 
 bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
   const CancelShield shield;
-  {
-    const auto state = state_.lock();
-    if (!state->waiting.empty() || !bridge_->active_turn().empty()) return false;
+  for (;;) {
+    {
+      const auto state = state_.lock();
+      if (!state->waiting.empty() || !bridge_->active_turn().empty()) return false;
+    }
+    if (const auto alone = use_.try_lock()) {
+      work(*kernel_);
+      note_state();
+      return true;
+    }
+    // The last turn still tidies up, or the next is about to say that it begins.
+    sleep_for(std::chrono::milliseconds(2));
   }
-  const auto alone = use_.lock();  // the last turn may still tidy up
-  work(*kernel_);
-  note_state();
-  return true;
 }
 
 void LiveSession::run(const Waiting& next, const CancelToken& token) {

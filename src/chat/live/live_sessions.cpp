@@ -439,6 +439,10 @@ std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInp
   return *find_open(session_id)->say(std::move(input), LiveSession::When::after_turn);
 }
 
+bool LiveSessions::is_open(const std::string& session_id) const {
+  return find(session_id) != nullptr;
+}
+
 std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {
   const auto session = find(session_id);
   return session ? session->active_turn() : std::nullopt;

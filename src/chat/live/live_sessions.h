@@ -117,6 +117,7 @@ class LiveSessions {
   std::vector<KernelSessionSummary> list_sessions();
   const StoredHistories& histories() const { return histories_; }
 
+  bool is_open(const std::string& session_id) const;
   std::optional<std::string> active_turn(const std::string& session_id) const;
   bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
 

@@ -86,6 +86,10 @@ std::optional<Json> image_beside_message(const Json& entry) {
   };
   if (const auto url = find({"data_url", "dataUrl", "image_url", "imageUrl"}))
     return image_by_reference(*url);
+  if (const auto data = find({"base64Data", "base64_data", "data"})) {
+    if (data->starts_with("data:")) return image_by_reference(*data);
+    return image_of(find({"mime_type", "mimeType"}).value_or("image/png"), *data);
+  }
   if (const auto path = find({"image_path", "imagePath"}))
     return image_from_file(*path, find({"mime_type", "mimeType"}));
   return std::nullopt;

@@ -42,8 +42,8 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   const auto workspace = directory.path() / "shop";
   std::filesystem::create_directories(workspace);
   const EventBus events(16);
-  SessionStore sessions(roots);
   WorkspaceStore workspaces(roots);
+  SessionStore sessions(workspaces);
   auto update = workspaces.begin_catalog_update();
   update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
   update.commit();

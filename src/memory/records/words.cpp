@@ -165,20 +165,6 @@ std::vector<std::string> query_tokens(std::string_view query) {
   return tokens.empty() ? tokens_of(query) : tokens;
 }
 
-std::string one_line(std::string_view text) {
-  std::string line;
-  line.reserve(text.size());
-  for (text = trim(text); !text.empty(); text = trim_start(text)) {
-    if (!line.empty()) line += ' ';
-    // Trimming knows the white space of all scripts.
-    std::size_t end = 1;
-    while (end < text.size() && trim_start(text.substr(end)).size() == text.size() - end) ++end;
-    line += text.substr(0, end);
-    text.remove_prefix(end);
-  }
-  return line;
-}
-
 std::string cut_characters(std::string_view text, std::size_t most, std::string_view end) {
   if (count_characters(text) <= most) return std::string(text);
   const std::size_t taken = count_characters(end);

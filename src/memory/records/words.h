@@ -28,9 +28,6 @@ std::vector<std::string> query_terms(std::string_view query);
 // The same in smaller parts, for a search that may find more.
 std::vector<std::string> query_tokens(std::string_view query);
 
-// In one line, with single blanks.
-std::string one_line(std::string_view text);
-
 // At most that many characters, or bytes, `end` included when something was cut off.
 std::string cut_characters(std::string_view text, std::size_t most, std::string_view end = "…");
 std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end = "…");

@@ -16,7 +16,6 @@ TEST(Tokens, AreWordsAndPairsOfCharacters) {
 }
 
 TEST(Words, AreCutAndNamedAlike) {
-  EXPECT_EQ(one_line(" a\r\n\t b\u3000c "), "a b c");
   EXPECT_EQ(title_of("Fix the build.  Then deploy."), "Fix the build.");
   EXPECT_EQ(cut_bytes("aé", 2, ""), "a");
   EXPECT_EQ(cut_bytes("abcdef", 5, "..."), "ab...");

@@ -37,7 +37,8 @@ struct Sessions {
   }
 
   const TemporaryDirectory files;
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
   SessionMetadata last;
 };
 

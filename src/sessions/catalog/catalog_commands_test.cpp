@@ -32,7 +32,8 @@ class CatalogCommands : public testing::Test {
   const TemporaryDirectory files;
   const EventBus events{32};
   const SessionScope scope{.workspace_id = "w1"};
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
   Router router;
 };
 

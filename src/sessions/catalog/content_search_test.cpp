@@ -38,7 +38,8 @@ class ContentSearch : public testing::Test {
   const TemporaryDirectory files;
   const EventBus events{32};
   const SessionScope scope{.workspace_id = "w1", .workspace_path = files / "project"};
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
 };
 
 TEST_F(ContentSearch, FindsWhatWasSaidInWhateverCase) {

@@ -58,7 +58,8 @@ class CompactionCards : public testing::Test {
 
   const TemporaryDirectory files;
   const EventBus events{32};
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
   Json usage;
 };
 

@@ -1,0 +1,45 @@
+// Every turn waits for two checkpoints.
+#include <benchmark/benchmark.h>
+
+#include "base/git/test_repository.h"
+#include "changes/checkpoints/capture.h"
+
+namespace brask {
+namespace {
+
+const TestRepository& large_tree() {
+  static const TestRepository tree;
+  static const std::string commit = [] {
+    for (int file = 0; file < 78'000; ++file) {
+      tree.write(std::to_string(file / 2000) + "/" + std::to_string(file / 100) + "/" +
+                     std::to_string(file),
+                 std::to_string(file));
+    }
+    return tree.commit();
+  }();
+  return tree;
+}
+
+void GitStatus(benchmark::State& state) {
+  const TestRepository& tree = large_tree();
+  for (auto _ : state) tree.git({"status"});
+}
+BENCHMARK(GitStatus)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void CaptureCleanTree(benchmark::State& state) {
+  const TestRepository& tree = large_tree();
+  for (auto _ : state) capture_workspace(tree.path(), "s", "1-before");
+}
+BENCHMARK(CaptureCleanTree)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void CaptureChanges(benchmark::State& state) {
+  const TestRepository tree;
+  for (int file = 0; file < 100; ++file) {
+    tree.write(std::to_string(file), std::string(240 << 10, static_cast<char>('a' + file % 26)));
+  }
+  for (auto _ : state) capture_workspace(tree.path(), "s", "1-before");
+}
+BENCHMARK(CaptureChanges)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,193 @@
+#include "chat/answers/answer_commands.h"
+
+#include "base/crypto/random.h"
+#include "base/text/ascii.h"
+#include "chat/answers/side_question.h"
+#include "chat/events/event_bridge.h"
+#include "chat/live/user_input.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/events/journal_directory.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+namespace {
+
+// The first parameter that is a text decides, and is needed.
+std::string needed(const Call& call, std::string_view name, std::string_view other) {
+  auto text = call.optional_deciding_text(name, other);
+  if (!text) throw Failure(std::string(name) + " is required");
+  return *std::move(text);
+}
+
+std::optional<ResolvedModelConfig> first_usable(const DaemonModelCatalog& models,
+                                                const std::string& reference) {
+  auto model = models.resolve_model(reference);
+  return model ? std::move(model) : models.resolve_model("primary");
+}
+
+CorvaleConfig config_for(const ResolvedModelConfig& model) {
+  CorvaleConfig config = CorvaleConfig::fresh();
+  config.api_key_env.reset();
+  model.apply_to(config);
+  config.compaction.enabled = false;
+  return config;
+}
+
+struct WantedModel {
+  std::string reference;
+  std::optional<std::string> preset;  // of reasoning
+};
+
+// What the request says of the model, in one of several ways, else what the session works with.
+WantedModel wanted_model(const Json& request, const std::optional<SessionMetadata>& session) {
+  const Json& target = first_member(request, {"initialModelTarget", "initial_model_target"});
+  const Json& selection =
+      first_member(request, {"initialModelSelection", "initial_model_selection"});
+  const Json& chosen = target["selection"];
+  const auto text = [](const Json& value, MemberNames names) {
+    return trimmed_text(first_member(value, names));
+  };
+  std::optional<std::string> reference;
+  if (chosen["kind"] == "pool") reference = text(chosen, {"pool_id", "poolId"});
+  if (chosen["kind"] == "model") reference = text(chosen, {"model_ref", "modelRef"});
+  if (!reference) reference = text(selection, {"modelId", "model_id"});
+  if (!reference) reference = text(request, {"modelId", "model_id"});
+  if (!reference && session && !equal_ignoring_case(trim(session->model_name), "auto")) {
+    reference = trimmed_text(Json(session->model_name));
+  }
+  const MemberNames kPreset = {"reasoningPreset", "reasoning_preset"};
+  auto preset = deciding_text(target, kPreset);
+  if (!preset) preset = deciding_text(selection, kPreset);
+  return {reference.value_or("primary"), preset ? trimmed_text(Json(*preset)) : std::nullopt};
+}
+
+Json ask_beside(Call& call, const AnswerServices& services) {
+  const Json& request = call.params();
+  const std::string id = needed(call, "requestId", "request_id");
+  const std::string parent = needed(call, "sessionId", "session_id");
+  SideQuestion question{.text = needed(call, "question", "question")};
+  question.session_id = needed(call, "childSessionId", "child_session_id");
+  question.turn_id = "btw-turn-" + new_uuid();
+  question.images = extract_image_parts(request);
+  question.history = services.sessions.engine_sessions() / parent / "session.jsonl";
+
+  const auto session = services.sessions.find_metadata(parent, SessionScope::of(call));
+  const WantedModel wanted = wanted_model(request, session);
+  const auto model = first_usable(services.models, wanted.reference);
+  if (!model) {
+    const Json turn = {
+        {"sessionId", question.session_id}, {"turnId", question.turn_id}, {"requestId", id}};
+    Json started = turn;
+    started["parentSessionId"] = parent;
+    started["userInput"] = question.text;
+    Json failed = turn;
+    failed["error"] = "No configured AI model available for /btw";
+    failed["errorType"] = "configuration";
+    call.events().emit("agentic://dialog-turn-started", std::move(started));
+    call.events().emit("agentic://dialog-turn-failed", std::move(failed));
+    return {{"ok", true}, {"modelTarget", nullptr}};
+  }
+  question.config = config_for(*model);
+  if (wanted.preset) {
+    const auto known = services.models.reasoning_of(model->catalog_model_id);
+    question.config.reasoning_effort = known ? known->canonical(*wanted.preset) : wanted.preset;
+  }
+
+  const auto bridge = std::make_shared<DaemonEventBridge>(
+      question.session_id, call.events(), services.journals.get_or_create(question.session_id),
+      services.usage, [](const auto&, auto, auto) {});  // such a turn isn't stored
+  const Json& metadata = first_member(request, {"userMessageMetadata", "user_message_metadata"});
+  bridge->expect(
+      question.turn_id,
+      {.user_input = question.text,
+       .original_user_input = question.text,
+       .workspace_path = session ? session->workspace_path : std::nullopt,
+       .user_message_metadata = metadata.is_null() ? std::nullopt : std::optional(metadata)});
+  const Json target = {
+      {"sessionId", question.session_id},
+      {"selection", {{"kind", "model"}, {"model_ref", model->catalog_model_id}}},
+      {"reasoningPreset", wanted.preset ? wanted.preset : question.config.reasoning_effort}};
+  services.answers.start(
+      id, [question = std::move(question), bridge] { answer_side_question(question, *bridge); });
+  return {{"ok", true}, {"modelTarget", target}};
+}
+
+constexpr std::string_view kEditorInstructions =
+    "You are an in-editor AI writing assistant.\n"
+    "Follow the user's prompt exactly.\n"
+    "- Return only the requested document content.\n"
+    "- Do not add wrapper text or explanations unless the prompt explicitly asks for them.\n"
+    "- Do not call tools.\n";
+
+void write_for_editor(const std::string& id, const CorvaleConfig& config, const std::string& prompt,
+                      const EventBus& events) {
+  const WireFormat& format = wire_format(config.provider);
+  const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", prompt}}})};
+  std::string written;
+  const auto write = [&](const std::string& text) {
+    if (text.empty()) return;
+    written += text;
+    events.emit("editor-ai://text-chunk", {{"requestId", id}, {"text", text}});
+  };
+  const auto listen = [&](const StreamEvent& event) {
+    if (event.kind == StreamEvent::Kind::text) write(event.text);
+  };
+  try {
+    const ModelReply reply = call_model({.config = config,
+                                         .instructions = kEditorInstructions,
+                                         .input = items,
+                                         .tools = {},
+                                         .session_id = "editor-ai-" + id,
+                                         .on_event = listen,
+                                         // Another attempt says it all again.
+                                         .on_retry = [&](const auto&) { written.clear(); }});
+    if (written.empty()) write(format.digest(reply, false).text);
+    events.emit("editor-ai://completed",
+                {{"requestId", id},
+                 {"fullText", trim(written)},
+                 {"finishReason",
+                  reply.stop_reason.value_or(reply.truncated ? "incomplete" : "completed")}});
+  } catch (const Failure& failure) {
+    events.emit("editor-ai://error",
+                {{"requestId", id}, {"error", "AI call failed: " + std::string(failure.what())}});
+  }
+}
+
+Json start_editor_text(Call& call, const AnswerServices& services) {
+  const std::string id = needed(call, "requestId", "request_id");
+  const EventBus& events = call.events();
+  const auto fail = [&](const char* error) {
+    events.emit("editor-ai://error", {{"requestId", id}, {"error", error}});
+  };
+  const auto prompt = call.optional_deciding_text("prompt");
+  if (!prompt) {
+    fail("prompt is required");
+    throw Failure("prompt is required");
+  }
+  const auto model = first_usable(
+      services.models, call.optional_deciding_text("modelId", "model_id").value_or("primary"));
+  if (model) {
+    services.answers.start(id, [id, config = config_for(*model), prompt = *prompt, events] {
+      write_for_editor(id, config, prompt, events);
+    });
+  } else {
+    fail("Failed to create AI client: no configured AI model available");
+  }
+  return {{"ok", true}};
+}
+
+}  // namespace
+
+void add_answer_commands(Router& router, const AnswerServices& services) {
+  router.add("btw_ask_stream", [=](Call& call) { return ask_beside(call, services); });
+  router.add("editor_ai_stream", [=](Call& call) { return start_editor_text(call, services); });
+  for (const char* name : {"btw_cancel", "editor_ai_cancel"}) {
+    router.add(name, [=](Call& call) -> Json {
+      services.answers.cancel(needed(call, "requestId", "request_id"));
+      return nullptr;
+    });
+  }
+}
+
+}  // namespace brask

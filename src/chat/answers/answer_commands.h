@@ -1,0 +1,25 @@
+// Commands for short answers of models beside the chats: side questions, and texts for the editor.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "chat/answers/running_answers.h"
+
+namespace brask {
+
+class DaemonModelCatalog;
+class KernelJournalDirectory;
+class SessionStore;
+class TokenUsage;
+
+struct AnswerServices {
+  RunningAnswers& answers;
+  KernelJournalDirectory& journals;
+  SessionStore& sessions;
+  const DaemonModelCatalog& models;
+  TokenUsage& usage;
+};
+
+// All services have to outlive the router.
+void add_answer_commands(Router& router, const AnswerServices& services);
+
+}  // namespace brask

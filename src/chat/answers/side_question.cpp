@@ -1,0 +1,75 @@
+#include "chat/answers/side_question.h"
+
+#include "agent/history/image_budget.h"
+#include "agent/history/session_tree.h"
+#include "base/log/log.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kInstructions =
+    "You are answering a quick, read-only /btw side question based on the inherited conversation "
+    "context. Answer directly and concisely without running tools or modifying files.";
+
+// What the model of the conversation sees of it. A turn may be running there.
+WireItems conversation(const SideQuestion& question) {
+  if (!std::filesystem::exists(question.history)) return {};
+  try {
+    const ProviderKind provider = question.config.provider;
+    WireItems items = SessionTree::open(question.history, {}).active_context(provider).items;
+    wire_format(provider).pair_calls(items, "[this tool is still running]");
+    return items;
+  } catch (const Failure& failure) {
+    log_warning("chat", "A side question has to do without its conversation: " +
+                            std::string(failure.what()));
+    return {};
+  }
+}
+
+std::string ask(const SideQuestion& question, EventSinkPort& events) {
+  const CorvaleConfig& config = question.config;
+  const WireFormat& format = wire_format(config.provider);
+  WireItems items = conversation(question);
+  std::vector<Json> parts = {{{"type", "input_text"}, {"text", question.text}}};
+  parts.insert(parts.end(), question.images.begin(), question.images.end());
+  items.push_back(format.user_message(parts));
+  enforce_image_budget(items, config, kInstructions, {});
+
+  events.emit(kernel::RoundStarted{question.turn_id, config.model, 1});
+  const ModelReply reply = call_model(
+      {.config = config,
+       .instructions = kInstructions,
+       .input = items,
+       .tools = {},
+       .session_id = question.session_id,
+       .on_event = [&](const StreamEvent& event) { events.emit(event); },
+       .on_retry =
+           [&](const ModelRetry& retry) { events.emit(kernel::AttemptSuperseded{retry}); }});
+  const std::string model = config.metadata_value("catalog_model_id");
+  events.emit(kernel::Usage{.tokens = reply.usage.value_or(ReplyUsage()),
+                            .catalog_model_id = model.empty() ? std::nullopt : std::optional(model),
+                            .context_window = config.context_window});
+  if (auto usage = ModelCallUsage::of(question.turn_id, config, reply)) {
+    events.record_model_usage(*std::move(usage));
+  }
+  return format.digest(reply, false).text;
+}
+
+}  // namespace
+
+void answer_side_question(const SideQuestion& question, EventSinkPort& events) {
+  const std::string& turn = question.turn_id;
+  events.emit(kernel::TurnStarted{turn, 1});
+  try {
+    const std::string answer = ask(question, events);
+    events.emit(kernel::TurnFinished{turn, "completed", answer});
+  } catch (const std::exception& error) {
+    events.emit(kernel::TurnFinished{turn, "error", error.what()});
+  } catch (...) {
+    events.emit(kernel::TurnFinished{turn, "cancelled", ""});
+    throw;
+  }
+}
+
+}  // namespace brask

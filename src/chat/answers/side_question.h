@@ -1,0 +1,27 @@
+// A question beside a chat: the model answers with what it knows of the conversation, which doesn't
+// go on for that.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "agent/turn/kernel_ports.h"
+#include "models/engine_config.h"
+
+namespace brask {
+
+struct SideQuestion {
+  std::filesystem::path history;  // of the conversation; it may be missing
+  std::string session_id;         // of the answer
+  std::string turn_id;
+  std::string text;
+  std::vector<Json> images;
+  CorvaleConfig config;
+};
+
+// Tells the answer as a turn of its own. There are no tools, so nothing needs a permission. Fails
+// in the events only; Cancelled passes, after the turn's end.
+void answer_side_question(const SideQuestion& question, EventSinkPort& events);
+
+}  // namespace brask

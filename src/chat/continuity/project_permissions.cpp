@@ -1,0 +1,155 @@
+#include "chat/continuity/project_permissions.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/crypto/random.h"
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+template struct RecordCode<ProjectPermissionGrantRecord>;
+template struct RecordCode<ProjectPermissionRuleRecord>;
+template struct RecordCode<ProjectPermissionAuditRecord>;
+template struct RecordCode<ProjectPermissionsFile>;
+
+namespace {
+
+struct Rules {
+  std::vector<ProjectPermissionRuleRecord> rules;
+
+  static void fields(auto& f, auto& it) { f("rules", it.rules, required); }
+};
+
+std::string project_of(const Call& call) {
+  return call.deciding_text("workspaceId", "workspace_id", "projectId");
+}
+
+ProjectPermissionBucket find(const ProjectPermissions& permissions, const std::string& project) {
+  const auto all = permissions.get();
+  const auto found = all->projects.find(project);
+  return found == all->projects.end() ? ProjectPermissionBucket() : found->second;
+}
+
+void note(ProjectPermissionBucket& bucket, const std::string& project, std::string action,
+          std::string resource, std::string outcome, std::optional<std::string> detail = {}) {
+  bucket.audit.push_back({.audit_id = "aud-" + new_hex_id(),
+                          .project_id = project,
+                          .action = std::move(action),
+                          .resource = std::move(resource),
+                          .outcome = std::move(outcome),
+                          .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+                          .detail = std::move(detail)});
+}
+
+Json remove_grant(Call& call, ProjectPermissions& permissions) {
+  const std::string project = project_of(call);
+  const std::string action = call.deciding_text("action");
+  const std::string resource = call.deciding_text("resource");
+  const auto is_meant = [&](const ProjectPermissionGrantRecord& it) {
+    return it.action == action && it.resource == resource;
+  };
+  if (std::ranges::none_of(find(permissions, project).grants, is_meant)) return false;
+  return permissions.change([&](ProjectPermissionsFile& all) {
+    ProjectPermissionBucket& bucket = all.projects[project];
+    if (std::erase_if(bucket.grants, is_meant) == 0) return false;
+    note(bucket, project, action, resource, "grant_removed");
+    return true;
+  });
+}
+
+Json clear_grants(Call& call, ProjectPermissions& permissions) {
+  const std::string project = project_of(call);
+  if (find(permissions, project).grants.empty()) return 0;
+  return permissions.change([&](ProjectPermissionsFile& all) {
+    ProjectPermissionBucket& bucket = all.projects[project];
+    const std::size_t count = std::exchange(bucket.grants, {}).size();
+    if (count > 0) {
+      note(bucket, project, "*", "*", "grants_cleared",
+           "Cleared " + std::to_string(count) + " grants");
+    }
+    return count;
+  });
+}
+
+Json list_audit(Call& call, const ProjectPermissions& permissions) {
+  const std::string project = project_of(call);
+  const std::uint64_t page = first_natural(call.params(), {"page"}).value_or(0);
+  const std::uint64_t size = std::clamp<std::uint64_t>(
+      first_natural(call.params(), {"pageSize", "page_size"}).value_or(20), 1, 100);
+  auto records = find(permissions, project).audit;
+  std::ranges::stable_sort(records, std::ranges::greater(),
+                           [](const auto& it) { return std::pair(it.timestamp_ms, it.audit_id); });
+  const std::size_t total = records.size();
+  const std::size_t start = page > total / size ? total : std::min<std::size_t>(page * size, total);
+  const std::size_t end = std::min<std::size_t>(start + size, total);
+  return {{"projectId", project},
+          {"page", page},
+          {"pageSize", size},
+          {"total", total},
+          {"records", to_json(std::vector(records.begin() + start, records.begin() + end))}};
+}
+
+std::string revision_of(const ProjectPermissionBucket& bucket) {
+  return bucket.revision.empty() ? "0" : bucket.revision;
+}
+
+std::string next_revision(std::string_view revision) {
+  if (revision.starts_with('+')) revision.remove_prefix(1);
+  std::uint64_t number = 0;
+  const auto [end, error] =
+      std::from_chars(revision.data(), revision.data() + revision.size(), number);
+  if (error != std::errc() || end != revision.data() + revision.size()) number = 0;
+  return std::to_string(number == ~0ull ? number : number + 1);
+}
+
+Json rules_and_revision(const ProjectPermissionBucket& bucket) {
+  return {{"rules", to_json(bucket.rules)}, {"revision", revision_of(bucket)}};
+}
+
+Json save_rules(Call& call, ProjectPermissions& permissions) {
+  const std::string project = project_of(call);
+  const Json* given = call.params().find("rules");
+  if (!given) throw Failure("Missing 'rules' parameter");
+  std::vector<ProjectPermissionRuleRecord> rules;
+  try {
+    rules = RecordCode<Rules>::read({{"rules", *given}}).rules;
+  } catch (const JsonError& error) {
+    throw Failure("Invalid 'rules' payload: " + std::string(error.what()));
+  }
+  const auto expected = call.optional_deciding_text("revision");
+  return rules_and_revision(permissions.change([&](ProjectPermissionsFile& all) {
+    ProjectPermissionBucket& bucket = all.projects[project];
+    const std::string current = revision_of(bucket);
+    if (expected && *expected != current) {
+      throw Failure("Permission rules revision conflict: expected '" + *expected + "', current '" +
+                    current + "'");
+    }
+    bucket.revision = next_revision(current);
+    bucket.rules = rules;
+    note(bucket, project, "rules", "project", "rules_saved",
+         "Saved " + std::to_string(rules.size()) + " rules (rev " + bucket.revision + ")");
+    return bucket;
+  }));
+}
+
+}  // namespace
+
+void add_project_permission_commands(Router& router, ProjectPermissions& permissions) {
+  router.add("list_project_permission_grants",
+             [&](Call& call) { return to_json(find(permissions, project_of(call)).grants); });
+  router.add("remove_project_permission_grant",
+             [&](Call& call) { return remove_grant(call, permissions); });
+  router.add("clear_project_permission_grants",
+             [&](Call& call) { return clear_grants(call, permissions); });
+  router.add("list_project_permission_audit",
+             [&](Call& call) { return list_audit(call, permissions); });
+  router.add("get_project_permission_rules",
+             [&](Call& call) { return rules_and_revision(find(permissions, project_of(call))); });
+  router.add("save_project_permission_rules",
+             [&](Call& call) { return save_rules(call, permissions); });
+}
+
+}  // namespace brask

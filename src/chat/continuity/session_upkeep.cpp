@@ -1,0 +1,62 @@
+#include "chat/continuity/session_upkeep.h"
+
+#include "base/json/record_code.h"
+#include "base/text/utf8.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+template struct RecordCode<SessionMemoryModesFile>;
+
+namespace {
+
+std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
+
+Json set_memory_mode(Call& call, SessionStore& store, SessionMemoryModes& modes) {
+  const std::string session = session_of(call);
+  const std::string mode = call.deciding_text("mode");
+  if (mode != "enabled" && mode != "disabled") {
+    throw Failure("Invalid session memory mode: '" + mode + "'");
+  }
+  modes.change([&](SessionMemoryModesFile& all) { all.modes[session] = mode; });
+  // Whoever gathers memories looks there.
+  const SessionScope scope = SessionScope::of(call);
+  const auto metadata = store.find_metadata(session, scope);
+  if (metadata && !is_external_session(session, metadata)) {
+    store.change_native(session, scope, [&](SessionMetadata& it) { it.memory_mode = mode; });
+  }
+  return {{"mode", mode}, {"success", true}};
+}
+
+}  // namespace
+
+void add_session_upkeep_commands(Router& router, SessionStore& store, SessionMemoryModes& modes,
+                                 const std::filesystem::path& memories) {
+  router.add("set_session_memory_mode",
+             [&](Call& call) { return set_memory_mode(call, store, modes); });
+  router.add("get_memory_paths", [memories](Call&) -> Json {
+    std::filesystem::create_directories(memories);
+    return {{"memoriesRootDir", to_utf8(memories.native())}};
+  });
+  // Settings are read anew whenever they have changed, so there is nothing else to do.
+  router.add("reload_session_context", [](Call& call) -> Json {
+    call.events().emit("agentic://session-context-reloaded",
+                       {{"sessionId", session_of(call)},
+                        {"target", call.optional_deciding_text("target").value_or("all")}});
+    return nullptr;
+  });
+  // The next turn goes on from what the interrupted one has left.
+  router.add("recover_interrupted_dialog_turn", [](Call& call) -> Json {
+    const std::string session = session_of(call);
+    const std::string turn = call.deciding_text("dialogTurnId", "dialog_turn_id", "turnId");
+    throw Failure("Interrupted turn recovery is not supported by this daemon: session '" + session +
+                  "', turn '" + turn + "' was not resumed");
+  });
+  // Agents have no time limit that could be put off.
+  router.add("set_subagent_timeout", [](Call& call) -> Json {
+    session_of(call);
+    return nullptr;
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,175 @@
+#include "ssh/command_target.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "base/process/tools.h"
+#include "base/text/ascii.h"
+#include "base/text/numbers.h"
+#include "base/text/shell_quote.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "ssh/client_config.h"
+
+namespace brask {
+
+namespace {
+
+// None may begin like an option.
+bool is_plain_name(std::string_view name) {
+  const auto is_allowed = [](char c) {
+    return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') || c == '.' ||
+           c == '_' || c == '-';
+  };
+  return !name.starts_with('-') && std::ranges::all_of(name, is_allowed);
+}
+
+bool is_valid_port(std::string_view text) {
+  const auto port = parse_number<std::uint16_t>(text);
+  return port && *port > 0 && !text.starts_with('+');
+}
+
+// "user@host:port", or parts of it.
+bool is_valid_hop(std::string_view hop) {
+  if (const std::size_t at = hop.find('@'); at != hop.npos) {
+    if (at == 0 || !is_plain_name(hop.substr(0, at))) return false;
+    hop.remove_prefix(at + 1);
+  }
+  const std::size_t end =
+      hop.starts_with('[') ? hop.find(']') + 1 : std::min(hop.find(':'), hop.size());
+  if (end == 0 || !is_valid_host(hop.substr(0, end))) return false;
+  const std::string_view rest = hop.substr(end);
+  return rest.empty() || (rest.front() == ':' && is_valid_port(rest.substr(1)));
+}
+
+bool is_valid(const CommandTarget::Ssh& ssh) {
+  if (!is_valid_host(ssh.host) || !is_plain_name(ssh.username) || ssh.port == 0) return false;
+  std::string_view hops = ssh.proxy_jump;
+  while (!hops.empty()) {
+    const std::size_t end = std::min(hops.find(','), hops.size());
+    if (!is_valid_hop(hops.substr(0, end)) || end + 1 == hops.size()) return false;
+    hops.remove_prefix(std::min(end + 1, hops.size()));
+  }
+  return true;
+}
+
+std::vector<std::string> container_arguments(const CommandTarget::Container& container,
+                                             const std::string& script) {
+  std::vector<std::string> all{"exec", "-i"};
+  if (!container.user.empty()) all.insert(all.end(), {"-u", container.user});
+  all.insert(all.end(), {container.name, "sh", "-c", script});
+  return all;
+}
+
+}  // namespace
+
+bool is_valid_host(std::string_view host) {
+  std::string address(host);
+  const bool bracketed = address.starts_with('[') && address.ends_with(']');
+  if (bracketed) address = address.substr(1, address.size() - 2);
+  in6_addr parsed;
+  if (inet_pton(AF_INET6, address.c_str(), &parsed) == 1) return true;
+  return !bracketed && !host.empty() && is_plain_name(host);
+}
+
+std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
+  std::vector<std::string> all;
+  if (const auto file = other_ssh_config()) all = {"-F", file->string()};
+  if (!ssh.shared.empty()) {
+    all.insert(all.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=60", "-o",
+                           "ControlPath=" + (ssh.shared / "%C").string()});
+  }
+  all.insert(all.end(), {"-o", "BatchMode=yes", "-o", "ConnectTimeout=5", "-o",
+                         "StrictHostKeyChecking=accept-new", "-p", std::to_string(ssh.port)});
+  if (!ssh.identity_file.empty()) all.insert(all.end(), {"-i", ssh.identity_file});
+  if (!ssh.proxy_jump.empty()) all.insert(all.end(), {"-J", ssh.proxy_jump});
+  if (!ssh.proxy_command.empty()) {
+    all.insert(all.end(), {"-o", "ProxyCommand=" + ssh.proxy_command});
+  }
+  if (!ssh.username.empty()) all.insert(all.end(), {"-l", ssh.username});
+  all.insert(all.end(), {"--", ssh.host});
+  return all;
+}
+
+CommandTarget CommandTarget::of(const SshConnectionConfig& config,
+                                const std::filesystem::path& shared) {
+  if (config.wsl) throw Failure("WSL distributions can be reached on Windows only");
+  CommandTarget target;
+  const auto& container = config.container;
+  if (container && (container->local || container->access != "sshd")) {
+    target.container = {.name = container->name,
+                        .user = std::string(trim(container->user.value_or("")))};
+    if (const auto program = trim(container->docker_path); !program.empty()) {
+      target.container->program = program;
+    }
+    if (container->name.empty() || container->name.starts_with('-') ||
+        target.container->user.starts_with('-')) {
+      throw Failure("Invalid container");
+    }
+    if (container->local) return target;
+  }
+  if (equal_ignoring_case(config.host, "local")) return target;
+
+  Ssh ssh{.host = config.host,
+          .port = config.port,
+          .username = config.username,
+          .proxy_jump = config.proxy_jump.value_or(""),
+          .proxy_command = std::string(trim(config.proxy_command.value_or(""))),
+          .shared = shared};
+  if (const auto* key = config.auth.as<PrivateKeyAuth>()) ssh.identity_file = trim(key->key_path);
+  if (const auto* agent = config.auth.as<AgentAuth>()) {
+    ssh.identity_file = trim(agent->fallback_key_path.value_or(""));
+  }
+  if (!is_valid(ssh)) throw Failure("Invalid SSH endpoint");
+  target.ssh = std::move(ssh);
+  return target;
+}
+
+Command CommandTarget::command(const std::string& script) const {
+  if (!ssh) {
+    if (!container) return {.program = "sh", .arguments = {"-c", script}};
+    return tool(container->program, container_arguments(*container, script));
+  }
+  std::string there = script;
+  if (container) {
+    there = shell_quote(container->program);
+    for (const std::string& argument : container_arguments(*container, script)) {
+      there += " " + shell_quote(argument);
+    }
+  }
+  auto arguments = ssh_arguments(*ssh);
+  arguments.push_back(there);
+  return tool("ssh", std::move(arguments));
+}
+
+Output CommandTarget::run(const std::string& script, const std::string& input,
+                          Duration time) const {
+  constexpr std::size_t kMost = 64 << 20;
+  Command started = command(script);
+  started.input = input;
+  try {
+    Output output = brask::run(
+        std::move(started),
+        {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
+    if (output.text_cut) {
+      throw Failure("Remote response exceeded " + std::to_string(kMost) + " bytes");
+    }
+    return output;
+  } catch (const TimedOut&) {
+    throw Failure("Remote command timed out after " +
+                  std::to_string(std::chrono::duration_cast<std::chrono::seconds>(time).count()) +
+                  "s");
+  } catch (const std::system_error& error) {
+    throw Failure((ssh ? "Failed to launch ssh client: " : "Failed to execute local command: ") +
+                  std::string(error.what()));
+  }
+}
+
+std::string CommandTarget::read(const std::string& what, const std::string& script) const {
+  const Output output = run(script);
+  if (output.status.success()) return output.text;
+  throw Failure(what + ": " + std::string(trim(to_utf8(output.errors))));
+}
+
+}  // namespace brask

@@ -1,0 +1,16 @@
+#include "ssh/connection_records.h"
+
+#include "base/json/record_code.h"
+
+template struct brask::RecordCode<brask::SshConnectionConfig>;
+template struct brask::RecordCode<brask::SavedConnection>;
+template struct brask::RecordCode<brask::ServerInfo>;
+template struct brask::RecordCode<brask::SshConnectionResult>;
+template struct brask::RecordCode<brask::ConnectionTestReport>;
+template struct brask::RecordCode<brask::RemoteWorkspaces>;
+template struct brask::RecordCode<brask::RemoteWorkspace>;
+template struct brask::RecordCode<brask::RemoteFileEntry>;
+template struct brask::RecordCode<brask::PortForwardRequest>;
+template struct brask::RecordCode<brask::PortForward>;
+template struct brask::RecordCode<brask::RemoteListeningPort>;
+template struct brask::RecordCode<brask::DockerContainerInfo>;

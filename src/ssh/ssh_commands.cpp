@@ -1,0 +1,286 @@
+#include "ssh/ssh_commands.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/shell_quote.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "ssh/client_config.h"
+#include "ssh/remote_files.h"
+
+namespace brask {
+
+namespace {
+
+std::string connection_id(const Call& call) {
+  return call.deciding_text("connectionId", "connection_id");
+}
+
+// Either the parameters, or their member "config".
+SshConnectionConfig read_config(const Call& call) {
+  const Json* wrapped = call.params().find("config");
+  try {
+    return from_json<SshConnectionConfig>(wrapped ? *wrapped : call.params());
+  } catch (const JsonError& error) {
+    throw Failure("Invalid SSH connection config: " + std::string(error.what()));
+  }
+}
+
+template <class Record>
+Json list_of(const std::vector<Record>& records) {
+  JsonArray all;
+  for (const Record& record : records) all.push_back(to_json(record));
+  return all;
+}
+
+// Fields between tabs.
+std::vector<DockerContainerInfo> containers_in(std::string_view text) {
+  std::vector<DockerContainerInfo> all;
+  for (std::string_view line : split_lines(text)) {
+    std::vector<std::string> fields;
+    while (!line.empty()) {
+      const std::size_t end = std::min(line.find('\t'), line.size());
+      fields.emplace_back(trim(line.substr(0, end)));
+      line.remove_prefix(std::min(end + 1, line.size()));
+    }
+    if (fields.size() >= 5) all.push_back({fields[0], fields[1], fields[2], fields[3], fields[4]});
+  }
+  return all;
+}
+
+// What "ss" or "netstat" tells: the address is the fourth word of a line.
+std::vector<RemoteListeningPort> ports_in(std::string_view text) {
+  std::vector<RemoteListeningPort> all;
+  for (std::string_view line : split_lines(text)) {
+    std::string_view word;
+    for (int at = 0; at < 4; ++at) {
+      line = trim_start(line);
+      word = line.substr(0, std::min(line.find_first_of(" \t"), line.size()));
+      line.remove_prefix(word.size());
+    }
+    const std::size_t colon = word.rfind(':');
+    if (colon == word.npos) continue;
+    const auto port = parse_number<std::uint16_t>(word.substr(colon + 1));
+    std::string_view address = word.substr(0, colon);
+    while (address.starts_with('[')) address.remove_prefix(1);
+    while (address.ends_with(']')) address.remove_suffix(1);
+    const auto is_same = [&](const auto& it) {
+      return it.port == port && it.bind_address == address;
+    };
+    if (port && std::ranges::none_of(all, is_same)) all.push_back({*port, std::string(address)});
+  }
+  std::ranges::stable_sort(all, {}, &RemoteListeningPort::port);
+  return all;
+}
+
+}  // namespace
+
+void add_ssh_commands(Router& router, SshConnections& connections) {
+  router.add("ssh_list_saved_connections", [&](Call&) { return list_of(connections.saved()); });
+  router.add("ssh_save_connection", [&](Call& call) {
+    connections.save(read_config(call));
+    return Json();
+  });
+  router.add("ssh_delete_connection", [&](Call& call) {
+    connections.forget(connection_id(call));
+    return Json();
+  });
+  router.add("ssh_has_stored_password", [&](Call& call) {
+    return Json(connections.has_stored_password(connection_id(call)));
+  });
+  router.add("ssh_connect",
+             [&](Call& call) { return to_json(connections.connect(read_config(call))); });
+  router.add("ssh_test_connection",
+             [&](Call& call) { return to_json(connections.test(read_config(call))); });
+  router.add("ssh_disconnect", [&](Call& call) {
+    connections.disconnect(connection_id(call));
+    return Json();
+  });
+  router.add("ssh_disconnect_all", [&](Call&) {
+    connections.disconnect(std::nullopt);
+    return Json();
+  });
+  router.add("ssh_is_connected",
+             [&](Call& call) { return Json(connections.find(connection_id(call)).has_value()); });
+  router.add("ssh_get_server_info", [&](Call& call) {
+    const auto active = connections.find(connection_id(call));
+    return active ? to_json(active->server) : Json();
+  });
+
+  router.add("ssh_get_config", [](Call& call) {
+    const std::string host = call.filled_text("host");
+    const auto text = read_ssh_config();
+    const auto found = text ? find_ssh_host(*text, host) : std::nullopt;
+    Json answer{{"found", found.has_value()}};
+    if (found) answer["config"] = to_json(*found);
+    return answer;
+  });
+  router.add("ssh_list_config_hosts",
+             [](Call&) { return list_of(ssh_config_hosts(read_ssh_config().value_or(""))); });
+
+  router.add("ssh_list_docker_containers", [&](Call& call) {
+    const JsonObject* given = call.params().object();
+    const bool here =
+        !given || given->empty() ||
+        (given->size() == 1 && given->find("config") && given->find("config")->is_null());
+    SshConnectionConfig config = here ? SshConnectionConfig{.host = "local"} : read_config(call);
+    std::string program = "docker";
+    if (const auto container = std::exchange(config.container, std::nullopt)) {
+      if (const auto named = trim(container->docker_path); !named.empty()) program = named;
+      if (container->local) config.host = "local";
+    }
+    if (is_blank(config.host)) config.host = "local";
+    const std::string format = "{{.ID}}\t{{.Names}}\t{{.Image}}\t{{.Status}}\t{{.State}}";
+    const Output output = connections.target_of(config).run(
+        shell_quote(program) + " ps -a --format " + shell_quote(format));
+    // Where there is no Docker, there are no containers.
+    return list_of(output.status.success() ? containers_in(to_utf8(output.text))
+                                           : std::vector<DockerContainerInfo>());
+  });
+  router.add("ssh_list_wsl_distributions", [](Call&) {
+    return Json{{"supported", false}, {"distributions", JsonArray()}};
+  });
+
+  router.add("ssh_start_port_forward", [&](Call& call) {
+    PortForwardRequest request;
+    try {
+      request = call.read<PortForwardRequest>();
+    } catch (const JsonError& error) {
+      throw Failure("Invalid request parameters: " + std::string(error.what()));
+    }
+    const auto active = connections.find(request.connection_id);
+    if (!active) throw Failure("SSH connection is not active");
+    return to_json(connections.forwards.start(request, active->target));
+  });
+  router.add("ssh_stop_port_forward", [&](Call& call) {
+    connections.forwards.stop(call.deciding_text("forwardId", "forward_id"));
+    return Json();
+  });
+  router.add("ssh_list_port_forwards", [&](Call& call) {
+    return list_of(
+        connections.forwards.list(call.optional_deciding_text("connectionId", "connection_id")));
+  });
+  router.add("ssh_list_remote_listening_ports", [&](Call& call) {
+    const auto active = connections.find(connection_id(call));
+    if (!active || active->target.is_this_machine()) return Json(JsonArray());
+    const Output output = active->target.run("ss -ltnH 2>/dev/null || netstat -ltn 2>/dev/null");
+    return list_of(output.status.success() ? ports_in(to_utf8(output.text))
+                                           : std::vector<RemoteListeningPort>());
+  });
+}
+
+void add_remote_file_commands(Router& router, const SshConnections& connections) {
+  // All that work on one path of one connection.
+  const auto add = [&](const char* name, auto work) {
+    router.add(name, [&connections, work](Call& call) {
+      const std::string connection = connection_id(call), path = call.deciding_text("path");
+      return Json(work(RemoteFiles(connections.target(connection)), path, call.params()));
+    });
+  };
+  add("remote_read_file", [](const RemoteFiles& files, const std::string& path, const Json&) {
+    const std::string text = files.read(path);
+    // Whoever saved it again would destroy it.
+    if (!is_utf8(text)) {
+      throw Failure("Failed to read remote file '" + path +
+                    "': stream did not contain valid UTF-8");
+    }
+    return Json(text);
+  });
+  add("remote_write_file",
+      [](const RemoteFiles& files, const std::string& path, const Json& params) {
+        files.write(path, std::string(params["content"].text().value_or("")));
+        return Json();
+      });
+  add("remote_exists", [](const RemoteFiles& files, const std::string& path, const Json&) {
+    return Json(files.exists(path));
+  });
+  add("remote_read_dir", [](const RemoteFiles& files, const std::string& path, const Json&) {
+    return list_of(files.list(path));
+  });
+  add("remote_get_tree", [](const RemoteFiles& files, const std::string& path, const Json&) {
+    // One level; the application asks for the next when somebody opens it.
+    std::string_view name = path;
+    while (name.size() > 1 && name.ends_with('/')) name.remove_suffix(1);
+    if (name != "/") name = name.substr(name.rfind('/') + 1);
+    JsonArray children;
+    for (const RemoteFileEntry& entry : files.list(path)) {
+      Json child{{"name", entry.name}, {"path", entry.path}, {"isDir", entry.is_dir}};
+      if (entry.is_dir) child["children"] = JsonArray();
+      children.push_back(std::move(child));
+    }
+    return Json{{"name", name}, {"path", path}, {"isDir", true}, {"children", std::move(children)}};
+  });
+  add("remote_create_dir",
+      [](const RemoteFiles& files, const std::string& path, const Json& params) {
+        files.make_directory(path, params["recursive"].boolean().value_or(true));
+        return Json();
+      });
+  add("remote_remove", [](const RemoteFiles& files, const std::string& path, const Json& params) {
+    files.remove(path, params["recursive"].boolean().value_or(false));
+    return Json();
+  });
+  router.add("remote_rename", [&](Call& call) {
+    const std::string connection = connection_id(call);
+    const std::string from = call.deciding_text("oldPath", "old_path");
+    const std::string to = call.deciding_text("newPath", "new_path");
+    RemoteFiles(connections.target(connection)).rename(from, to);
+    return Json();
+  });
+  router.add("remote_execute", [&](Call& call) {
+    constexpr std::chrono::hours kPatience(24);
+    const std::string connection = connection_id(call), command = call.deciding_text("command");
+    const Output output = connections.target(connection).run(command, {}, kPatience);
+    return Json(JsonArray{to_utf8(output.text), to_utf8(output.errors), output.status.code});
+  });
+}
+
+void add_remote_workspace_commands(Router& router, const SshConnections& connections,
+                                   RemoteWorkspaceList& workspaces) {
+  router.add("remote_open_workspace", [&](Call& call) {
+    RemoteWorkspace opened{.workspace_id = "remote-ws-" + new_hex_id(),
+                           .connection_id = connection_id(call)};
+    opened.remote_path = call.deciding_text("remotePath", "remote_path");
+    opened.connection_name = opened.connection_id;
+    const auto saved = connections.saved();
+    const auto known = std::ranges::find(saved, opened.connection_id, &SavedConnection::id);
+    if (const auto active = connections.find(opened.connection_id)) {
+      const auto& config = active->config;
+      opened.connection_name = is_blank(config.name) ? config.host : config.name;
+      opened.ssh_host = config.host;
+    } else if (known != saved.end()) {
+      opened.connection_name = known->name;
+      opened.ssh_host = known->host;
+    }
+    workspaces.change([&](RemoteWorkspaces& all) {
+      std::erase_if(all.entries, [&](const RemoteWorkspace& other) {
+        return other.is_at(opened.connection_id, opened.remote_path);
+      });
+      all.entries.push_back(opened);
+      all.active = opened;
+    });
+    return Json();
+  });
+  router.add("remote_close_workspace", [&](Call&) {
+    workspaces.change([](RemoteWorkspaces& all) { all.active.reset(); });
+    return Json();
+  });
+  router.add("remote_remove_workspace", [&](Call& call) {
+    const std::string connection = connection_id(call);
+    const std::string path = call.deciding_text("remotePath", "remote_path");
+    workspaces.change([&](RemoteWorkspaces& all) {
+      const auto is_meant = [&](const RemoteWorkspace& it) { return it.is_at(connection, path); };
+      std::erase_if(all.entries, is_meant);
+      if (all.active && is_meant(*all.active)) all.active.reset();
+    });
+    return Json();
+  });
+  router.add("remote_get_workspace_info", [&](Call&) {
+    const auto all = workspaces.get();
+    return all->active ? to_json(*all->active) : Json();
+  });
+}
+
+}  // namespace brask

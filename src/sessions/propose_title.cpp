@@ -114,7 +114,7 @@ std::optional<std::string> title_by_model(const TitleRequest& request, const Jso
 std::string title_by_rules(std::string_view message, std::size_t most_characters) {
   std::string line = first_line(message);
   line.erase(0, line.find_first_not_of("#*->` "));
-  line = collapse_white_space(line);
+  line = one_line(line);
   if (line.empty()) return std::string(kNewSessionTitle);
   if (count_characters(line) <= most_characters) return line;
   return std::string(first_characters(line, most_characters - 1)) + "…";
@@ -162,7 +162,7 @@ std::optional<std::string> read_title_answer(std::string_view answer, std::size_
     }
     title = trim_marks(title, kEnds);
   }
-  const std::string clean = collapse_white_space(title);
+  const std::string clean = one_line(title);
   if (clean.empty()) return std::nullopt;
   return std::string(first_characters(clean, most_characters));
 }

@@ -7,8 +7,7 @@
 
 #include "base/files/read_file.h"
 #include "base/process/run.h"
-#include "model_server.h"
-#include "running_daemon.h"
+#include "chat_fixture.h"
 
 namespace brask {
 namespace {
@@ -16,87 +15,6 @@ namespace {
 using std::chrono::seconds;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-struct ChatTest : testing::Test {
-  ModelServer model;
-  TemporaryDirectory files;  // outlive the daemon
-  std::optional<RunningDaemon> daemon;
-  const std::filesystem::path workspace = files / "project";
-  std::string session;
-  int turns = 0;
-
-  ChatTest() {
-    std::filesystem::create_directories(workspace);
-    start();
-    use_model(128'000);
-    const Json created = daemon->result(
-        "create_session", {{"workspacePath", workspace.string()}, {"sessionName", "Chat"}});
-    session = created["sessionId"].text().value();
-  }
-
-  void use_model(std::uint64_t context_window) {
-    daemon->result("set_config", {{"path", "ai.models"},
-                                  {"value", JsonArray{{{"id", "m1"},
-                                                       {"name", "Model one"},
-                                                       {"provider", "openai"},
-                                                       {"model_name", "coder-2"},
-                                                       {"base_url", model.url()},
-                                                       {"api_key", "secret-key"},
-                                                       {"context_window", context_window},
-                                                       {"enabled", true}}}}});
-  }
-
-  // Again, after it has died.
-  void start() {
-    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                      {"BRASK_HOME_DIR", files / "home"}});
-  }
-
-  std::string ask(const std::string& text) {
-    const std::string turn = "turn-" + std::to_string(++turns);
-    EXPECT_EQ(
-        daemon->result("start_dialog_turn", {{"sessionId", session},
-                                             {"turnId", turn},
-                                             {"userInput", text},
-                                             {"workspacePath", workspace.string()}})["message"],
-        "Dialog turn started (brask-kernel)");
-    return turn;
-  }
-
-  // Doesn't wait for the answer: what follows may be told before it.
-  void allow(const std::string& call) {
-    daemon->call("confirm_tool_execution", {{"toolCallId", call}});
-  }
-
-  void write(const std::string& name, const std::string& text) {
-    std::ofstream(workspace / name) << text;
-  }
-
-  // The messages of a request to the model, as "role: text".
-  static std::vector<std::string> messages(const ServedRequest& request) {
-    std::vector<std::string> all;
-    const Json body = request.body();
-    for (const Json& message : *body["messages"].array()) {
-      all.push_back(std::string(message["role"].text().value_or("")) + ": " +
-                    std::string(message["content"].text().value_or("")));
-    }
-    return all;
-  }
-
-  // All text that the application would show for a turn, until its last event.
-  std::string shown_until(std::string_view last) {
-    std::string shown;
-    for (;;) {
-      const Json line = daemon->next();
-      if (line.is_null()) return shown + " (the daemon is gone)";
-      const auto name = line["params"]["event"].text();
-      const Json& payload = line["params"]["payload"];
-      if (name == "agentic://text-chunk") shown += payload["text"].text().value_or("");
-      if (name == "agentic://model-round-attempt-superseded") shown.clear();
-      if (name == last) return shown;
-    }
-  }
-};
 
 TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
   write("notes.txt", "one\ntwo\n");
@@ -425,6 +343,27 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
     return used["totalRequests"].natural().value_or(0);
   };
   while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
+}
+
+TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {
+  model.reply(tool_call(
+      "call_1", "CallDeferredTool",
+      {{"name", "memory_remember"}, {"arguments", {{"text", "We deploy the shop on Fridays."}}}}));
+  model.reply(text({"Noted."}));
+  ask("Remember when we deploy");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_1");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Noted.");
+  for (int at = 0; at < 2; ++at) model.request();
+  EXPECT_THAT(*read_file(workspace / ".brask/memory/MEMORY.md"), HasSubstr("on Fridays. <!--"));
+
+  start();
+  session = *daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
+                 .text();
+  model.reply(text({"On Fridays."}));
+  ask("When is the next one?");
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("We deploy the shop on Fridays."));
 }
 
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {

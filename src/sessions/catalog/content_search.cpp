@@ -124,7 +124,7 @@ class ContentSearch {
     constexpr std::size_t kBefore = 40;
     constexpr std::size_t kBehind = 80;
     constexpr std::size_t kWithoutMatch = 160;
-    const std::string line = collapse_white_space(text);
+    const std::string line = one_line(text);
     const std::string in = folded(line);
     const std::size_t found = in.find(query_);
     if (found == in.npos) return std::string(first_characters(line, kWithoutMatch));

@@ -48,7 +48,6 @@ class SessionDirectories {
   static std::string bucket_of(const std::filesystem::path& directory);
   SessionScope scope_of(const std::filesystem::path& directory) const;
 
-  // Every directory of sessions.
   std::vector<std::filesystem::path> all() const { return all_session_directories(roots_); }
 
  private:

@@ -131,7 +131,7 @@ TEST_F(SessionStoreTest, BelievesTheSessionsAndNotTheIndex) {
   const std::string old = *read_file(directory / "index.json");
   create(store, "Other", scope);
   atomic_write_serialized(directory / "index.json", old);
-  EXPECT_THAT(names(SessionStore(roots).list_sessions(scope)),
+  EXPECT_THAT(names(SessionStore(workspaces).list_sessions(scope)),
               UnorderedElementsAre("Plan", "Other"));
 
   fs::remove(directory / "index.json");

@@ -9,11 +9,13 @@
 #include "agent/modes/read_only_guard.h"
 #include "agent/modes/review_tools.h"
 #include "agent/modes/verify_loop.h"
+#include "agent/subagents/custom_agent.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -290,6 +292,22 @@ AgentMode make_mode(const CustomPresetSpec& spec) {
   return mode;
 }
 
+// A mode that a user has described from the ground up.
+AgentMode make_mode(const CustomAgentDetail& agent) {
+  AgentMode mode = make_mode(kModes[0]);
+  mode.id = agent.agent_id;
+  if (!is_blank(agent.prompt)) mode.system_prompt = agent.prompt;
+  std::erase_if(mode.tools, [&](const auto& tool) { return !lists(agent.tools, tool->name()); });
+  if (agent.readonly) mode.extensions.push_back(read_only_guard(agent.agent_id));
+  return mode;
+}
+
+std::vector<CustomAgentDetail> described_modes() {
+  auto agents = scan_custom_agents(StorageRoots::from_env().user_root, std::nullopt);
+  std::erase_if(agents, [](const CustomAgentDetail& agent) { return !agent.is_mode(); });
+  return agents;
+}
+
 }  // namespace
 
 std::vector<HarnessPresetInfo> agent_mode_infos(
@@ -301,6 +319,12 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
                    .description = std::string(mode.description),
                    .readonly = mode.readonly});
   }
+  for (const CustomAgentDetail& agent : described_modes()) {
+    all.push_back({.id = agent.agent_id,
+                   .name = agent.name,
+                   .description = agent.description,
+                   .readonly = agent.readonly});
+  }
   if (!workspace) return all;
   for (const CustomPresetSpec& spec : discover_custom_presets(*workspace)) {
     all.push_back(info_of(spec));
@@ -309,6 +333,10 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
 }
 
 std::string mode_id(std::string_view agent_type) {
+  // The user may have taken one of the words that once meant another mode.
+  for (const CustomAgentDetail& agent : described_modes()) {
+    if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return agent.agent_id;
+  }
   std::string word = to_lower(trim(agent_type));
   for (const std::string_view prefix : {"kernel:", "brask:"}) {
     if (!word.starts_with(prefix)) continue;
@@ -327,6 +355,9 @@ std::string mode_id(std::string_view agent_type) {
 
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
   const std::string id = mode_id(agent_type);
+  for (const CustomAgentDetail& agent : described_modes()) {
+    if (agent.agent_id == id) return make_mode(agent);
+  }
   if (const Mode* mode = find_mode(id)) return make_mode(*mode);
   for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir)) {
     if (spec.id == id) return make_mode(spec);

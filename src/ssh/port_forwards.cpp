@@ -159,7 +159,7 @@ void PortForwards::stop_all(const std::optional<std::string>& connection) {
 
 std::vector<PortForward> PortForwards::list(const std::optional<std::string>& connection) const {
   std::vector<PortForward> forwards;
-  for (const auto& [id, forward] : *all_.lock()) {
+  for (const auto now = all_.lock(); const auto& [id, forward] : *now) {
     const PortForward record = *forward->record.lock();
     if (!connection || record.connection_id == *connection) forwards.push_back(record);
   }

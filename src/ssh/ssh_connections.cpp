@@ -50,7 +50,9 @@ SshConnections::SshConnections(const StorageRoots& roots)
 
 SshConnections::~SshConnections() {
   forwards.stop_all(std::nullopt);
-  for (const auto& [id, connection] : *active_.lock()) tell_shared(connection.target, "exit");
+  for (const auto& [id, connection] : std::exchange(*active_.lock(), {})) {
+    tell_shared(connection.target, "exit");
+  }
   std::error_code error;
   if (!shared_.empty()) std::filesystem::remove_all(shared_, error);
 }

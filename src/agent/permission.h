@@ -98,9 +98,10 @@ class PermissionPort {
   virtual ApprovalDecision authorize(const PermissionRequest& request) = 0;
 
   // For a tool that may look into a whole directory: which files there the user keeps from it.
-  // Empty when that is none.
+  // Empty when that is none. `agent` is the one that works, as in a request.
   using FileTest = std::function<bool(const std::filesystem::path&)>;
-  virtual FileTest kept_files(std::string_view /*tool*/, const std::string& /*directory*/) const {
+  virtual FileTest kept_files(std::string_view /*tool*/, const std::string& /*directory*/,
+                              const std::string& /*agent*/) const {
     return {};
   }
 };

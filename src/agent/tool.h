@@ -132,6 +132,7 @@ struct ToolCtx {
   std::string turn_id;
   std::uint64_t turn_number = 0;  // from 1
   std::string call_id;
+  std::string agent;  // the id of the mode
   const CorvaleConfig& config;
   WorkspacePort& workspace;
   // Has to hear of every file that the call has changed.

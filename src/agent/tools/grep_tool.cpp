@@ -65,7 +65,8 @@ class GrepTool final : public KernelTool {
     found.matches.resize(std::min(found.matches.size(), most));
     std::size_t kept = 0;
     if (context.permissions) {
-      const auto is_kept = context.permissions->kept_files(name(), paths_read(arguments)[0]);
+      const auto is_kept =
+          context.permissions->kept_files(name(), paths_read(arguments)[0], context.agent);
       if (is_kept) kept = std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
     }
     bool truncated = has_more || found.line_truncated || shown_pattern != pattern;

@@ -48,7 +48,7 @@ TEST(GrepTool, ShowsWhatItFinds) {
 TEST(GrepTool, LeavesOutWhatTheUserKeepsBack) {
   struct : PermissionPort {
     ApprovalDecision authorize(const PermissionRequest&) override { return {}; }
-    FileTest kept_files(std::string_view, const std::string&) const override {
+    FileTest kept_files(std::string_view, const std::string&, const std::string&) const override {
       return [](const auto& file) { return file == "private/a"; };
     }
   } permissions;

@@ -190,6 +190,7 @@ class ToolCall {
             .turn_id = scope_.turn_id,
             .turn_number = scope_.turn_number,
             .call_id = call_.id,
+            .agent = scope_.agent,
             .config = scope_.config,
             .workspace = *scope_.ports.workspace,
             .changed_file = [&, this](const FileMutation& mutation) { note(mutation, changed); },

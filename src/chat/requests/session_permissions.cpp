@@ -117,8 +117,9 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
 
 // Who was asked about the directory has answered for all files in it about which rules ask.
 PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
-                                                          const std::string& directory) const {
-  const auto rules = rules_();
+                                                          const std::string& directory,
+                                                          const std::string& agent) const {
+  const auto rules = rules_(agent);
   const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, root_);
   return files_kept_by(rules, tool, root_, of_directory != PermissionEffect::ask);
 }

@@ -36,7 +36,8 @@ class DaemonPermissionPort : public PermissionPort {
         now_(std::move(now)) {}
 
   ApprovalDecision authorize(const PermissionRequest& request) override;
-  FileTest kept_files(std::string_view tool, const std::string& directory) const override;
+  FileTest kept_files(std::string_view tool, const std::string& directory,
+                      const std::string& agent) const override;
 
  private:
   std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,

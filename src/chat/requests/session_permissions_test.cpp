@@ -88,7 +88,7 @@ TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {
 // The same files can be read in other ways than with the tool that a rule names.
 TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   using enum PermissionEffect;
-  EXPECT_FALSE(port.kept_files("Grep", "."));
+  EXPECT_FALSE(port.kept_files("Grep", ".", ""));
   rules = {
       {"read_path", "private", deny}, {"Read", "*.pem", ask}, {"read_path", "private/a", allow}};
   for (const char* line : {"cat private/b", "cat src/../private/b", "cat x.pem", "grep -r key .",
@@ -98,14 +98,14 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   for (const char* line : {"cat src/a", "cat private/a", "ls private", "git branch"}) {
     EXPECT_EQ(run(line), "approved") << line;
   }
-  const auto kept = port.kept_files("Grep", ".");
+  const auto kept = port.kept_files("Grep", ".", "");
   EXPECT_TRUE(kept("private/b"));
   EXPECT_FALSE(kept("private/a"));
   EXPECT_FALSE(kept("src/a"));
 
   rules = {{"read_path", "*", ask}, {"read_path", "private", deny}};
-  EXPECT_TRUE(port.kept_files("Grep", ".")("private/b"));
-  EXPECT_FALSE(port.kept_files("Grep", ".")("src/a"));
+  EXPECT_TRUE(port.kept_files("Grep", ".", "")("private/b"));
+  EXPECT_FALSE(port.kept_files("Grep", ".", "")("src/a"));
 }
 
 }  // namespace

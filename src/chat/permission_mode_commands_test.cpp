@@ -23,6 +23,7 @@ struct PermissionModeCommands : testing::Test {
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{config, known};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  const WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   std::optional<SessionStore> store;
   std::optional<LiveSessions> sessions;
   std::optional<Router> router;
@@ -33,7 +34,7 @@ struct PermissionModeCommands : testing::Test {
   void start() {
     router.reset();
     sessions.reset();
-    store.emplace(StorageRoots::from_user_root(files.path()));
+    store.emplace(workspaces);
     sessions.emplace(config, *store, models, usage);
     add_permission_mode_commands(router.emplace(), *sessions);
   }

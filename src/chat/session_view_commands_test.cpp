@@ -16,7 +16,8 @@ struct SessionViewCommands : testing::Test {
   const TemporaryDirectory files;
   const EventBus events{64};
   ConfigStore config{files / "app.json"};
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{config, known};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};

@@ -16,7 +16,8 @@ TEST(ToolCommands, ShowWhatAgentsCanDo) {
   const TemporaryDirectory files;
   const EventBus events{64};
   ConfigStore config{files / "app.json"};
-  SessionStore store(StorageRoots::from_user_root(files.path()));
+  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  SessionStore store(workspaces);
   const PublicCatalogService known{files / "catalog.json"};
   const DaemonModelCatalog models{config, known};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};

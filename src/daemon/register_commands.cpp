@@ -21,8 +21,15 @@
 #include "chat/queues/queue_runner.h"
 #include "daemon/bootstrap_commands.h"
 #include "daemon/health_commands.h"
+#include "extensions/agents/agent_commands.h"
+#include "extensions/agents/subagent_switches.h"
+#include "extensions/hooks/hook_commands.h"
+#include "extensions/instruction_sources.h"
 #include "extensions/mcp/mcp_commands.h"
 #include "extensions/mcp/mcp_tool.h"
+#include "extensions/skills/market/market_commands.h"
+#include "extensions/skills/skill_commands.h"
+#include "extensions/skills/skills_extension.h"
 #include "memory/memory_commands.h"
 #include "memory/memory_extension.h"
 #include "models/channels/channel_commands.h"
@@ -42,6 +49,7 @@
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
 #include "workspaces/files/file_commands.h"
+#include "workspaces/files/html_preview.h"
 #include "workspaces/look/arrangement_commands.h"
 #include "workspaces/look/workspace_icons.h"
 #include "workspaces/search/index_commands.h"
@@ -89,6 +97,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
   add_file_commands(router, services.file_routing, services.workspaces);
   add_explorer_commands(router, services.file_routing, services.workspaces);
+  add_html_preview_commands(router, services.file_routing, services.workspaces,
+                            services.workspace_ext_state);
   add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
@@ -121,6 +131,15 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_rollback_command(router, services.rollback);
   services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
   add_memory_commands(router, services.memory, services.workspaces);
+  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
+  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
+  add_skill_commands(router, services.config, services.places, services.projects);
+  add_skill_market_commands(router, services.config, services.places, services.projects,
+                            ManagedRuntimes(runtimes_root(services.roots)));
+  add_agent_commands(router, services.config, services.places, services.projects);
+  add_mode_commands(router, services.config, services.places, services.projects);
+  add_instruction_commands(router, services.places, services.projects);
+  add_hook_commands(router, services.places, services.projects);
   services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);

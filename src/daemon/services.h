@@ -13,11 +13,14 @@
 #include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
 #include "chat/live/held_session.h"
+#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
 #include "memory/digest/memory_upkeep.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
@@ -56,10 +59,12 @@ struct Services {
   WorkspaceStore workspaces{roots};
   WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
   const FileRouting file_routing{workspaces, workspace_ext_state};
+  const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
+  const UserPlaces places{roots};
   FileSearches file_searches;
   Transfers transfers;
   FileWatch file_watch;
-  SessionStore sessions{roots};
+  SessionStore sessions{workspaces};
   TokenUsage usage{roots};
   ModelPools pools{config, roots};
   MemoryEngine memory{roots};

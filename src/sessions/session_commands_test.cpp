@@ -24,7 +24,8 @@ class SessionCommands : public testing::Test {
   ConfigStore settings{files / "app.json"};
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{settings, known};
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   Router router;
 };

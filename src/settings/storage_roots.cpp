@@ -65,6 +65,9 @@ path account_identity_path(const StorageRoots& roots) {
 }
 
 path memory_vault(const StorageRoots& roots) { return roots.user_data_dir / "memory"; }
+path runtimes_root(const StorageRoots& roots) {
+  return from_environment({"BRASK_RUNTIME_DIR"}).value_or(roots.user_root / "runtimes");
+}
 
 std::vector<path> secret_paths(const StorageRoots& roots) {
   const path settings = config_path(roots);

@@ -25,6 +25,9 @@ std::filesystem::path account_identity_path(const StorageRoots& roots);
 
 // The directory with the keys that memories are searched with.
 std::filesystem::path memory_vault(const StorageRoots& roots);
+// The runtimes that the application has installed: BRASK_RUNTIME_DIR, else "runtimes" in the user
+// root.
+std::filesystem::path runtimes_root(const StorageRoots& roots);
 
 // The files and directories with keys and passwords, which no agent gets to see. Who keeps
 // such things at a new place adds it here.

@@ -96,11 +96,6 @@ Json check_commands(Call& call) {
   return answers;
 }
 
-std::filesystem::path runtimes_root(const StorageRoots& roots) {
-  const char* own = std::getenv("BRASK_RUNTIME_DIR");
-  return own && *own ? std::filesystem::path(own) : roots.user_root / "runtimes";
-}
-
 Json runtime_capabilities(Call& call, const ManagedRuntimes& runtimes) {
   const Json& asked = call.value("commands");
   if (!asked.is_null() && !asked.array()) {

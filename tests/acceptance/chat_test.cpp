@@ -578,6 +578,43 @@ TEST_F(CancelTest, OfAllThatWaits) {
   EXPECT_EQ(model.requests(), 1u);
 }
 
+TEST_F(ChatTest, WorksAsTheUserHasSetItUp) {
+  std::filesystem::create_directories(workspace / ".claude/skills/tea");
+  write(".claude/skills/tea/SKILL.md", "---\nname: tea\ndescription: makes tea\n---\nBoil water.");
+  const auto create = [&](const Json& agent) { daemon->result("create_custom_agent", agent); };
+  create({{"kind", "mode"},
+          {"id", "Debug"},
+          {"name", "Debugger"},
+          {"description", "finds out why"},
+          {"prompt", "You never guess."}});
+  create({{"kind", "subagent"},
+          {"id", "Scout"},
+          {"name", "Scout"},
+          {"description", "looks around"},
+          {"prompt", "You only look around."}});
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "Debug"}});
+
+  const auto call = [](const char* id, const char* tool, const Json& arguments) {
+    return ScriptedCall{id, "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}};
+  };
+  model.reply(tool_calls({call("call_1", "LoadSkill", {{"name", "tea"}}),
+                          call("call_2", "AgentSpawn", {{"agent", "Scout"}, {"prompt", "Look"}})}));
+  model.reply(text({"Nothing there."}));
+  model.reply(text({"Done."}));
+  ask("Make tea");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  const auto asked = [&] {
+    std::string all;
+    for (const std::string& message : messages(model.request())) all += message + "\n";
+    return all;
+  };
+  const std::string first = asked();
+  EXPECT_THAT(first, HasSubstr("You never guess."));
+  EXPECT_THAT(first, HasSubstr("- tea: makes tea"));
+  EXPECT_THAT(asked(), HasSubstr("You only look around."));
+  EXPECT_THAT(asked(), HasSubstr("Boil water."));
+}
+
 TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {
   write("edited", "one\ntwo\n");
   write("deleted", "old\n");

@@ -13,12 +13,14 @@
 #include "agent/modes/review_tools.h"
 #include "agent/modes/shell_hooks.h"
 #include "agent/modes/verify_loop.h"
+#include "agent/subagents/custom_agent.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
 #include "agent/workspace/shell.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -223,6 +225,22 @@ AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
   return mode;
 }
 
+// A mode that a user has described from the ground up.
+AgentMode make_mode(const CustomAgentDetail& agent, const CorvaleConfig& config) {
+  AgentMode mode = make_mode(kModes[0], config);
+  mode.id = agent.agent_id;
+  if (!is_blank(agent.prompt)) mode.system_prompt = agent.prompt;
+  std::erase_if(mode.tools, [&](const auto& tool) { return !lists(agent.tools, tool->name()); });
+  if (agent.readonly) mode.extensions.push_back(read_only_guard(agent.agent_id));
+  return mode;
+}
+
+std::vector<CustomAgentDetail> described_modes() {
+  auto agents = scan_custom_agents(StorageRoots::from_env().user_root, std::nullopt);
+  std::erase_if(agents, [](const CustomAgentDetail& agent) { return !agent.is_mode(); });
+  return agents;
+}
+
 }  // namespace
 
 std::vector<HarnessPresetInfo> agent_mode_infos(
@@ -235,6 +253,12 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
                    .readonly = mode.readonly,
                    .editable_transcript = mode.on_its_own});
   }
+  for (const CustomAgentDetail& agent : described_modes()) {
+    all.push_back({.id = agent.agent_id,
+                   .name = agent.name,
+                   .description = agent.description,
+                   .readonly = agent.readonly});
+  }
   if (!workspace) return all;
   for (const CustomPresetSpec& spec : discover_custom_presets(*workspace)) {
     all.push_back(info_of(spec));
@@ -243,6 +267,10 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
 }
 
 std::string mode_id(std::string_view agent_type) {
+  // The user may have taken one of the words that once meant another mode.
+  for (const CustomAgentDetail& agent : described_modes()) {
+    if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return agent.agent_id;
+  }
   std::string word = to_lower(trim(agent_type));
   for (const std::string_view prefix : {"kernel:", "brask:"}) {
     if (!word.starts_with(prefix)) continue;
@@ -261,6 +289,9 @@ std::string mode_id(std::string_view agent_type) {
 
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
   const std::string id = mode_id(agent_type);
+  for (const CustomAgentDetail& agent : described_modes()) {
+    if (agent.agent_id == id) return make_mode(agent, config);
+  }
   if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);
   for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir)) {
     if (spec.id == id) return make_mode(spec, config);

@@ -2,15 +2,20 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
+#include <system_error>
 
+#include "agent/subagents/custom_agent.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
+#include "base/files/canonical_text.h"
 #include "base/files/read_file.h"
 #include "base/text/ascii.h"
+#include "base/text/definition_file.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -18,76 +23,60 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string_view without_quotes(std::string_view text) {
-  const std::size_t begin = text.find_first_not_of("\"'");
-  if (begin == text.npos) return "";
-  return text.substr(begin, text.find_last_not_of("\"'") - begin + 1);
-}
-
-void take_member(SubagentSpec& spec, std::string_view line) {
-  const std::size_t colon = line.find(':');
-  if (colon == line.npos) return;
-  const std::string_view key = trim(line.substr(0, colon));
-  const std::string value(without_quotes(trim(line.substr(colon + 1))));
-  const bool is_true = equal_ignoring_case(value, "true");
-  if (key == "readonly") spec.readonly = is_true;
-  if (key == "web" || key == "enable_web") spec.web = is_true;
-  if (value.empty()) return;
-  if (key == "id") spec.id = value;
-  if (key == "name") spec.name = value;
-  if (key == "description") spec.description = value;
-  if (key == "model" && !equal_ignoring_case(value, "inherit")) spec.preferred_model = value;
-}
-
-SubagentSpec read_subagent(const fs::path& path, const std::string& text) {
-  SubagentSpec spec;
-  spec.id = spec.name = trim(path.stem().string());
-  spec.source = to_utf8(path.string());
-  std::string_view body = trim(text);
-  const std::size_t end = body.starts_with("---") ? body.find("\n---", 3) : body.npos;
-  if (end != body.npos) {
-    for (const std::string_view line : split_lines(body.substr(3, end - 3))) {
-      take_member(spec, trim(line));
-    }
-    body = trim(body.substr(end + 4));
+// Also takes files that say hardly more than what the agent is to do.
+SubagentSpec read_plain_agent(const fs::path& path, const std::string& text) {
+  DefinitionFile file;
+  try {
+    file = read_definition(trim(text));
+  } catch (const Failure&) {
+    file.body = trim(text);
   }
-  if (spec.description.empty()) spec.description = "Custom subagent from " + spec.source;
-  spec.system_prompt =
-      body.empty() ? fill_in("You are the custom subagent `{}`. {}", spec.name, spec.description)
-                   : std::string(body);
+  const std::string stem(trim(path.stem().string()));
+  SubagentSpec spec{
+      .id = file.text({"id"}).value_or(stem),
+      .name = file.text({"name"}).value_or(stem),
+      .description =
+          file.text({"description"}).value_or("Custom subagent from " + to_utf8(path.string())),
+      .preferred_model = file.text({"model"}),
+      .system_prompt = file.body,
+      .source = canonical_text(path),
+      .readonly = file.flag({"readonly"}).value_or(true),
+      .web = file.flag({"web", "enable_web"}) == true};
+  if (const auto* tools = file.list("tools")) spec.tools = *tools;
+  if (spec.system_prompt.empty()) {
+    spec.system_prompt =
+        fill_in("You are the custom subagent `{}`. {}", spec.name, spec.description);
+  }
   return spec;
 }
 
-std::vector<SubagentSpec> discover_custom_subagents(const fs::path& workspace) {
-  std::vector<fs::path> roots = {workspace / ".brask" / "agents"};
-  if (const char* home = std::getenv("HOME"); home && *home) {
-    roots.push_back(fs::path(home) / ".brask" / "agents");
-  }
+std::vector<SubagentSpec> plain_agents_in(const fs::path& directory) {
   std::vector<SubagentSpec> found;
-  for (const fs::path& root : roots) {
-    std::vector<fs::path> files;
-    std::error_code none;
-    for (const auto& file : fs::directory_iterator(root, none)) {
-      if (file.path().extension() == ".md" && file.is_regular_file(none)) {
-        files.push_back(file.path());
-      }
-    }
-    std::ranges::sort(files);
-    for (const fs::path& path : files) {
-      std::string text;
-      try {
-        text = read_file(path).value_or("");
-      } catch (const std::exception&) {  // then there is no such agent
-        continue;
-      }
-      if (!is_utf8(text) || is_blank(path.stem().string())) continue;
-      SubagentSpec spec = read_subagent(path, text);
-      if (std::ranges::find(found, spec.id, &SubagentSpec::id) == found.end()) {
-        found.push_back(std::move(spec));
-      }
+  std::error_code none;
+  for (const auto& file : fs::directory_iterator(directory, none)) {
+    if (file.path().extension() != ".md" || !file.is_regular_file(none)) continue;
+    try {
+      const std::string text = read_file(file.path()).value_or("");
+      if (is_utf8(text)) found.push_back(read_plain_agent(file.path(), text));
+    } catch (const std::system_error&) {
+      continue;  // then there is no such agent
     }
   }
+  std::ranges::sort(found, {}, &SubagentSpec::source);
   return found;
+}
+
+SubagentSpec spec_of(const CustomAgentDetail& agent) {
+  const auto web = agent.other_texts.find("web");
+  return {.id = agent.agent_id,
+          .name = agent.name,
+          .description = agent.description,
+          .preferred_model = agent.model,
+          .system_prompt = agent.prompt,
+          .source = agent.path,
+          .readonly = agent.readonly,
+          .web = web != agent.other_texts.end() && parse_bool_text(web->second) == true,
+          .tools = agent.tools};
 }
 
 }  // namespace
@@ -172,21 +161,42 @@ std::vector<SubagentSpec> builtin_subagent_specs() {
 std::map<std::string, SubagentSpec> load_subagent_catalog(const fs::path& workspace) {
   std::map<std::string, SubagentSpec> catalog;
   for (SubagentSpec& spec : builtin_subagent_specs()) catalog.emplace(spec.id, spec);
-  for (SubagentSpec& spec : discover_custom_subagents(workspace)) {
-    catalog.insert_or_assign(spec.id, spec);
+  const auto described = scan_custom_agents(StorageRoots::from_env().user_root, workspace);
+
+  std::vector<fs::path> places = {project_agents(workspace)};
+  if (const char* home = std::getenv("HOME"); home && *home) places.push_back(project_agents(home));
+  std::set<std::string> known;
+  for (const fs::path& place : places) {
+    for (SubagentSpec& spec : plain_agents_in(place)) {
+      if (std::ranges::count(described, spec.source, &CustomAgentDetail::path) > 0) continue;
+      if (known.insert(spec.id).second) catalog.insert_or_assign(spec.id, std::move(spec));
+    }
+  }
+  for (const CustomAgentDetail& agent : described) {
+    if (!agent.is_mode()) catalog.insert_or_assign(agent.agent_id, spec_of(agent));
   }
   return catalog;
 }
 
 std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec) {
-  std::vector<std::shared_ptr<const KernelTool>> tools = {read_tool(), glob_tool(), grep_tool(),
-                                                          ls_tool(), file_stats_tool()};
-  if (spec.web) {
-    tools.insert(tools.end(), {web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
-                               inspect_image_tool()});
-  }
+  using Tools = std::vector<std::shared_ptr<const KernelTool>>;
+  Tools tools;
+  // Those that the agent's file names are given in any case.
+  const auto add = [&](const Tools& group, bool all) {
+    for (const auto& tool : group) {
+      const bool is_named = std::ranges::any_of(spec.tools, [&](const std::string& name) {
+        return equal_ignoring_case(name, tool->name());
+      });
+      if (all || is_named) tools.push_back(tool);
+    }
+  };
+  const bool is_usual = spec.tools.empty();
+  add({read_tool(), glob_tool(), grep_tool(), ls_tool(), file_stats_tool()}, is_usual);
+  add({read_files_tool()}, false);
+  add({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(), inspect_image_tool()},
+      spec.web);
   if (!spec.readonly) {
-    tools.insert(tools.end(), {edit_tool(), write_tool(), delete_tool(), exec_command_tool()});
+    add({edit_tool(), write_tool(), delete_tool(), exec_command_tool()}, is_usual);
   }
   return tools;
 }

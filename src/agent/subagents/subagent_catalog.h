@@ -1,5 +1,5 @@
-// The agents that another agent can hand a task to: some built-in ones, and those that users
-// describe in Markdown files in ".brask/agents" of a workspace or of their home directory.
+// The agents that another agent can hand a task to: some built-in ones, and those that users have
+// described in files of their own.
 #pragma once
 
 #include <filesystem>
@@ -22,6 +22,7 @@ struct SubagentSpec {
   std::string source = "builtin";  // or its file
   bool readonly = false;
   bool web = false;
+  std::vector<std::string> tools = {};  // the usual ones when there are none
 };
 
 std::vector<SubagentSpec> builtin_subagent_specs();

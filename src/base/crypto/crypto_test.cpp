@@ -3,8 +3,10 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/crypto/lenient_base64.h"
 #include "base/crypto/random.h"
 #include "base/crypto/seal.h"
+#include "base/failure.h"
 
 namespace brask {
 namespace {
@@ -25,6 +27,16 @@ TEST(Base64, ReadsOnlyWhatItWrites) {
   for (const char* text :
        {"Zg", "Zg=", "Zh==", "Zm9=", "Z===", "====", "Zg==Zg==", "Zm 9", "-_-_"}) {
     EXPECT_EQ(from_base64(text), std::nullopt) << text;
+  }
+}
+
+TEST(LenientBase64, ReadsWhatPeopleCallSo) {
+  for (const auto& [text, bytes] : std::vector<std::pair<const char*, const char*>>{
+           {"YWJj", "abc"}, {"YW Jj\n", "abc"}, {"YWI", "ab"}, {"YWI=", "ab"}, {"-_", "\xFB"}}) {
+    EXPECT_EQ(from_lenient_base64(text), bytes) << text;
+  }
+  for (const char* text : {"Y", "Y===", "YW*j"}) {
+    EXPECT_THROW(from_lenient_base64(text), Failure) << text;
   }
 }
 

@@ -28,9 +28,9 @@ class Sha256 {
   std::unique_ptr<evp_md_ctx_st, Free> state_;
 };
 
-// FNV-1a with 64 bits. Anybody can find two texts with one hash.
-constexpr std::uint64_t fnv1a(std::string_view bytes) {
-  std::uint64_t hash = 0xcbf29ce484222325;
+// FNV-1a with 64 bits. Anybody can find two texts with one hash. With `hash`, that of the bytes
+// before these, it goes on.
+constexpr std::uint64_t fnv1a(std::string_view bytes, std::uint64_t hash = 0xcbf29ce484222325) {
   for (const char byte : bytes) hash = (hash ^ static_cast<unsigned char>(byte)) * 0x100000001b3;
   return hash;
 }

@@ -1,5 +1,6 @@
 #include "base/crypto/lenient_base64.h"
 
+#include <array>
 #include <cstdint>
 
 #include "base/failure.h"
@@ -8,39 +9,49 @@ namespace brask {
 
 namespace {
 
-int value_of(char c) {
-  if (c >= 'A' && c <= 'Z') return c - 'A';
-  if (c >= 'a' && c <= 'z') return c - 'a' + 26;
-  if (c >= '0' && c <= '9') return c - '0' + 52;
-  if (c == '+' || c == '-') return 62;
-  if (c == '/' || c == '_') return 63;
-  throw Failure("Invalid base64 character");
-}
+constexpr std::uint8_t kInvalid = 255, kPadding = 254, kSpace = 253;
+
+constexpr std::array<std::uint8_t, 256> kValues = [] {
+  std::array<std::uint8_t, 256> values;
+  values.fill(kInvalid);
+  constexpr std::string_view kDigits =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  for (std::uint8_t value = 0; value < 64; ++value) {
+    values[static_cast<unsigned char>(kDigits[value])] = value;
+  }
+  values['-'] = 62;
+  values['_'] = 63;
+  values['='] = kPadding;
+  for (const char c : {' ', '\t', '\n', '\f', '\r'}) values[static_cast<unsigned char>(c)] = kSpace;
+  return values;
+}();
 
 }  // namespace
 
 std::string from_lenient_base64(std::string_view text) {
-  std::string plain;
-  plain.reserve(text.size());
-  for (const char c : text) {
-    if (std::string_view(" \t\n\f\r").find(c) == std::string_view::npos) plain += c;
-  }
-  if (plain.size() % 4 == 1) throw Failure("Invalid base64 length");
   std::string bytes;
-  bytes.reserve(plain.size() / 4 * 3 + 2);
-  for (std::size_t group = 0; group < plain.size(); group += 4) {
-    std::uint32_t bits = 0;
-    int count = -1;  // of bytes in the group
-    bool ended = false;
-    for (std::size_t at = 0; at < 4; ++at) {
-      const bool missing = group + at >= plain.size() || (at >= 2 && plain[group + at] == '=');
-      const int value = missing ? 0 : value_of(plain[group + at]);
-      ended = ended || missing;
-      bits = bits << 6 | static_cast<std::uint32_t>(value);
-      if (!ended) ++count;
+  bytes.reserve(text.size() / 4 * 3 + 3);
+  std::array<std::uint8_t, 4> group{};
+  std::size_t count = 0, length = 0;
+  const auto finish = [&] {
+    if (group[0] >= 64 || group[1] >= 64) throw Failure("Invalid base64 character");
+    bytes += static_cast<char>(group[0] << 2 | group[1] >> 4);
+    if (count > 2 && group[2] < 64) {
+      bytes += static_cast<char>(group[1] << 4 | group[2] >> 2);
+      if (count > 3 && group[3] < 64) bytes += static_cast<char>(group[2] << 6 | group[3]);
     }
-    for (int at = 0; at < count; ++at) bytes += static_cast<char>(bits >> (16 - 8 * at) & 0xFF);
+    count = 0;
+  };
+  for (const char c : text) length += kValues[static_cast<unsigned char>(c)] != kSpace;
+  if (length % 4 == 1) throw Failure("Invalid base64 length");
+  for (const char c : text) {
+    const std::uint8_t value = kValues[static_cast<unsigned char>(c)];
+    if (value == kSpace) continue;
+    if (value == kInvalid) throw Failure("Invalid base64 character");
+    group[count++] = value;
+    if (count == 4) finish();
   }
+  if (count > 0) finish();
   return bytes;
 }
 

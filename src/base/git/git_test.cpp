@@ -139,6 +139,9 @@ TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   EXPECT_EQ(read_file(file), "x\r\n .b ");
   add_ignore_line(file, "/.a/");
   EXPECT_EQ(read_file(file), "x\r\n .b \n/.a/\n");
+  add_ignore_line(file, "/.a/index/");
+  add_ignore_line(file, "/.abc/");
+  EXPECT_EQ(read_file(file), "x\r\n .b \n/.a/\n/.abc/\n");
 }
 
 TEST(GitError, FindsTheRepositoryInARefusal) {

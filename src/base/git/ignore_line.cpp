@@ -26,9 +26,14 @@ std::string_view folder_of(std::string_view line) {
 
 void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
   const std::string text = read_file(file).value_or("");
+  const std::string_view wanted = folder_of(line);
   for (std::string_view rest = text; !rest.empty();) {
     const std::string_view present = rest.substr(0, rest.find('\n'));
-    if (folder_of(present) == folder_of(line)) return;
+    const std::string_view folder = folder_of(present);
+    if (!folder.empty() && wanted.starts_with(folder) &&
+        (wanted.size() == folder.size() || wanted[folder.size()] == '/')) {
+      return;
+    }
     rest.remove_prefix(std::min(present.size() + 1, rest.size()));
   }
   // Appended, never written anew: others may write to the file at the same time.

@@ -108,8 +108,8 @@ void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
 
 }  // namespace
 
-SessionDirectories::SessionDirectories(const StorageRoots& roots)
-    : roots_(roots), root_(roots.user_root / "sessions"), workspaces_(roots) {
+SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
+    : roots_(workspaces.roots()), root_(roots_.user_root / "sessions"), workspaces_(workspaces) {
   try {
     if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
       known_.lock()->registry = *std::move(stored);
@@ -257,12 +257,13 @@ fs::path SessionDirectories::turn_writers(const fs::path& sessions) const {
   return (end == projects.end() ? projects : root_) / "turn-writers";
 }
 
-std::vector<fs::path> SessionDirectories::all() const {
+std::vector<fs::path> all_session_directories(const StorageRoots& roots) {
   std::vector<fs::path> directories;
-  for (const fs::path& project : directories_in(projects_root(roots_))) {
+  for (const fs::path& project : directories_in(projects_root(roots))) {
     if (directory_exists(project / "sessions")) directories.push_back(project / "sessions");
   }
-  std::ranges::move(directories_in(root_ / "workspaces"), std::back_inserter(directories));
+  std::ranges::move(directories_in(roots.user_root / "sessions/workspaces"),
+                    std::back_inserter(directories));
   return directories;
 }
 

@@ -15,11 +15,14 @@
 
 namespace brask {
 
+// Every directory of sessions.
+std::vector<std::filesystem::path> all_session_directories(const StorageRoots& roots);
+
 // Directories are made by those who write into them. "scopes.json" remembers which
 // workspace has which, for callers who know only its id. Several processes may use it.
 class SessionDirectories {
  public:
-  explicit SessionDirectories(const StorageRoots& roots);
+  explicit SessionDirectories(const WorkspaceStore& workspaces);
 
   // With what the catalogue knows of the workspace. If it doesn't know the id, an earlier scope
   // may have had the path and the host.
@@ -40,8 +43,7 @@ class SessionDirectories {
   // Where those sign in who write turns into a directory of sessions.
   std::filesystem::path turn_writers(const std::filesystem::path& sessions) const;
 
-  // Every directory of sessions.
-  std::vector<std::filesystem::path> all() const;
+  std::vector<std::filesystem::path> all() const { return all_session_directories(roots_); }
 
  private:
   struct Place {
@@ -59,7 +61,7 @@ class SessionDirectories {
 
   const StorageRoots roots_;
   const std::filesystem::path root_;
-  const WorkspaceStore workspaces_;
+  const WorkspaceStore& workspaces_;
   Guarded<Known> known_;
 };
 

@@ -23,8 +23,10 @@ namespace brask {
 // may use the same directories. Every call may throw Failure.
 class SessionStore {
  public:
-  explicit SessionStore(const StorageRoots& roots)
-      : directories_(roots), engine_sessions_(roots.user_root / "kernel_sessions") {}
+  // Completes scopes from these workspaces, which have to outlive it, and lies below their roots.
+  explicit SessionStore(const WorkspaceStore& workspaces)
+      : directories_(workspaces),
+        engine_sessions_(workspaces.roots().user_root / "kernel_sessions") {}
 
   // The workspaces that sessions may belong to.
   const WorkspaceStore& workspaces() const { return directories_.workspaces(); }

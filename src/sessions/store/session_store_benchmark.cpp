@@ -17,7 +17,8 @@ struct Sessions {
 
   const TemporaryDirectory files;
   const EventBus events{32};
-  SessionStore store{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
   SessionMetadata last;
 };
 

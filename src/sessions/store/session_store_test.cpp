@@ -54,7 +54,8 @@ class SessionStoreTest : public testing::Test {
   const fs::path directory = local_workspace_sessions_dir(roots, files / "project");
   const EventBus events{64};
   EventBus::Receiver receiver = events.subscribe();
-  SessionStore store{roots};
+  WorkspaceStore workspaces{roots};
+  SessionStore store{workspaces};
 };
 
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
@@ -85,7 +86,6 @@ TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
 }
 
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
-  WorkspaceStore workspaces(roots);
   const std::string project = open_workspace_path(workspaces, files / "project").id;
   fs::create_directory(files / "tree");
   const std::string tree = open_workspace_path(workspaces, files / "tree").id;
@@ -102,7 +102,7 @@ TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
 
 TEST_F(SessionStoreTest, LosesNoSessionWhenSeveralProcessesWriteAtOnce) {
   constexpr int kEach = 20;
-  SessionStore other(roots);  // shares no lock with the first but those on files
+  SessionStore other(workspaces);  // shares no lock with the first but those on files
   const auto fill = [&](SessionStore& into) {
     for (int at = 0; at < kEach; ++at) create(into, "Plan", scope);
   };
@@ -127,7 +127,7 @@ TEST_F(SessionStoreTest, MakesADamagedIndexAnew) {
 
 TEST_F(SessionStoreTest, FindsTheDirectoryOfAWorkspaceFromWhatIsKnownOfIt) {
   create(store, "Plan", scope);
-  SessionStore later(roots);
+  SessionStore later(workspaces);
   EXPECT_THAT(names(later.list_sessions({.workspace_id = "w1"})), ElementsAre("Plan"));
   EXPECT_THAT(names(later.list_sessions({.workspace_path = files / "project/"})),
               ElementsAre("Plan"));
@@ -159,7 +159,7 @@ TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
 TEST_F(SessionStoreTest, SetsAnUnreadableRegistryAside) {
   const fs::path registry = files / "sessions/scopes.json";
   atomic_write_serialized(registry, "{\"byId\":{\"w0\":");
-  SessionStore later(roots);
+  SessionStore later(workspaces);
   create(later, "Plan", scope);
   std::vector<std::string> kept;
   for (const auto& entry : fs::directory_iterator(registry.parent_path())) {

@@ -42,7 +42,8 @@ class SessionTurns : public testing::Test {
   const StorageRoots roots = StorageRoots::from_user_root(files.path());
   const fs::path directory = files / "sessions/workspaces/default";
   const EventBus events{64};
-  SessionStore store{roots};
+  const WorkspaceStore workspaces{roots};
+  SessionStore store{workspaces};
 };
 
 TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
@@ -130,7 +131,7 @@ TEST_F(SessionTurns, StayCompleteOnceTheEngineSaysSo) {
 TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   save(turn(0, kInProgress));
   {
-    SessionStore other(roots);  // as of another process; the first one still lives
+    SessionStore other(workspaces);  // as of another process; the first one still lives
     EXPECT_EQ(other.load_turns("s1", {}).at(0).status, kInProgress);
     other.save_turn(turn(1, kInProgress), {}, events);
     store.set_turn_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });

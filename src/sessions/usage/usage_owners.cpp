@@ -24,7 +24,7 @@ std::optional<std::string> text_of(const Json& value, MemberNames names) {
 }  // namespace
 
 UsageOwners::UsageOwners(const StorageRoots& roots)
-    : sessions_(roots), catalogue_(roots.user_data_dir / "workspace_data.json") {}
+    : roots_(roots), catalogue_(roots.user_data_dir / "workspace_data.json") {}
 
 bool UsageOwners::refresh() {
   std::optional<JsonFileStamp> stamp;
@@ -49,7 +49,7 @@ bool UsageOwners::refresh() {
 
 void UsageOwners::find_sessions(const std::set<std::string>& session_ids) {
   if (session_ids.empty()) return;
-  for (const fs::path& directory : sessions_.all()) {
+  for (const fs::path& directory : all_session_directories(roots_)) {
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
          entry.increment(error)) {

@@ -28,7 +28,7 @@ class UsageOwners {
   bool is_known(const std::string& session_id) const { return workspaces_.contains(session_id); }
 
  private:
-  const SessionDirectories sessions_;
+  const StorageRoots roots_;
   const std::filesystem::path catalogue_;
   std::optional<JsonFileStamp> stamp_;
   std::map<std::string, std::string> assistants_;  // by workspace

@@ -5,6 +5,7 @@
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/availability.h"
 #include "workspaces/catalog/opened_workspaces.h"
+#include "workspaces/catalog/runtime_layout.h"
 
 namespace brask {
 
@@ -32,6 +33,11 @@ Json open_workspace(WorkspaceStore& store, Call& call) {
   const auto id = call.optional_filled_text("workspaceId");
   if (!path && !id) throw Failure("Missing 'path' or 'workspaceId' parameter");
   const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);
+  try {
+    if (!opened.has_remote_identity()) prepare_runtime_layout(store.roots(), opened.root_path);
+  } catch (const Failure& failure) {
+    log_warning("workspaces", failure.what());  // whoever needs a directory makes it, too
+  }
   emit_workspace_identity_changed(call.events(), opened, {"activeWorkspace"});
   return to_json(opened);
 }

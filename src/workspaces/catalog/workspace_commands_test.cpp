@@ -5,10 +5,12 @@
 #include <fstream>
 
 #include "base/async/parallel.h"
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "settings/workspace_directories.h"
 
 namespace brask {
 namespace {
@@ -206,6 +208,15 @@ TEST_F(WorkspaceCommandsTest, AWorktreeSharesTheDataOfItsProject) {
   const std::string unknown = project_of_tree({{"isMain", false}, {"mainRepoPath", "/r"}});
   EXPECT_EQ(unknown, project_of_tree({{"isMain", false}, {"main_repo_path", " /r "}}));
   EXPECT_NE(unknown, tree);
+}
+
+TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {
+  open("w");
+  const path root = project_runtime_root(daemon_.store.roots(), place("w"));
+  const auto state = read_json_file<Json>(root / "config/runtime_layout_state.json");
+  ASSERT_TRUE(state);
+  EXPECT_EQ((*state)["target_descriptor"], place("w"));
+  EXPECT_TRUE(std::filesystem::is_directory(root / "snapshots/by_hash"));
 }
 
 }  // namespace

@@ -1,14 +1,12 @@
 #include "workspaces/files/copy_tree.h"
 
-#include <fcntl.h>
-#include <stdio.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <functional>
+#include <system_error>
 
 #include "base/async/cancel.h"
 #include "base/failure.h"
+#include "base/files/rename.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -95,10 +93,12 @@ enum class Move { done, name_taken, impossible };
 
 // Within one file system nothing is copied.
 Move move_to_new_name(const fs::path& source, const fs::path& destination) {
-  if (::renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0) {
+  try {
+    rename_to_new(source, destination);
     return Move::done;
+  } catch (const std::system_error& error) {
+    return error.code() == std::errc::file_exists ? Move::name_taken : Move::impossible;
   }
-  return errno == EEXIST ? Move::name_taken : Move::impossible;
 }
 
 bool copy_to_new_name(const fs::path& source, const fs::path& destination, bool is_directory) {

@@ -15,6 +15,7 @@
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
+#include "workspaces/files/html_preview.h"
 
 namespace brask {
 namespace {
@@ -27,6 +28,7 @@ class FileCommandsTest : public testing::Test {
     add_file_commands(router_, routing_, workspaces_);
     add_explorer_commands(router_, routing_, workspaces_);
     add_attachment_commands(router_, files_ / "images");
+    add_html_preview_commands(router_, routing_, workspaces_, remote_);
     std::filesystem::create_directory(files_ / "w");
     std::filesystem::create_directory(files_ / "user");
   }
@@ -287,6 +289,64 @@ TEST_F(FileCommandsTest, KeepsPicturesAsFiles) {
   const char* bounds =
       R"({"targetId": "t", "bounds": {"x": -1, "y": 0, "width": 1, "height": 1, "scale": 10.5}})";
   EXPECT_EQ(call("set_file_drop_preview_target", bounds), "Invalid file preview target bounds");
+}
+
+TEST_F(FileCommandsTest, ShowsAPageWithWhatBelongsToItAlone) {
+  for (const char* name : {"w/a b.HTM", "w/app.js", "w/js/x.js", "w/src/x.js", "w/.env", "out.html",
+                           "w/site/in.html", "w/site/lib/x.js", "w/notes.txt"}) {
+    put(name, "12345");
+  }
+  std::filesystem::create_symlink(files_ / "out.html", files_ / "w/link.html");
+
+  const std::string root = R"("workspacePath": "$/w", "filePath": ")";
+  for (const auto& [file, answer] : std::vector<std::pair<std::string, std::string>>{
+           {"$/out.html", "Preview entry outside workspace"},
+           {"$/w/../out.html", "Forbidden resource path"},
+           {"../out.html", "Forbidden resource path"},
+           {"link.html", "Forbidden resource path"},
+           {"notes.txt", "Invalid HTML preview entry"}}) {
+    EXPECT_EQ(call("html_preview_create", "{" + root + file + "\"}"), answer) << file;
+  }
+
+  const auto open = [&](const std::string& file) {
+    const Json page =
+        parse_json(call("html_preview_create", "{" + root + file + "\", \"allowScripts\": true}"));
+    EXPECT_EQ(page["scriptsAllowed"], true);
+    return page;
+  };
+  const Json page = open("a b.HTM");
+  const std::string id(*page["sessionId"].text());
+  EXPECT_TRUE(
+      page["url"].text()->starts_with("brask-preview://" + id + "/a%20b.HTM?previewToken="));
+  const auto read = [&](const std::string& session, const std::string& path,
+                        const std::string& more = "") {
+    const std::string text =
+        call("html_preview_read_resource",
+             R"({"sessionId": ")" + session + R"(", "resourcePath": ")" + path + "\"" + more + "}");
+    if (!text.starts_with("{")) return text;
+    const Json answer = parse_json(text);
+    if (answer["ok"] != true) return std::string(*answer["error"]["code"].text());
+    return write_json(answer["resource"]["dataBase64"]);
+  };
+  for (const auto& [path, answer] : std::vector<std::pair<std::string, std::string>>{
+           {"", R"("MTIzNDU=")"},
+           {"app.js", R"("MTIzNDU=")"},
+           {"js/x.js", R"("MTIzNDU=")"},
+           {"js/y.js", "not_found"},
+           {"src/x.js", "Forbidden HTML preview resource"},
+           {".env", "Forbidden HTML preview resource"},
+           {"notes.txt", "Forbidden HTML preview resource"},
+           {"site/in.html", "Forbidden HTML preview resource"},
+           {"js/../.env", "Forbidden resource path"}}) {
+    EXPECT_EQ(read(id, path), answer) << path;
+  }
+  EXPECT_EQ(read(id, "app.js", R"(, "offset": 3)"), R"("NDU=")");
+  EXPECT_EQ(read(id, "app.js", R"(, "metadataOnly": true)"), "null");
+  // In a directory of its own a page may have anything beside it.
+  EXPECT_EQ(read(std::string(*open("site/in.html")["sessionId"].text()), "lib/x.js"),
+            R"("MTIzNDU=")");
+  call("html_preview_release", R"({"sessionId": ")" + id + "\"}");
+  EXPECT_EQ(read(id, ""), "Unknown HTML preview session");
 }
 
 }  // namespace

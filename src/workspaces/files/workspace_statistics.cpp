@@ -17,6 +17,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "workspaces/files/without_text.h"
 
 namespace brask {
 
@@ -49,12 +50,6 @@ constexpr std::pair<std::string_view, std::string_view> kLanguages[] = {
     {"SQL", "sql"},
     {"LaTeX", "tex"},
 };
-constexpr std::string_view kBinary =
-    "png jpg jpeg gif bmp ico webp avif tiff pdf zip tar gz tgz bz2 xz 7z rar exe dll so dylib bin "
-    "wasm o obj a lib rlib class jar pyc pyo mp3 mp4 mov avi mkv wav flac ogg ttf otf woff woff2 "
-    "eot sqlite sqlite3 db dmg pkg deb rpm";
-constexpr std::array kSkipped = {".git",   ".svn",  ".hg",  "node_modules", "target",
-                                 ".turbo", ".vite", "dist", "build"};
 constexpr std::uint64_t kMostFiles = 25'000;
 constexpr std::uint64_t kLargestText = 512 * 1024;
 
@@ -99,7 +94,7 @@ struct Scan {
     for (const auto& [language, own] : kLanguages) {
       if (has_word(own, extension)) ++languages[std::string(language)];
     }
-    if (!error && bytes <= kLargestText && !has_word(kBinary, extension)) {
+    if (!error && bytes <= kLargestText && !is_binary_extension(extension)) {
       lines += lines_of(file.path());
     }
   }
@@ -132,7 +127,7 @@ WorkspaceStatistics scan_workspace_statistics(const fs::path& root) {
       if (type == fs::file_type::regular) scan.count(*entry);
       if (type != fs::file_type::directory) continue;
       const std::string name = entry->path().filename();
-      if (std::ranges::find(kSkipped, name) == kSkipped.end()) waiting.push_back(entry->path());
+      if (!is_filled_by_tools(name)) waiting.push_back(entry->path());
     }
   }
   WorkspaceStatistics statistics;

@@ -19,6 +19,7 @@
 #include "base/failure.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
+#include "workspaces/files/without_text.h"
 
 namespace brask {
 
@@ -28,30 +29,16 @@ namespace fs = std::filesystem;
 
 constexpr std::uint64_t kLargestFile = 2 << 20;
 
-// Directories that nobody looks into. The last two only a streamed search leaves out.
-constexpr std::array<std::string_view, 9> kSkippedDirectories = {
-    ".git", ".svn", ".hg", "node_modules", "target", ".turbo", ".vite", "dist", "build"};
-
-// The last one a streamed search looks into.
-constexpr std::array<std::string_view, 54> kBinaryExtensions = {
-    "png",   "jpg",  "jpeg",   "gif",     "bmp", "ico", "webp", "avif",  "tiff", "pdf",  "zip",
-    "tar",   "gz",   "tgz",    "bz2",     "xz",  "7z",  "rar",  "exe",   "dll",  "so",   "dylib",
-    "bin",   "wasm", "o",      "obj",     "a",   "lib", "rlib", "class", "jar",  "pyc",  "pyo",
-    "mp3",   "mp4",  "mov",    "avi",     "mkv", "wav", "flac", "ogg",   "ttf",  "otf",  "woff",
-    "woff2", "eot",  "sqlite", "sqlite3", "db",  "dmg", "pkg",  "deb",   "rpm",  "lockb"};
-
+// The two kinds of search don't agree on everything.
 bool is_skipped(std::string_view directory, SearchForm form) {
-  const std::size_t count = kSkippedDirectories.size() - (form == SearchForm::answered ? 2 : 0);
-  return std::ranges::count(kSkippedDirectories.begin(), kSkippedDirectories.begin() + count,
-                            directory) > 0;
+  const bool is_output = directory == "dist" || directory == "build";
+  return is_filled_by_tools(directory) && (form == SearchForm::streamed || !is_output);
 }
 
 bool has_binary_extension(const fs::path& path, SearchForm form) {
-  const std::string extension = to_lower(path.extension().string());
-  if (extension.empty()) return false;
-  const std::size_t count = kBinaryExtensions.size() - (form == SearchForm::streamed ? 1 : 0);
-  return std::ranges::count(kBinaryExtensions.begin(), kBinaryExtensions.begin() + count,
-                            std::string_view(extension).substr(1)) > 0;
+  std::string extension = to_lower(path.extension().string());
+  if (!extension.empty()) extension.erase(0, 1);
+  return is_binary_extension(extension) || (form == SearchForm::answered && extension == "lockb");
 }
 
 struct Entry {

@@ -9,6 +9,7 @@
 
 #include "base/git/ignore_line.h"
 #include "base/log/log.h"
+#include "base/process/find_program.h"
 #include "search/client/daemon_client.h"
 #include "search/client/managed_daemon.h"
 #include "search/workspace/git_workspace.h"
@@ -30,7 +31,7 @@ bool is_there(const fs::path& path) {
 }
 
 // Nothing when it isn't installed.
-std::optional<fs::path> find_program() {
+std::optional<fs::path> find_server_program() {
   const char* const chosen = ::getenv("QUARRIX_DAEMON_BIN");
   std::error_code error;
   if (chosen && fs::exists(chosen, error)) return chosen;
@@ -42,13 +43,7 @@ std::optional<fs::path> find_program() {
       if (is_there(place / name)) return place / name;
     }
   }
-  std::string_view places = ::getenv("PATH") ? ::getenv("PATH") : "";
-  while (!places.empty()) {
-    const std::string_view place = places.substr(0, places.find(':'));
-    places.remove_prefix(std::min(place.size() + 1, places.size()));
-    if (!place.empty() && is_there(fs::path(place) / "quarrix")) return fs::path(place) / "quarrix";
-  }
-  return std::nullopt;
+  return find_program("quarrix", split_search_path(own_search_path()));
 }
 
 fs::path normalized_root(const fs::path& root) {
@@ -102,7 +97,7 @@ std::optional<std::string> index_obstacle(const ConfigStore& settings, const fs:
     return "Workspace search is disabled. Enable it in Settings > Session Config to use "
            "accelerated workspace search.";
   }
-  if (!find_program()) {
+  if (!find_server_program()) {
     return "Workspace search daemon is unavailable. Marivex will continue using legacy search.";
   }
   try {
@@ -115,7 +110,7 @@ std::optional<std::string> index_obstacle(const ConfigStore& settings, const fs:
 
 WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given) {
   const fs::path root = normalized_root(given);
-  const auto program = find_program();
+  const auto program = find_server_program();
   try {
     if (fs::exists(root / ".gitignore")) add_ignore_line(root / ".gitignore", ".brask/");
   } catch (const std::system_error& error) {

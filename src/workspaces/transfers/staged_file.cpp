@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/async/descriptor.h"
+#include "base/files/rename.h"
 
 namespace brask {
 
@@ -24,13 +25,6 @@ bool is_at(const std::filesystem::path& path, int file) {
   struct stat opened, named;
   return ::fstat(file, &opened) == 0 && ::lstat(path.c_str(), &named) == 0 &&
          opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
-}
-
-int rename_to_new(const std::filesystem::path& from, const std::filesystem::path& to) {
-  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
-  if (errno != EINVAL && errno != ENOSYS) return -1;
-  // Network file systems don't know it.
-  return ::link(from.c_str(), to.c_str()) == 0 ? ::unlink(from.c_str()) : -1;
 }
 
 }  // namespace
@@ -72,9 +66,11 @@ void StagedFile::publish(bool as_new) {
     check(::fchmod(file_, before.st_mode & 0777), staging_);
   }
   check(::fsync(file_), staging_);
-  check(as_new ? rename_to_new(staging_, destination_)
-               : ::rename(staging_.c_str(), destination_.c_str()),
-        destination_);
+  if (as_new) {
+    rename_to_new(staging_, destination_);
+  } else {
+    check(::rename(staging_.c_str(), destination_.c_str()), destination_);
+  }
   is_published_ = true;
 }
 

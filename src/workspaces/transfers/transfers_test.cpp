@@ -167,16 +167,6 @@ TEST_F(TransfersTest, DownloadToAnyPlace) {
   EXPECT_EQ(read_file(root_ / "new/file"), "ab");
 }
 
-TEST(TransferContent, ReadsWhatPeopleCallBase64) {
-  for (const auto& [text, bytes] : std::vector<std::pair<const char*, const char*>>{
-           {"YWJj", "abc"}, {"YW Jj\n", "abc"}, {"YWI", "ab"}, {"YWI=", "ab"}, {"-_", "\xFB"}}) {
-    EXPECT_EQ(decode_lenient_base64(text), bytes) << text;
-  }
-  for (const char* text : {"Y", "Y===", "YW*j"}) {
-    EXPECT_THROW(decode_lenient_base64(text), Failure) << text;
-  }
-}
-
 TEST(FileReference, BecomesAPath) {
   for (const auto& [reference, path] : std::vector<std::pair<const char*, const char*>>{
            {"file:///a%20b%zz", "/a b%zz"},

@@ -1,0 +1,200 @@
+#include "agent/subagents/custom_agent.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+#include <system_error>
+#include <utility>
+
+#include "base/failure.h"
+#include "base/files/canonical_text.h"
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/definition_file.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+template struct RecordCode<CustomAgentDetail>;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Texts = std::vector<std::string>;
+
+bool is_known_policy(const std::string& word) {
+  constexpr std::array kWords = {"workspace_context", "workspace_instructions", "project_layout"};
+  return std::ranges::find(kWords, word) != kWords.end();
+}
+
+// What both forms of file have in common: what follows from what they say.
+void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
+              std::optional<bool> review, std::optional<bool> readonly,
+              const std::optional<std::string>& model, std::optional<Texts> policy) {
+  agent.kind = to_lower(kind.value_or("")) == "mode" ? "mode" : "subagent";
+  agent.review = !agent.is_mode() && review == true;
+  agent.readonly = agent.review || readonly.value_or(!agent.is_mode());
+  agent.model = model.value_or(default_model_for_kind(agent.kind));
+  agent.model_is_explicit = model.has_value();
+  agent.user_context_policy = policy ? known_user_context_policy(*std::move(policy))
+                                     : default_user_context_policy(agent.kind);
+  if (agent.tools.empty()) agent.tools = default_tools_for_kind(agent.kind);
+}
+
+std::optional<CustomAgentDetail> read_markdown(const std::string& text) {
+  DefinitionFile file = read_definition(text);
+  const auto name = file.text({"name"});
+  const auto description = file.text({"description"});
+  if (!name || !description) return std::nullopt;
+  CustomAgentDetail agent{.agent_id = file.text({"id"}).value_or(*name),
+                          .name = *name,
+                          .description = *description,
+                          .prompt = file.body};
+  if (const auto* tools = file.list("tools")) agent.tools = *tools;
+  const auto* policy = file.list("user_context_policy");
+  complete(agent, file.text({"kind"}), file.flag({"review"}), file.flag({"readonly"}),
+           file.text({"model"}), policy ? std::optional(*policy) : std::nullopt);
+
+  for (const char* known : {"id", "name", "description", "kind", "tools", "readonly", "review",
+                            "model", "user_context_policy"}) {
+    file.scalars.erase(known);
+    file.lists.erase(known);
+  }
+  agent.other_texts.insert(file.scalars.begin(), file.scalars.end());
+  agent.other_lists.insert(file.lists.begin(), file.lists.end());
+  return agent;
+}
+
+std::optional<Texts> texts_in(const Json& value) {
+  const JsonArray* items = value.array();
+  if (!items) return std::nullopt;
+  Texts texts;
+  for (const Json& item : *items) {
+    if (item.text()) texts.emplace_back(*item.text());
+  }
+  return texts;
+}
+
+// The form of older versions.
+std::optional<CustomAgentDetail> read_json(const std::string& text, const std::string& stem) {
+  const Json file = parse_json(text);
+  if (!file.object()) return std::nullopt;
+  const std::string id = trimmed_text(first_member(file, {"agentId", "id"})).value_or(stem);
+  CustomAgentDetail agent{.agent_id = id,
+                          .name = trimmed_text(file["name"]).value_or(id),
+                          .description = trimmed_text(file["description"]).value_or(""),
+                          .prompt = trimmed_text(file["prompt"]).value_or(""),
+                          .tools = texts_in(file["tools"]).value_or(Texts())};
+  const auto kind = file["kind"].text();
+  const Json& policy = first_member(file, {"userContextPolicy", "user_context_policy"});
+  complete(agent, kind ? std::optional(std::string(*kind)) : std::nullopt, file["review"].boolean(),
+           file["readonly"].boolean(), trimmed_text(file["model"]), texts_in(policy));
+  return agent;
+}
+
+std::optional<CustomAgentDetail> read_agent(const fs::path& path) {
+  const std::string extension = to_lower(path.extension().native());
+  if (extension != ".md" && extension != ".json") return std::nullopt;
+  try {
+    const auto text = read_file(path);
+    if (!text || !is_utf8(*text)) return std::nullopt;
+    return extension == ".md" ? read_markdown(*text) : read_json(*text, path.stem());
+  } catch (const std::system_error&) {
+    return std::nullopt;
+  } catch (const Failure&) {  // then it is something else
+    return std::nullopt;
+  }
+}
+
+std::vector<fs::path> files_in(const fs::path& directory) {
+  std::vector<fs::path> files;
+  std::error_code error;
+  fs::directory_iterator at(directory, error);
+  for (; !error && at != fs::directory_iterator(); at.increment(error)) {
+    std::error_code unknown;
+    if (at->is_regular_file(unknown)) files.push_back(at->path());
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+void append_list(std::string& text, const std::string& name, const Texts& items) {
+  if (items.empty()) return;
+  text += name + ":\n";
+  for (const std::string& item : items) text += "  - " + definition_value(item) + "\n";
+}
+
+}  // namespace
+
+fs::path user_agents(const fs::path& user_root) { return user_root / "agents"; }
+fs::path project_agents(const fs::path& project) { return project / ".brask/agents"; }
+
+std::vector<CustomAgentDetail> scan_custom_agents(const fs::path& user_root,
+                                                  const std::optional<fs::path>& project) {
+  std::vector<std::pair<std::string, fs::path>> places = {{"user", user_agents(user_root)}};
+  if (project) {
+    places.emplace_back("project", project_agents(*project));
+    places.emplace_back("project", *project / ".marivex/agents");
+  }
+  std::vector<CustomAgentDetail> agents;
+  std::set<std::string> ids;
+  for (const auto& [level, directory] : places) {
+    for (const fs::path& path : files_in(directory)) {
+      auto agent = read_agent(path);
+      if (!agent || (agent->is_mode() && level == "project")) continue;
+      if (!ids.insert(to_lower(agent->agent_id)).second) continue;
+      agent->path = canonical_text(path);
+      agent->level = level;
+      agents.push_back(*std::move(agent));
+    }
+  }
+  return agents;
+}
+
+std::string render_custom_agent_markdown(const CustomAgentDetail& agent) {
+  const auto flag = [](bool value) { return value ? "true\n" : "false\n"; };
+  std::string text = "---\n";
+  text += "id: " + definition_value(agent.agent_id) + "\n";
+  text += "name: " + quoted_definition_value(agent.name) + "\n";
+  text += "description: " + quoted_definition_value(agent.description) + "\n";
+  text += "kind: " + agent.kind + "\n";
+  append_list(text, "tools", agent.tools);
+  text += std::string("readonly: ") + flag(agent.readonly);
+  if (!agent.is_mode()) text += std::string("review: ") + flag(agent.review);
+  if (agent.model_is_explicit || agent.is_mode()) {
+    text += "model: " + definition_value(agent.model) + "\n";
+  }
+  append_list(text, "user_context_policy", agent.user_context_policy);
+  for (const auto& [name, value] : agent.other_texts) {
+    text += name + ": " + definition_value(value) + "\n";
+  }
+  for (const auto& [name, items] : agent.other_lists) append_list(text, name, items);
+  return text + "---\n\n" + std::string(trim(agent.prompt)) + "\n";
+}
+
+Texts default_tools_for_kind(std::string_view kind) {
+  if (kind != "mode") return {"LS", "Read", "Glob", "Grep"};
+  return {"Read",         "Glob",       "Grep",        "Write",      "Edit",      "Delete",
+          "ExecCommand",  "WriteStdin", "ExecControl", "AgentSpawn", "AgentFork", "AgentSendInput",
+          "AgentControl", "AgentList",  "AgentWait",   "ListModels", "Skill",     "WebSearch",
+          "WebFetch",     "get_goal",   "create_goal", "update_goal"};
+}
+
+Texts default_user_context_policy(std::string_view kind) {
+  if (kind == "mode") return {"workspace_context", "workspace_instructions"};
+  return {"workspace_context"};
+}
+
+std::string default_model_for_kind(std::string_view kind) {
+  return kind == "mode" ? "primary" : "fast";
+}
+
+Texts known_user_context_policy(Texts policy) {
+  std::erase_if(policy, [](const std::string& word) { return !is_known_policy(word); });
+  return policy;
+}
+
+}  // namespace brask

@@ -1,0 +1,72 @@
+// CustomAgentDetail: an agent that a user has described in a file: a mode in which the main agent
+// works, or a helper that it hands tasks to.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+struct CustomAgentDetail {
+  std::string agent_id;
+  std::string kind = "subagent";  // or "mode"
+  std::string name;
+  std::string description;
+  std::string prompt;
+  std::vector<std::string> tools;
+  bool readonly = true;
+  bool review = false;  // then it only reads, too
+  std::string model;
+  std::string path;
+  std::string level;  // "user" or "project"
+  std::vector<std::string> user_context_policy;
+
+  // These stay in the file.
+  bool model_is_explicit = false;  // and not just the usual one
+  std::map<std::string, std::string> other_texts;
+  std::map<std::string, std::vector<std::string>> other_lists;
+
+  bool is_mode() const { return kind == "mode"; }
+
+  static void fields(auto& f, auto& it) {
+    f("agentId", it.agent_id);
+    f("kind", it.kind);
+    f("name", it.name);
+    f("description", it.description);
+    f("prompt", it.prompt);
+    f("tools", it.tools);
+    f("readonly", it.readonly);
+    f("review", it.review);
+    f("model", it.model);
+    f("path", it.path);
+    f("level", it.level);
+    f("userContextPolicy", it.user_context_policy);
+  }
+};
+
+// Where new files go.
+std::filesystem::path user_agents(const std::filesystem::path& user_root);
+std::filesystem::path project_agents(const std::filesystem::path& project);
+
+// Those of the user, and then those of the project, each id once whatever the case of its letters.
+// What is no such file is passed over.
+std::vector<CustomAgentDetail> scan_custom_agents(
+    const std::filesystem::path& user_root, const std::optional<std::filesystem::path>& project);
+
+// The content of a file that reads like this.
+std::string render_custom_agent_markdown(const CustomAgentDetail& agent);
+
+// What an agent gets whose file doesn't say.
+std::vector<std::string> default_tools_for_kind(std::string_view kind);
+std::vector<std::string> default_user_context_policy(std::string_view kind);
+std::string default_model_for_kind(std::string_view kind);
+// Without what means nothing.
+std::vector<std::string> known_user_context_policy(std::vector<std::string> policy);
+
+}  // namespace brask

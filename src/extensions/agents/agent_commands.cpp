@@ -1,0 +1,379 @@
+#include "extensions/agents/agent_commands.h"
+
+#include <algorithm>
+#include <array>
+#include <system_error>
+
+#include "agent/subagents/custom_agent.h"
+#include "base/files/replace_file.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "extensions/agents/subagent_list.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Texts = std::vector<std::string>;
+
+struct Place {
+  ConfigStore& settings;
+  const UserPlaces& places;
+  const ProjectRoots& projects;
+  const Call& call;
+
+  // Asked for when it is needed: what else is wrong with a call is told first.
+  std::optional<fs::path> project() const { return projects.of(call); }
+
+  std::vector<CustomAgentDetail> agents() const {
+    return scan_custom_agents(places.user_root, project());
+  }
+};
+
+// Agents of users have two families of commands, which say the same in different words. The second
+// one is about helpers only.
+struct Family {
+  const char* id;
+  const char* older_id;
+  const char* not_found;
+  const char* bad_level;
+  const char* taken;
+  const char* write_fault;
+  const char* delete_fault;
+  const char* action_end;
+  bool only_helpers;
+};
+constexpr Family kAgents = {"agentId",
+                            "agent_id",
+                            "Custom agent '{}' not found",
+                            "Invalid agent level '{}'",
+                            "Id '{}' conflicts with an existing agent",
+                            "Failed to write custom agent file: {}",
+                            "Failed to delete custom agent file: {}",
+                            "",
+                            false};
+constexpr Family kSubagents = {"subagentId",
+                               "subagent_id",
+                               "Custom subagent '{}' not found",
+                               "Invalid subagent level '{}'",
+                               "Name '{}' conflicts with existing mode or Sub Agent",
+                               "Failed to write subagent file: {}",
+                               "Failed to delete subagent file: {}",
+                               "_subagent",
+                               true};
+
+void tell_change(const Call& call, const Family& family, const std::string& action, Json about) {
+  about["action"] = action + family.action_end;
+  call.events().emit("extensions://agents-changed", std::move(about));
+}
+
+std::string needed(const Call& call, const char* name, const char* missing) {
+  const auto text = call.optional_filled_text(name);
+  if (!text) throw Failure(missing);
+  return *text;
+}
+
+// Nothing when there is no list, or an empty one.
+std::optional<Texts> texts_in(const Json& value) {
+  const JsonArray* items = value.array();
+  if (!items || items->empty()) return std::nullopt;
+  Texts texts;
+  for (const Json& item : *items) {
+    if (item.text()) texts.emplace_back(*item.text());
+  }
+  return texts.empty() ? std::nullopt : std::optional(std::move(texts));
+}
+
+void validate_agent_id(const std::string& id) {
+  const auto is_letter = [](char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; };
+  const bool fits = !id.empty() && is_letter(id.front()) && std::ranges::all_of(id, [&](char c) {
+    return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '_';
+  });
+  if (!fits) {
+    throw Failure("Id must start with a letter and contain only letters, numbers, -, _");
+  }
+}
+
+// One that reviews must not be able to change anything.
+void check_review(const std::string& label, const CustomAgentDetail& agent) {
+  constexpr std::array kReadOnly = {
+      "Read", "ReadFiles", "LS", "Ls", "FileStats", "Glob", "Grep", "WebFetch", "AskUserQuestion"};
+  if (!agent.review) return;
+  if (agent.is_mode()) throw Failure("Custom modes cannot enable review");
+  std::string writing;
+  for (const std::string& tool : agent.tools) {
+    if (std::ranges::find(kReadOnly, tool) != kReadOnly.end()) continue;
+    writing += (writing.empty() ? "" : ", ") + tool;
+  }
+  if (!writing.empty()) {
+    throw Failure(
+        fill_in("Review Sub-Agent '{}' can only use read-only tools; remove writable tools: {}",
+                label, writing));
+  }
+}
+
+// What the call has of tools, review, rights, model and context.
+void take_choices(const Call& call, const Family& family, CustomAgentDetail& agent) {
+  if (auto tools = texts_in(call.value("tools"))) agent.tools = *std::move(tools);
+  agent.review = call.value("review").boolean().value_or(agent.review);
+  agent.readonly = agent.review || call.value("readonly").boolean().value_or(agent.readonly);
+  if (family.only_helpers) return;
+  if (auto model = call.optional_filled_text("model")) {
+    agent.model = *std::move(model);
+    agent.model_is_explicit = true;
+  }
+  const Json& policy = call.value("userContextPolicy", "user_context_policy");
+  if (policy.array()) {
+    agent.user_context_policy = known_user_context_policy(texts_in(policy).value_or(Texts()));
+  }
+}
+
+void write_new_file(const CustomAgentDetail& agent, const fs::path& path, const Family& family) {
+  std::error_code error;
+  fs::create_directories(path.parent_path(), error);
+  if (error) throw Failure("Failed to create directory: " + os_error(error));
+  bool is_new = false;
+  try {
+    is_new = create_file(path, render_custom_agent_markdown(agent));
+  } catch (const std::system_error& refused) {
+    throw Failure(fill_in(family.write_fault, os_error(refused.code())));
+  }
+  if (!is_new) throw Failure(fill_in("File '{}' already exists", path.string()));
+}
+
+// One in the form of an older version gets a new file.
+void write_changed_file(const CustomAgentDetail& agent, const char* fault) {
+  const fs::path known = agent.path;
+  const bool is_older = to_lower(known.extension().native()) != ".md";
+  const fs::path path = is_older ? known.parent_path() / (to_lower(agent.agent_id) + ".md") : known;
+  try {
+    replace_file(path, render_custom_agent_markdown(agent));
+    std::error_code ignored;
+    if (is_older) fs::remove(known, ignored);
+  } catch (const ReplaceError& error) {
+    throw Failure(fill_in(fault, os_error(error.code())));
+  }
+}
+
+const CustomAgentDetail* find_agent(const std::vector<CustomAgentDetail>& agents,
+                                    const std::string& id, const Family& family) {
+  const auto found = std::ranges::find_if(agents, [&](const CustomAgentDetail& agent) {
+    return equal_ignoring_case(agent.agent_id, id) && !(family.only_helpers && agent.is_mode());
+  });
+  return found == agents.end() ? nullptr : &*found;
+}
+
+CustomAgentDetail agent_with_id(const std::string& id, const Family& family, const Place& place) {
+  const auto agents = place.agents();
+  const CustomAgentDetail* agent = find_agent(agents, id, family);
+  if (!agent) throw Failure(fill_in(family.not_found, id));
+  return *agent;
+}
+
+Json create(const Call& call, const Family& family, const Place& place) {
+  CustomAgentDetail agent;
+  if (!family.only_helpers) {
+    agent.kind = to_lower(needed(call, "kind", "Missing 'kind' parameter"));
+    if (agent.kind != "mode" && agent.kind != "subagent") {
+      throw Failure(fill_in("Invalid agent kind '{}'", agent.kind));
+    }
+  }
+  agent.level = to_lower(call.optional_filled_text("level").value_or("user"));
+  if (agent.level != "user" && agent.level != "project") {
+    throw Failure(fill_in(family.bad_level, agent.level));
+  }
+  if (!family.only_helpers) {
+    agent.agent_id = needed(call, "id", "Id cannot be empty");
+    validate_agent_id(agent.agent_id);
+  }
+  agent.name = needed(call, "name", "Name cannot be empty");
+  if (family.only_helpers) validate_agent_id(agent.agent_id = agent.name);
+  agent.description = needed(call, "description", "Description cannot be empty");
+  agent.prompt = needed(call, "prompt", "Prompt cannot be empty");
+
+  const bool is_projects = agent.level == "project";
+  if (agent.is_mode() && is_projects) {
+    throw Failure("Custom modes do not support project level");
+  }
+  if (is_projects && !place.project()) {
+    throw Failure("Project-level Agent requires opening a workspace first");
+  }
+  if (all_existing_agent_ids(place.places, place.project()).contains(to_lower(agent.agent_id))) {
+    throw Failure(fill_in(family.taken, agent.agent_id));
+  }
+  agent.tools = default_tools_for_kind(agent.kind);
+  agent.readonly = !agent.is_mode();
+  agent.model = default_model_for_kind(agent.kind);
+  agent.user_context_policy = default_user_context_policy(agent.kind);
+  take_choices(call, family, agent);
+  check_review(agent.agent_id, agent);
+
+  const fs::path directory =
+      is_projects ? project_agents(*place.project()) : user_agents(place.places.user_root);
+  write_new_file(agent, directory / (to_lower(agent.agent_id) + ".md"), family);
+  Json about = {{family.id, agent.agent_id}};
+  if (!family.only_helpers) about["kind"] = agent.kind;
+  tell_change(call, family, "create", std::move(about));
+  return nullptr;
+}
+
+Json update(const Call& call, const Family& family, const Place& place) {
+  const std::string id = call.filled_text(family.id, family.older_id);
+  const auto name = family.only_helpers
+                        ? std::nullopt
+                        : std::optional(needed(call, "name", "Name cannot be empty"));
+  const std::string description = needed(call, "description", "Description cannot be empty");
+  const std::string prompt = needed(call, "prompt", "Prompt cannot be empty");
+  CustomAgentDetail agent = agent_with_id(id, family, place);
+  if (name) agent.name = *name;
+  agent.description = description;
+  agent.prompt = prompt;
+  take_choices(call, family, agent);
+  check_review(id, agent);
+  write_changed_file(agent, family.write_fault);
+  tell_change(call, family, "update", {{family.id, id}});
+  return nullptr;
+}
+
+Json remove(const Call& call, const Family& family, const Place& place) {
+  const std::string id = call.filled_text(family.id, family.older_id);
+  const CustomAgentDetail agent = agent_with_id(id, family, place);
+  std::error_code error;
+  fs::remove(agent.path, error);
+  if (error) throw Failure(fill_in(family.delete_fault, os_error(error)));
+  if (!family.only_helpers) {
+    place.settings.remove("ai.agent_profiles." + id, call.events());
+  }
+  tell_change(call, family, "delete", {{family.id, id}});
+  return nullptr;
+}
+
+Json reload(const Call& call, const Family& family, const Place& place) {
+  const auto agents = place.agents();
+  const auto count = std::ranges::count_if(
+      agents, [&](const auto& agent) { return !family.only_helpers || !agent.is_mode(); });
+  Json about = {{"count", count}};
+  about["action"] = family.only_helpers ? "reload_subagents" : "reload";
+  call.events().emit("extensions://agents-changed", std::move(about));
+  return nullptr;
+}
+
+Json list_custom_agents(const Call& call, const Place& place) {
+  auto agents = place.agents();
+  if (const auto kind = call.optional_filled_text("kind")) {
+    std::erase_if(agents, [&](const auto& it) { return !equal_ignoring_case(it.kind, *kind); });
+  }
+  return to_json(agents);
+}
+
+Json get_subagent_detail(const Call& call, const Place& place) {
+  const std::string id = call.filled_text("subagentId", "subagent_id");
+  const CustomAgentDetail agent = agent_with_id(id, kSubagents, place);
+  Json detail = to_json(agent);
+  for (const char* other : {"agentId", "kind", "userContextPolicy"}) detail.object()->erase(other);
+  detail["subagentId"] = agent.agent_id;
+  detail["enabled"] = true;
+  return detail;
+}
+
+Json list_all_subagents(const Call& call, const Place& place) {
+  auto all = list_subagents(*place.settings.document(), place.places, place.project(),
+                            SubagentListing::all);
+  if (const auto source = call.optional_filled_text("source")) {
+    std::erase_if(
+        all, [&](const auto& it) { return !equal_ignoring_case(it.subagent_source, *source); });
+  }
+  return to_json(all);
+}
+
+Json list_subagents_for(const Call& call, const Place& place, SubagentListing listing) {
+  const std::string parent = call.filled_text("parentAgentType", "parent_agent_type");
+  return to_json(
+      list_subagents(*place.settings.document(), place.places, place.project(), listing, parent));
+}
+
+// Gives an agent another model: a user's own in its file, a built-in one in the settings.
+void choose_model(const Call& call, const Place& place, const std::string& id,
+                  const std::optional<std::string>& model) {
+  const auto agents = place.agents();
+  if (const CustomAgentDetail* known = find_agent(agents, id, kSubagents)) {
+    CustomAgentDetail agent = *known;
+    agent.model = model.value_or(default_model_for_kind(agent.kind));
+    agent.model_is_explicit = model.has_value();
+    return write_changed_file(agent, "Failed to update custom subagent model: {}");
+  }
+  const std::string path = "ai.agent_model_selections.subagents.builtin." + id;
+  if (!model) return place.settings.remove(path, call.events());
+  place.settings.set(path,
+                     *model == "inherit" ? Json{{"kind", "inherit"}}
+                                         : Json{{"kind", "model"}, {"model_ref", *model}},
+                     call.events());
+}
+
+Json update_subagent_config(const Call& call, const Place& place) {
+  const std::string id = call.filled_text("subagentId", "subagent_id");
+  const auto parent = call.optional_filled_text("parentAgentType", "parent_agent_type");
+  const auto enabled = call.value("enabled").boolean();
+  const auto model = call.optional_filled_text("model");
+  const bool clear = call.value("clearModelOverride", "clear_model_override").boolean() == true;
+  if (model && clear) throw Failure("model and clearModelOverride cannot be provided together");
+  if (enabled) {
+    if (!parent) {
+      throw Failure("parentAgentType is required when updating subagent availability");
+    }
+    place.settings.set("ai.agent_profiles." + *parent + ".subagent_overrides." + id,
+                       *enabled ? "enabled" : "disabled", call.events());
+  }
+  if (model || clear) choose_model(call, place, id, model);
+  const Json done = {{"availabilityUpdated", enabled.has_value()},
+                     {"modelUpdated", model || clear}};
+  if (enabled || model || clear) {
+    Json about = done;
+    about["action"] = "update_subagent_config";
+    about["subagentId"] = id;
+    call.events().emit("extensions://agents-changed", std::move(about));
+  }
+  return done;
+}
+
+}  // namespace
+
+void add_agent_commands(Router& router, ConfigStore& settings, const UserPlaces& places,
+                        const ProjectRoots& projects) {
+  const auto add = [&](const char* name, auto command) {
+    router.add(name, [&settings, &places, &projects, command](Call& call) -> Json {
+      return command(call, Place{settings, places, projects, call});
+    });
+  };
+  using Action = Json (*)(const Call&, const Family&, const Place&);
+  const auto add_both = [&](const char* agents, const char* subagents, Action action) {
+    for (const auto& [name, family] :
+         {std::pair(agents, &kAgents), std::pair(subagents, &kSubagents)}) {
+      add(name, [action, family = family](const Call& call, const Place& place) {
+        return action(call, *family, place);
+      });
+    }
+  };
+  add_both("create_custom_agent", "create_subagent", create);
+  add_both("update_custom_agent", "update_subagent", update);
+  add_both("delete_custom_agent", "delete_subagent", remove);
+  add_both("reload_custom_agents", "reload_subagents", reload);
+  add("list_custom_agents", list_custom_agents);
+  add("get_custom_agent_detail", [](const Call& call, const Place& place) {
+    return to_json(agent_with_id(call.filled_text("agentId", "agent_id"), kAgents, place));
+  });
+  add("get_subagent_detail", get_subagent_detail);
+  add("list_subagents", list_all_subagents);
+  add("list_visible_subagents", [](const Call& call, const Place& place) {
+    return list_subagents_for(call, place, SubagentListing::visible);
+  });
+  add("list_manageable_subagents", [](const Call& call, const Place& place) {
+    return list_subagents_for(call, place, SubagentListing::manageable);
+  });
+  add("update_subagent_config", update_subagent_config);
+}
+
+}  // namespace brask

@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agent/subagents/custom_agent.h"
+#include "agent/subagents/subagent_catalog.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/router.h"
+#include "extensions/agents/agent_commands.h"
+#include "extensions/agents/subagent_switches.h"
+#include "settings/config/key_path.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+class AgentsTest : public testing::Test {
+ protected:
+  AgentsTest() {
+    fs::create_directories(project_);
+    fs::create_directories(roots_.user_root);
+    add_agent_commands(router_, settings_, places_, projects_);
+    add_mode_commands(router_, settings_, places_, projects_);
+  }
+
+  Json call(const std::string& command, Json params = JsonObject()) {
+    params["workspacePath"] = project_.native();
+    const Reply reply = router_.dispatch(command, std::move(params), events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? Json(error->message) : std::get<Json>(reply);
+  }
+  std::string ids(const Json& agents) {
+    std::string ids;
+    for (const Json& agent : *agents.array()) ids += std::string(*agent["id"].text()) + " ";
+    return ids;
+  }
+
+  const TemporaryDirectory files_;
+  const fs::path project_ = files_ / "project";
+  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
+  ConfigStore settings_{files_ / "app.json"};
+  const UserPlaces places_{roots_};
+  WorkspaceStore workspaces_{roots_};
+  WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
+  const FileRouting routing_{workspaces_, remote_};
+  const ProjectRoots projects_{workspaces_, remote_, routing_};
+  Router router_;
+  const EventBus events_{64};
+};
+
+TEST_F(AgentsTest, KeepWhatTheUserSaysOfThem) {
+  const Json wanted = {{"kind", "SubAgent"},
+                       {"id", "Scout"},
+                       {"name", "a \"b\"\nreview: true"},
+                       {"description", "C:\\new"},
+                       {"prompt", "Look.\n---\nAround."},
+                       {"model", "x\nreview: true"},
+                       {"tools", JsonArray{"Read", "[x]"}}};
+  EXPECT_EQ(call("create_custom_agent", wanted), Json());
+  const Json agent = call("get_custom_agent_detail", {{"agentId", "scout"}});
+  for (const char* name : {"name", "description", "prompt", "model", "tools"}) {
+    EXPECT_EQ(agent[name], wanted[name]) << name;
+  }
+  EXPECT_EQ(agent["review"], false);
+  EXPECT_EQ(agent["readonly"], true);
+
+  EXPECT_EQ(call("create_subagent", {{"name", "SCOUT"}, {"description", "d"}, {"prompt", "p"}}),
+            "Name 'SCOUT' conflicts with existing mode or Sub Agent");
+  // What others have written into the file stays there.
+  const fs::path file = user_agents(roots_.user_root) / "scout.md";
+  std::string text = *read_file(file);
+  text.insert(text.find("kind:"), "web: true\nhints:\n  - a\n");
+  replace_file(file, text);
+  EXPECT_EQ(
+      call("update_subagent", {{"subagentId", "scout"}, {"description", "new"}, {"prompt", "p"}}),
+      Json());
+  EXPECT_THAT(*read_file(file), HasSubstr("web: true\nhints:\n  - a\n"));
+  EXPECT_EQ(call("update_subagent", {{"subagentId", "scout"},
+                                     {"description", "new"},
+                                     {"prompt", "p"},
+                                     {"review", true},
+                                     {"tools", JsonArray{"Read", "Write"}}}),
+            "Review Sub-Agent 'scout' can only use read-only tools; remove writable tools: Write");
+}
+
+TEST_F(AgentsTest, GetANewFileWhenTheyComeFromAnOlderVersion) {
+  const fs::path directory = project_agents(project_);
+  fs::create_directories(directory);
+  replace_file(directory / "old.json", R"({"name": "Old", "description": "d", "prompt": "p"})");
+  EXPECT_EQ(call("update_custom_agent",
+                 {{"agentId", "old"}, {"name", "Old"}, {"description", "d"}, {"prompt", "new"}}),
+            Json());
+  EXPECT_FALSE(fs::exists(directory / "old.json"));
+  EXPECT_EQ(call("get_subagent_detail", {{"subagentId", "old"}})["prompt"], "new");
+}
+
+TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
+  const auto visible = [&](const char* parent) {
+    return ids(call("list_visible_subagents", {{"parentAgentType", parent}}));
+  };
+  EXPECT_EQ(visible("Standard"),
+            "Explore GeneralPurpose ResearchSpecialist ReviewWorker ReviewJudge SwarmPlanner "
+            "Verifier ");
+  EXPECT_EQ(visible("SwarmPlanner"), "SwarmPlanner ");
+  EXPECT_EQ(ids(call("list_manageable_subagents", {{"parentAgentType", "SwarmPlanner"}})),
+            "SwarmPlanner SwarmWorker SwarmReviewer ");
+  const auto spawn = [&] {
+    const std::string mode = "standard";
+    BeforeTurnCtx turn{mode, mode, mode, mode};
+    const auto switches = subagent_switches(settings_);
+    switches->before_turn(turn);
+    return switches->before_tool_call("AgentSpawn", "c", {{"agent", "Explore"}}).blocked;
+  };
+  EXPECT_FALSE(spawn());
+  call("update_subagent_config",
+       {{"subagentId", "Explore"}, {"parentAgentType", "Standard"}, {"enabled", false}});
+  call("update_subagent_config",
+       {{"subagentId", "ReviewFixer"}, {"parentAgentType", "Standard"}, {"enabled", true}});
+  EXPECT_THAT(visible("Standard"), HasSubstr("ReviewJudge ReviewFixer "));
+  EXPECT_THAT(visible("Standard"), testing::Not(HasSubstr("Explore")));
+  EXPECT_TRUE(spawn());
+
+  // Who saves the profile that he was shown leaves the switches as they are.
+  Json profile = call("get_agent_profile_config", {{"agentId", "Standard"}});
+  call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
+  EXPECT_TRUE(spawn());
+}
+
+TEST(SubagentTools, AreThoseThatItsFileNames) {
+  const auto names = [](const SubagentSpec& spec) {
+    std::string names;
+    for (const auto& tool : subagent_tools(spec)) names += tool->name() + " ";
+    return names;
+  };
+  EXPECT_EQ(names({.readonly = true}), "Read Glob Grep Ls FileStats ");
+  EXPECT_EQ(names({.readonly = true, .tools = {"LS", "Write", "WebFetch"}}), "Ls WebFetch ");
+  EXPECT_EQ(names({.readonly = false, .tools = {"Write"}}), "Write ");
+}
+
+}  // namespace
+}  // namespace brask

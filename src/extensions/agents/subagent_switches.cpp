@@ -1,0 +1,43 @@
+#include "extensions/agents/subagent_switches.h"
+
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "extensions/mode_word.h"
+#include "settings/config/key_path.h"
+
+namespace brask {
+
+namespace {
+
+class SubagentSwitches final : public KernelExtension {
+ public:
+  explicit SubagentSwitches(const ConfigStore& settings) : settings_(settings) {}
+
+  std::string_view id() const override { return "brask.subagent_switches"; }
+
+  void before_turn(BeforeTurnCtx& turn) override { mode_ = mode_word(turn.mode_id); }
+
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
+                                    const Json& arguments) override {
+    if (tool != "AgentSpawn") return {};
+    const std::string agent(
+        trim(first_member(arguments, {"agent", "agent_type"}).text().value_or("")));
+    const auto settings = settings_.document();
+    const Json* switches =
+        find_at_path(*settings, "ai.agent_profiles." + mode_ + ".subagent_overrides");
+    if (!switches || (*switches)[agent] != "disabled") return {};
+    return {.blocked = fill_in("the user has switched off subagent `{}` here", agent)};
+  }
+
+ private:
+  const ConfigStore& settings_;
+  std::string mode_;
+};
+
+}  // namespace
+
+std::shared_ptr<KernelExtension> subagent_switches(const ConfigStore& settings) {
+  return std::make_shared<SubagentSwitches>(settings);
+}
+
+}  // namespace brask

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/router.h"
+#include "extensions/hooks/find_hooks.h"
+#include "extensions/hooks/hook_commands.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+class HooksTest : public testing::Test {
+ protected:
+  HooksTest() {
+    places_.home = files_ / "home";
+    fs::create_directories(files_ / "home/.claude");
+    fs::create_directories(roots_.user_root / "config");
+    add_hook_commands(router_, places_, projects_);
+  }
+
+  Json call(const std::string& command, const Json& params = JsonObject()) {
+    const Reply reply = router_.dispatch(command, params, events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? Json(error->message) : std::get<Json>(reply);
+  }
+
+  const TemporaryDirectory files_;
+  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
+  const fs::path settings_ = files_ / "home/.claude/settings.json";
+  UserPlaces places_{roots_};
+  WorkspaceStore workspaces_{roots_};
+  WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
+  const FileRouting routing_{workspaces_, remote_};
+  const ProjectRoots projects_{workspaces_, remote_, routing_};
+  Router router_;
+  const EventBus events_{64};
+};
+
+TEST_F(HooksTest, AreFoundInWhateverShapeTheyAre) {
+  replace_file(settings_, R"({"hooks": {
+      "PreToolUse": [1, {"matcher": " Bash ", "hooks": [7, {"type": "command", "command": " ls "},
+                                                        {"type": " HTTP ", "url": "u"}]}],
+      "Stop": [{"command": "say", "timeout": "30", "timeoutSeconds": 30}],
+      "Other": 1}})");
+  replace_file(user_hooks_file(places_), "{");
+  const DiscoveredHookScan found = find_hooks(places_, std::nullopt);
+  ASSERT_EQ(found.catalog.sources.size(), 2);
+  EXPECT_EQ(found.catalog.sources[0].health, "degraded");
+  const ExternalHookSourceKey key = found.catalog.sources[1].key;
+  std::string entries;
+  for (const auto& entry : found.catalog.entries) {
+    entries += entry.native_event + "/" + entry.matcher.display.value_or("-") + "/" +
+               entry.handler_kind + "/" + entry.projection_status + " ";
+  }
+  EXPECT_EQ(entries,
+            "PreToolUse/Bash/command/mapped PreToolUse/Bash/http/mapped "
+            "Stop/-/command/native_only ");
+  ASSERT_EQ(found.handlers.at(key).size(), 2);
+  EXPECT_EQ(found.handlers.at(key)[0].command, "ls");
+  EXPECT_EQ(found.handlers.at(key)[1].timeout_seconds, std::nullopt);
+  EXPECT_EQ(found.skipped.at(key)[0].count, 1);
+}
+
+TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {
+  replace_file(settings_, R"({"hooks": {"Stop": [{"command": "one"}]}})");
+  const Json source = {{"providerId", "claude_code_hooks"}, {"sourceId", "user_settings"}};
+  const auto plan = [&] { return call("plan_external_hook_import_command", {{"source", source}}); };
+  const auto apply = [&](const Json& seen) {
+    return call("apply_external_hook_import_command",
+                {{"importRequest",
+                  {{"source", source}, {"planFingerprint", seen["planFingerprint"]}}}})["outcome"];
+  };
+  const Json first = plan();
+  EXPECT_EQ(first["disposition"], "import");
+  const Json applied = apply(first);
+  EXPECT_EQ(applied["kind"], "applied");
+  EXPECT_EQ(applied["snapshot"]["revision"], "rev-2");
+  EXPECT_EQ(apply(first)["kind"], "stale");
+  EXPECT_EQ(apply(plan())["kind"], "unchanged");
+
+  replace_file(settings_, R"({"hooks": {"Stop": [{"command": "two"}]}})");
+  const Json import = call("get_external_hook_import_snapshot")["imports"].array()->at(0);
+  EXPECT_EQ(import["state"], "update_available");
+  const auto mutate = [&](const char* revision, const Json& action) {
+    return call("mutate_external_hook_import_command",
+                {{"expectedRevision", revision}, {"action", action}});
+  };
+  const Json removal = {{"kind", "remove"}, {"importId", import["importId"]}};
+  EXPECT_EQ(mutate("rev-1", removal), "stale_revision: expected 'rev-1', current is 'rev-2'");
+  EXPECT_TRUE(mutate("rev-2", removal)["imports"].array()->empty());
+  EXPECT_EQ(mutate("rev-3", removal),
+            "Hook import '" + std::string(*import["importId"].text()) + "' not found");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,154 @@
+#include "extensions/instruction_sources.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/files/canonical_text.h"
+#include "base/files/read_file.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/definition_file.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+struct InstructionSourceEntry {
+  std::string ecosystem_id;
+  std::string name;
+  std::string path;
+  std::string scope;
+  std::vector<std::string> path_patterns;  // of the files that it is about; all without any
+
+  static void fields(auto& f, auto& it) {
+    f("ecosystemId", it.ecosystem_id);
+    f("name", it.name);
+    f("path", it.path);
+    f("scope", it.scope);
+    f("pathPatterns", it.path_patterns);
+  }
+};
+
+template struct RecordCode<InstructionSourceEntry>;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Candidate {
+  const char* path;
+  const char* ecosystem;
+};
+constexpr Candidate kInHome[] = {{".brask/AGENTS.md", "brask"},
+                                 {".marivex/AGENTS.md", "marivex"},
+                                 {".claude/CLAUDE.md", "claude_code"},
+                                 {".codex/AGENTS.md", "codex"},
+                                 {".config/opencode/AGENTS.md", "opencode"}};
+constexpr Candidate kInProject[] = {{"AGENTS.override.md", "agents"},
+                                    {"AGENTS.md", "agents"},
+                                    {"CLAUDE.md", "claude_code"},
+                                    {".claude/CLAUDE.md", "claude_code"},
+                                    {"CLAUDE.local.md", "claude_code"},
+                                    {".cursorrules", "cursor"},
+                                    {".github/copilot-instructions.md", "copilot"},
+                                    {".windsurfrules", "windsurf"}};
+// Whole directories.
+constexpr Candidate kRules[] = {{".claude/rules", "claude_code"}, {".cursor/rules", "cursor"}};
+
+bool is_rule(const fs::path& file, std::string_view ecosystem) {
+  const std::string extension = to_lower(file.extension().native());
+  return extension == ".md" || (ecosystem == "cursor" && extension == ".mdc");
+}
+
+// "a, b" and lists are the same here; any list goes before any text.
+std::vector<std::string> path_patterns(const std::string& text) {
+  DefinitionFile file;
+  try {
+    file = read_definition(text);
+  } catch (const Failure&) {
+    return {};  // most have nothing above their text
+  }
+  constexpr std::array kNames = {"paths", "globs", "applyTo"};
+  for (const char* name : kNames) {
+    if (const auto* patterns = file.list(name)) return *patterns;
+  }
+  std::vector<std::string> patterns;
+  for (const char* name : kNames) {
+    const auto found = file.scalars.find(std::string_view(name));
+    if (found == file.scalars.end()) continue;
+    for (std::string_view rest = found->second; !rest.empty();) {
+      const std::string_view pattern = rest.substr(0, rest.find(','));
+      rest.remove_prefix(std::min(pattern.size() + 1, rest.size()));
+      if (!is_blank(pattern)) patterns.emplace_back(trim(pattern));
+    }
+    return patterns;
+  }
+  return patterns;
+}
+
+class Catalog {
+ public:
+  void add(const char* ecosystem, std::string name, const fs::path& file, const char* scope) {
+    std::error_code error;
+    if (!fs::is_regular_file(file, error)) return;
+    std::string path = canonical_text(file);
+    if (!seen_.insert(path).second) return;
+    std::vector<std::string> patterns;
+    try {
+      patterns = path_patterns(read_file(file).value_or(""));
+    } catch (const std::system_error&) {
+      // It is there all the same.
+    }
+    entries_.push_back({ecosystem, std::move(name), std::move(path), scope, std::move(patterns)});
+  }
+
+  void add_rules(const Candidate& rules, const fs::path& project) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    fs::directory_iterator at(project / rules.path, error);
+    for (; !error && at != fs::directory_iterator(); at.increment(error)) {
+      if (is_rule(at->path(), rules.ecosystem)) files.push_back(at->path());
+    }
+    std::ranges::sort(files);
+    for (const fs::path& file : files) {
+      add(rules.ecosystem, to_utf8((fs::path(rules.path) / file.filename()).native()), file,
+          "project");
+    }
+  }
+
+  Json answer() const {
+    return {
+        {"schemaVersion", 1}, {"entries", to_json(entries_)}, {"failedEcosystems", JsonArray()}};
+  }
+
+ private:
+  std::set<std::string> seen_;
+  std::vector<InstructionSourceEntry> entries_;
+};
+
+}  // namespace
+
+void add_instruction_commands(Router& router, const UserPlaces& places,
+                              const ProjectRoots& projects) {
+  router.add("get_instruction_source_catalog", [&](Call& call) {
+    const auto project = projects.of(call);
+    Catalog catalog;
+    catalog.add("brask", "AGENTS.md", places.user_root / "AGENTS.md", "user");
+    for (const auto& [path, ecosystem] : kInHome) {
+      if (!places.home) break;
+      catalog.add(ecosystem, fs::path(path).filename(), *places.home / path, "user");
+    }
+    if (project) {
+      for (const auto& [path, ecosystem] : kInProject) {
+        catalog.add(ecosystem, path, *project / path, "project");
+      }
+      for (const Candidate& rules : kRules) catalog.add_rules(rules, *project);
+    }
+    return catalog.answer();
+  });
+}
+
+}  // namespace brask

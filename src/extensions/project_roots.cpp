@@ -1,0 +1,28 @@
+#include "extensions/project_roots.h"
+
+#include "base/text/fill_in.h"
+
+namespace brask {
+
+std::optional<std::filesystem::path> ProjectRoots::of(const Call& call) const {
+  auto root = call.optional_filled_text("workspacePath", "workspace_path");
+  const auto id = call.optional_filled_text("workspaceId", "workspace_id");
+  if (!root && !id) return std::nullopt;
+  if (!root) {
+    if (remote_.get()->remote_workspaces.contains(*id)) return std::nullopt;
+    std::error_code error;
+    if (const auto workspace = workspaces_.find_workspace_any(*id)) {
+      if (workspace->has_remote_identity()) return std::nullopt;
+      root = workspace->root_path;
+    } else if (std::filesystem::is_directory(*id, error)) {
+      root = id;
+    } else {
+      throw Failure(fill_in("Unknown workspace reference: '{}'", *id));
+    }
+  }
+  // A directory of that name may be here as well, but isn't meant.
+  if (routing_.ownership({{"workspacePath", *root}}).host.connection) return std::nullopt;
+  return root;
+}
+
+}  // namespace brask

@@ -1,0 +1,32 @@
+// ProjectRoots: the directory of the project that a command is about, for those who look for files
+// that tools keep there.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/rpc/call.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
+
+namespace brask {
+
+class ProjectRoots {
+ public:
+  // All have to outlive it.
+  ProjectRoots(const WorkspaceStore& workspaces, const WorkspaceExtState& remote,
+               const FileRouting& routing)
+      : workspaces_(workspaces), remote_(remote), routing_(routing) {}
+
+  // Nothing when the command names no workspace, or one on another machine. Throws Failure for an
+  // id that means nothing.
+  std::optional<std::filesystem::path> of(const Call& call) const;
+
+ private:
+  const WorkspaceStore& workspaces_;
+  const WorkspaceExtState& remote_;
+  const FileRouting& routing_;
+};
+
+}  // namespace brask

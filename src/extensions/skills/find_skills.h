@@ -1,0 +1,23 @@
+// find_skills: the skills that the user has, in our own directories and in those of other tools.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+#include "extensions/skills/skill_records.h"
+#include "extensions/user_places.h"
+
+namespace brask {
+
+struct FoundSkills {
+  std::vector<SkillInfo> skills;  // of one name, the first counts
+  std::vector<SkillScanDiagnostic> diagnostics;
+};
+
+// Those of the project come first, if there is one. Reads the beginning of each anew, and never
+// fails.
+FoundSkills find_skills(const UserPlaces& places,
+                        const std::optional<std::filesystem::path>& project);
+
+}  // namespace brask

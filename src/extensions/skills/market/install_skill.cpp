@@ -1,0 +1,240 @@
+#include "extensions/skills/market/install_skill.h"
+
+#include <algorithm>
+#include <chrono>
+#include <system_error>
+
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/net/http_client.h"
+#include "base/process/run.h"
+#include "base/text/definition_file.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "extensions/skills/market/market_client.h"
+#include "extensions/skills/market/skill_market.h"
+#include "extensions/skills/market/skill_package.h"
+#include "extensions/skills/skill_document.h"
+#include "extensions/skills/skill_folder.h"
+#include "extensions/skills/skill_names.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Where a skill comes from, and how it gets into an empty folder.
+struct Delivery {
+  SkillReceipt receipt;
+  std::function<void(const fs::path& folder)> fill;
+};
+
+std::string read_document(const fs::path& folder) {
+  const std::string text = read_regular_text(folder / "SKILL.md", kLargestSkillDocument);
+  if (is_blank(text)) throw Failure("Local SKILL.md must not be empty");
+  return text;
+}
+
+// A user's own skill needs no name but that of its folder.
+std::string local_name(const std::string& document, const std::string& folder) {
+  try {
+    return read_definition(document).text({"name"}).value_or(folder);
+  } catch (const Failure&) {
+    return folder;
+  }
+}
+
+std::string market_name(const std::string& document, const SkillReceipt& receipt) {
+  std::string name;
+  try {
+    name = parse_skill_markdown(document).name;
+  } catch (const Failure& failure) {
+    throw Failure(std::string("Invalid SKILL.md: ") + failure.what());
+  }
+  if (receipt.installation_id->starts_with("plumira:") && name != receipt.dir_name) {
+    throw Failure(
+        fill_in("Expected Skill '{}', found '{}' in staged SKILL.md", receipt.dir_name, name));
+  }
+  return name;
+}
+
+// Gives the name of the skill.
+std::string publish(const SkillTarget& target, SkillLocation level, const Delivery& delivery) {
+  std::string name;
+  publish_skill(
+      target,
+      [&](const fs::path& folder) {
+        delivery.fill(folder);
+        const std::string document = read_document(folder);
+        name = delivery.receipt.installation_id ? market_name(document, delivery.receipt)
+                                                : local_name(document, delivery.receipt.dir_name);
+        write_skill_receipt(folder, delivery.receipt);
+      },
+      [&] { return installed_skill_receipt(target.folder(), level) == delivery.receipt; });
+  return name;
+}
+
+std::string folder_name(const fs::path& source) {
+  std::string name = source.filename();
+  if (!is_utf8(name)) name = "skill";
+  for (char& c : name) {
+    const bool stays = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                       c == '-' || c == '.' || c == '_';
+    if (!stays) c = '-';
+  }
+  const std::size_t begin = name.find_first_not_of("-.");
+  if (begin == name.npos) return "skill";
+  return name.substr(begin, name.find_last_not_of("-.") - begin + 1);
+}
+
+bool is_within(const fs::path& path, const fs::path& directory) {
+  return std::ranges::mismatch(directory, path).in1 == directory.end();
+}
+
+InstalledSkill install_folder(const fs::path& given, const fs::path& directory,
+                              SkillLocation level) {
+  if (!is_real_directory(given)) throw Failure("Local Skill source must be a directory");
+  std::error_code error;
+  const fs::path source = fs::canonical(given, error);
+  if (error) throw Failure("Cannot resolve local Skill: " + os_error(error));
+  const std::string name = folder_name(source);
+  const fs::path place = fs::weakly_canonical(directory / name, error);
+  if (is_within(place, source) || is_within(source, place)) {
+    throw Failure("Local Skill source and install target overlap");
+  }
+  const SkillTarget target(directory, name);
+  const SkillReceipt receipt{
+      .level = std::string(to_word(level)), .dir_name = name, .local_source = source.native()};
+  const std::string skill = publish(
+      target, level, {receipt, [&](const fs::path& folder) { copy_skill_tree(source, folder); }});
+  return {.package = given.native(),
+          .name = skill,
+          .output = "Installed skill into " + target.folder().string()};
+}
+
+std::string download(const MarketInstallation& market, const std::string& slug) {
+  MarketReply reply;
+  try {
+    reply = ask_market(fill_in("{}/api/v1/skills/{}/download", market.base, hub_path(slug)),
+                       market.source.api_token, std::chrono::seconds(60), kLargestSkillPackage);
+  } catch (const HttpError& error) {
+    if (error.kind == HttpError::Kind::too_large) throw Failure("SkillHub package exceeds 20 MiB");
+    throw Failure("Could not reach SkillHub. Check the URL and network connection.");
+  }
+  check_hub_status(reply.status);
+  return std::move(reply.body);
+}
+
+InstalledSkill install_from_hub(const std::string& package, const MarketInstallation& market,
+                                const fs::path& directory, SkillLocation level) {
+  const auto id = split_market_id(package);
+  if (!id) throw Failure("Invalid SkillHub skill coordinate");
+  const std::string slug(id->item);
+  const SkillTarget target(directory, slug);
+  const SkillReceipt receipt{
+      .level = std::string(to_word(level)), .dir_name = slug, .installation_id = package};
+  const std::string bytes = download(market, slug);
+  const std::string skill = publish(target, level, {receipt, [&](const fs::path& folder) {
+                                                      unpack_skill_package(bytes, folder);
+                                                      write_hub_origin(folder, package);
+                                                    }});
+  return {.package = package,
+          .name = skill,
+          .output = "Installed skill into " + target.folder().string()};
+}
+
+// The installer of the skills' own makers, with a home of its own that it can't do any harm in.
+Command installer(const std::string& coordinate, const fs::path& sandbox,
+                  const ManagedRuntimes& runtimes) {
+  const auto npx = runtimes.resolve("npx");
+  if (!npx) {
+    throw Failure("Command 'npx' is not available. Install Node.js or configure Marivex runtimes.");
+  }
+  Command command{.program = npx->program,
+                  .arguments = {"-y", "skills", "add", coordinate, "-y", "-a", "universal"},
+                  .directory = sandbox / "project",
+                  .pipe_output = true,
+                  .pipe_errors = true};
+  for (const char* name : {"HOME", "USERPROFILE", "APPDATA", "LOCALAPPDATA", "XDG_CONFIG_HOME",
+                           "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"}) {
+    command.environment[name] = sandbox / "home";
+  }
+  for (const char* name : {"TMPDIR", "TMP", "TEMP"}) command.environment[name] = sandbox / "tmp";
+  command.environment["GIT_TERMINAL_PROMPT"] = "0";
+  if (const auto path = runtimes.search_path(own_search_path())) {
+    command.environment["PATH"] = *path;
+  }
+  return command;
+}
+
+std::string preview(std::string_view first, std::string_view second) {
+  const std::string text = to_utf8(is_blank(first) ? trim(second) : trim(first));
+  const std::string_view beginning = first_characters(text, 2000);
+  return std::string(beginning) + (beginning.size() < text.size() ? "..." : "");
+}
+
+std::string run_installer(Command command) {
+  Output output;
+  try {
+    output = run(std::move(command), {.time = std::chrono::seconds(120), .output = 65536});
+  } catch (const TimedOut&) {
+    throw Failure("Skill installer timed out");
+  } catch (const std::system_error& error) {
+    throw Failure("Failed to start skills installer: " + os_error(error.code()));
+  }
+  if (!output.status.success()) {
+    const bool was_killed = output.status.signal != 0;
+    throw Failure(fill_in("Skill installer failed ({}{}): {}",
+                          was_killed ? "signal: " : "exit status: ",
+                          was_killed ? output.status.signal : output.status.code,
+                          preview(output.errors, output.text)));
+  }
+  const std::string said = preview(output.text, output.errors);
+  return said.empty() ? "Skill downloaded successfully." : said;
+}
+
+InstalledSkill install_from_repository(const std::string& package, const MarketInstallation& market,
+                                       const fs::path& directory, SkillLocation level,
+                                       const ManagedRuntimes& runtimes) {
+  const std::string prefix = "plumira:" + market.base + "#";
+  const std::string text = package.starts_with(prefix) ? package.substr(prefix.size()) : package;
+  const auto coordinate = repository_coordinate(text);
+  if (!coordinate) throw Failure("Expected an owner/repository@skill coordinate");
+  const std::string name(coordinate->skill);
+  const TemporaryDirectory sandbox;
+  for (const char* part : {"project", "home", "tmp"}) fs::create_directory(sandbox / part);
+  Command command = installer(text, sandbox.path(), runtimes);
+  const SkillTarget target(directory, name);
+  const SkillReceipt receipt{
+      .level = std::string(to_word(level)), .dir_name = name, .installation_id = prefix + text};
+  std::string output = run_installer(std::move(command));
+  fs::path source = fs::canonical(sandbox / "project");
+  for (const std::string& part : {std::string(".agents"), std::string("skills"), name}) {
+    source /= part;
+    if (!is_real_directory(source)) throw Failure("Expected Skill directory: " + source.string());
+  }
+  const std::string skill = publish(
+      target, level, {receipt, [&](const fs::path& folder) { copy_skill_tree(source, folder); }});
+  return {.package = *receipt.installation_id, .name = skill, .output = std::move(output)};
+}
+
+}  // namespace
+
+InstalledSkill install_skill(const std::string& package, const fs::path& directory,
+                             SkillLocation level, const SkillMarketConfig& markets,
+                             const ManagedRuntimes& runtimes) {
+  const bool is_from_market = package.starts_with("skillhub:") || package.starts_with("plumira:");
+  std::error_code error;
+  if (!is_from_market && fs::is_directory(package, error)) {
+    return install_folder(package, directory, level);
+  }
+  const MarketInstallation market = resolve_market_installation(markets, package);
+  return market.source.provider == "skillhub"
+             ? install_from_hub(package, market, directory, level)
+             : install_from_repository(package, market, directory, level, runtimes);
+}
+
+}  // namespace brask

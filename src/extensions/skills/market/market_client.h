@@ -1,0 +1,28 @@
+// Asking marketplaces over the network.
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+
+#include "base/async/deadline.h"
+
+namespace brask {
+
+struct MarketReply {
+  int status = 0;
+  std::string body;
+
+  bool is_success() const { return status / 100 == 2; }
+};
+
+// The reply, of which no more than `most` bytes are read: then it is an HttpError, unless the rest
+// doesn't matter. The token, if there is one, is for that host alone. Throws HttpError, also when
+// it takes too long.
+MarketReply ask_market(const std::string& url, const std::string& token, Duration limit,
+                       std::size_t most, bool may_cut = false);
+
+// What a skill's page says of it in a few words, if anything.
+std::optional<std::string> description_on_page(const std::string& html);
+
+}  // namespace brask

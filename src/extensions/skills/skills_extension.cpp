@@ -1,0 +1,107 @@
+#include "extensions/skills/skills_extension.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "extensions/mode_word.h"
+#include "extensions/skills/skill_folder.h"
+#include "extensions/skills/skill_switches.h"
+
+namespace brask {
+
+namespace {
+
+using Skills = std::vector<SkillInfo>;
+
+class LoadSkillTool final : public KernelTool {
+ public:
+  explicit LoadSkillTool(Skills skills) : skills_(std::move(skills)) {}
+
+  std::string name() const override { return "LoadSkill"; }
+  std::string description() const override {
+    return "Load the full `SKILL.md` instructions for a discovered skill by exact name.";
+  }
+  Json input_schema() const override {
+    return {{"type", "object"},
+            {"properties",
+             {{"name",
+               {{"type", "string"},
+                {"description", "Exact skill name from the available skills list."}}}}},
+            {"required", JsonArray{"name"}},
+            {"additionalProperties", false}};
+  }
+  bool is_deferred() const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
+    const std::string name(trim(arguments["name"].text().value_or("")));
+    if (name.empty()) {
+      throw ToolError(ToolError::Kind::invalid_arguments, "LoadSkill requires non-empty `name`");
+    }
+    const auto skill = std::ranges::find(skills_, name, &SkillInfo::name);
+    if (skill == skills_.end()) {
+      std::string known;
+      for (const SkillInfo& it : skills_) known += (known.empty() ? "" : ", ") + it.name;
+      return ToolOutput::error(fill_in("Unknown skill `{}`. Available: {}", name, known));
+    }
+    const std::filesystem::path path = std::filesystem::path(skill->path) / "SKILL.md";
+    try {
+      return {.text = read_regular_text(path, kLargestSkillDocument),
+              .structured = Json{{"name", name}, {"path", path.string()}}};
+    } catch (const Failure& failure) {
+      throw ToolError(ToolError::Kind::failed,
+                      fill_in("failed to read {}: {}", path.string(), failure.what()));
+    }
+  }
+
+ private:
+  const Skills skills_;
+};
+
+class SkillsExtension final : public KernelExtension {
+ public:
+  SkillsExtension(ConfigStore& settings, const UserPlaces& places)
+      : settings_(settings), places_(places) {}
+
+  std::string_view id() const override { return "brask-skills"; }
+
+  void on_mount(ExtensionMountCtx& session) override { project_ = session.config.workdir; }
+
+  // Telling once is enough, as long as the mode is the same: it stays in the history.
+  void before_turn(BeforeTurnCtx& turn) override {
+    if (std::exchange(mode_, turn.mode_id) == turn.mode_id) return;
+    Skills skills;
+    for (ModeSkillInfo& state :
+         SkillSwitches(settings_, project_)
+             .states(mode_word(turn.mode_id), find_skills(places_, project_).skills)) {
+      if (state.selected_for_runtime) skills.push_back(std::move(state.skill));
+    }
+    turn.tools.emplace();
+    if (skills.empty()) return;
+    std::string listing =
+        "Available skills (call `LoadSkill` via `CallDeferredTool` before following a matching "
+        "skill):\n";
+    for (const SkillInfo& skill : skills) {
+      listing += fill_in("- {}: {}\n", skill.name, skill.description);
+    }
+    turn.extra_context.push_back(std::move(listing));
+    turn.tools->push_back(std::make_shared<LoadSkillTool>(std::move(skills)));
+  }
+
+ private:
+  ConfigStore& settings_;
+  const UserPlaces& places_;
+  std::filesystem::path project_;
+  std::optional<std::string> mode_;
+};
+
+}  // namespace
+
+std::shared_ptr<KernelExtension> skills_extension(ConfigStore& settings, const UserPlaces& places) {
+  return std::make_shared<SkillsExtension>(settings, places);
+}
+
+}  // namespace brask

@@ -1,0 +1,205 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+#include "extensions/skills/skill_commands.h"
+#include "extensions/skills/skill_folder.h"
+#include "extensions/skills/skill_names.h"
+#include "extensions/skills/skills_extension.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SkillsTest : public testing::Test {
+ protected:
+  SkillsTest() {
+    fs::create_directories(home_);
+    fs::create_directories(project_);
+    fs::create_directories(roots_.user_root);
+    places_.home = home_;
+    add_skill_commands(router_, settings_, places_, projects_);
+  }
+
+  void put(const fs::path& folder, const std::string& name, const std::string& text = "") {
+    fs::create_directories(folder);
+    replace_file(folder / "SKILL.md",
+                 "---\nname: " + name + "\ndescription: does " + name + "\n---\n" + text);
+  }
+  Json call(const std::string& command, Json params = JsonObject()) {
+    params["workspacePath"] = project_.native();
+    const Reply reply = router_.dispatch(command, std::move(params), events_);
+    const auto* error = std::get_if<RpcError>(&reply);
+    return error ? Json(error->message) : std::get<Json>(reply);
+  }
+  // "key" of all, with a "-" before those that are shadowed.
+  std::vector<std::string> keys() {
+    std::vector<std::string> keys;
+    for (const SkillInfo& skill : find_skills(places_, project_).skills) {
+      keys.push_back((skill.is_shadowed ? "-" : "") + skill.key);
+    }
+    return keys;
+  }
+  // What an agent that begins to work in the mode is told.
+  std::string listing(const std::string& mode) {
+    const std::string id = "s";
+    const fs::path directory = files_.path();
+    CorvaleConfig config;
+    config.workdir = project_;
+    const KernelPorts ports;
+    ExtensionMountCtx session{id, directory, config, ports};
+    const auto extension = skills_extension(settings_, places_);
+    extension->on_mount(session);
+    BeforeTurnCtx turn{id, id, mode, id};
+    extension->before_turn(turn);
+    extension->before_turn(turn);
+    EXPECT_EQ(turn.extra_context.size(), turn.tools->size());
+    return turn.extra_context.empty() ? "" : turn.extra_context.front();
+  }
+
+  const TemporaryDirectory files_;
+  const fs::path home_ = files_ / "home", project_ = files_ / "project";
+  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
+  ConfigStore settings_{files_ / "app.json"};
+  UserPlaces places_{roots_};
+  WorkspaceStore workspaces_{roots_};
+  WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
+  const FileRouting routing_{workspaces_, remote_};
+  const ProjectRoots projects_{workspaces_, remote_, routing_};
+  Router router_;
+  const EventBus events_{64};
+};
+
+TEST_F(SkillsTest, AreFoundInTheDirectoriesOfAllTools) {
+  put(project_ / ".brask/skills/x", "X");
+  put(project_ / ".marivex/skills/x", "older");
+  put(project_ / ".claude/skills/pdf", "PDF");
+  put(home_ / ".codex/skills/.notes", "notes");
+  put(home_ / ".claude/skills/pdf", "pdf");
+  put(roots_.user_root / "skills/.skill-stage-1", "unfinished");
+  put(roots_.user_root / "skills/.system/own", "own");
+  put(files_ / "elsewhere", "linked");
+  fs::create_directory_symlink(files_ / "elsewhere", roots_.user_root / "skills/linked");
+  fs::create_directory_symlink(files_ / "elsewhere", home_ / ".claude/skills/linked");
+  put(home_ / ".cursor/skills/broken", "");
+  EXPECT_THAT(keys(), ElementsAre("project::marivex::x", "project::claude::pdf",
+                                  "user::home.claude::linked", "-user::home.claude::pdf",
+                                  "user::home.codex::.notes", "user::marivex-system::own"));
+  const auto diagnostics = find_skills(places_, project_).diagnostics;
+  ASSERT_EQ(diagnostics.size(), 1);
+  EXPECT_EQ(diagnostics[0].message, "Missing required field 'name' in SKILL.md");
+}
+
+TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
+  put(project_ / ".claude/skills/a", "a");
+  put(home_ / ".claude/skills/a", "A");
+  put(home_ / ".claude/skills/b", "b");
+  EXPECT_THAT(listing("standard"), HasSubstr("- a: does a\n- b: does b\n"));
+
+  const std::string user_key = "user::home.claude::b", project_key = "project::claude::a";
+  call("set_mode_skill_disabled",
+       {{"modeId", "Standard"}, {"skillKey", user_key}, {"disabled", true}});
+  EXPECT_THAT(listing("standard"), HasSubstr("):\n- a: does a\n"));
+  EXPECT_THAT(listing("plan"), HasSubstr("- b: does b\n"));
+  // Then the other one of that name comes up.
+  call("set_global_skill_disabled", {{"skillKey", project_key}, {"disabled", true}});
+  EXPECT_THAT(listing("standard"), HasSubstr("):\n- A: does A\n"));
+
+  const Json states = call("get_mode_skill_configs", {{"modeId", "Standard"},
+                                                      {"includeDiagnostics", true},
+                                                      {"summaryModeIds", JsonArray{"plan"}}});
+  EXPECT_EQ(write_json(states["enabledSkillCounts"]), R"({"Standard":1,"plan":2})");
+  EXPECT_EQ(states["skills"].array()->at(0)["stateReason"], "disabled_by_project_override");
+
+  EXPECT_EQ(call("replace_mode_skill_selection",
+                 {{"modeId", "Standard"}, {"enabledSkillKeys", JsonArray{"other", user_key}}}),
+            "Unknown skill keys for mode 'Standard': other");
+  call("replace_mode_skill_selection",
+       {{"modeId", "Standard"}, {"enabledSkillKeys", JsonArray{user_key}}});
+  EXPECT_THAT(listing("standard"), HasSubstr("):\n- b: does b\n"));
+  call("reset_mode_skill_selection", {{"modeId", "Standard"}});
+  EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n"));
+}
+
+TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {
+  put(home_ / ".claude/skills/pdf", "pdf", "first");
+  const Json source = {{"sourcePath", (home_ / ".claude/skills/pdf").native()},
+                       {"sourceKey", "user::home.claude::pdf"}};
+  Json seen = call("validate_skill_path",
+                   {{"path", source["sourcePath"]}, {"sourceKey", source["sourceKey"]}});
+  Json wanted = source;
+  wanted["expectedSourceFingerprint"] = seen["importPreview"]["fingerprint"];
+  put(home_ / ".claude/skills/pdf", "pdf", "second");
+  EXPECT_EQ(call("add_skill", wanted),
+            "skill_import_stale: External Skill source changed; refresh before importing");
+  EXPECT_TRUE(fs::is_empty(roots_.user_root / "skills"));
+
+  wanted = source;
+  wanted["level"] = "project";
+  EXPECT_EQ(call("add_skill", wanted), "External Skill imported successfully");
+  EXPECT_EQ(call("add_skill", wanted), "Skill 'pdf' already exists in project level directory");
+  const fs::path copy = project_ / ".brask/skills/pdf";
+  EXPECT_THAT(*read_file(copy / "SKILL.md"), HasSubstr("second"));
+
+  // Who has changed the folder meanwhile keeps it.
+  const SkillInfo known = find_skills(places_, project_).skills.at(0);
+  ASSERT_TRUE(known.import_origin);
+  EXPECT_EQ(call("delete_skill", {{"skillKey", known.key}, {"expectedImportId", "other"}}),
+            "Skill import identity does not match expectedImportId");
+  EXPECT_EQ(call("delete_skill", {{"skillKey", "user::home.claude::pdf"}}),
+            "Only Skills with a Brask install or import record in a native skills directory can be "
+            "removed");
+  EXPECT_EQ(call("delete_skill",
+                 {{"skillKey", known.key}, {"expectedImportId", known.import_origin->import_id}}),
+            "Skill 'pdf' deleted successfully");
+  EXPECT_TRUE(fs::is_empty(project_ / ".brask/skills"));
+}
+
+TEST_F(SkillsTest, AreCopiedOnlyWhenTheyAreNothingButFiles) {
+  const fs::path skill = files_ / "skill";
+  const auto refusal = [&] {
+    const Json answer = call("add_skill", {{"sourcePath", skill.native()}});
+    EXPECT_TRUE(fs::is_empty(roots_.user_root / "skills")) << answer.text().value_or("");
+    return std::string(answer.text().value_or(""));
+  };
+  put(skill, "s");
+  fs::create_symlink("/etc/passwd", skill / "link");
+  EXPECT_THAT(refusal(), HasSubstr("Unsupported link or special file in local Skill: "));
+  fs::remove(skill / "link");
+  replace_file(skill / ".Brask-import.json", "{}");
+  EXPECT_EQ(refusal(), "Unsafe or reserved Skill filename: .Brask-import.json");
+  fs::remove(skill / ".Brask-import.json");
+  fs::resize_file(skill / "SKILL.md", (50 << 20) + 1);
+  EXPECT_EQ(refusal(), "Skill exceeds the extracted size limit");
+  // Its own directory must not become a part of it.
+  put(files_.path(), "all");
+  EXPECT_EQ(call("add_skill", {{"sourcePath", files_.path().native()}}),
+            "Skill source overlaps installation directory");
+}
+
+TEST(SkillNames, AreTakenApartAndRefused) {
+  for (const char* name : {"a b.", "con", "Com1.txt", ".tool", "a:b", "a@b", "a/b", "..", ""}) {
+    EXPECT_NE(failure_of([&] { validate_slug(name); }), "") << name;
+  }
+  validate_slug("team--tool");
+  EXPECT_EQ(repository_coordinate("a/b@c")->repository, "a/b");
+  for (const char* text : {"a/b/c@d", "a@b", "-a/b@c", "a/b@c@d", "a/b@", "a/b@c d"}) {
+    EXPECT_FALSE(repository_coordinate(text)) << text;
+  }
+  EXPECT_EQ(split_market_id("plumira:https://h.example/x#a/b@c")->item, "a/b@c");
+  EXPECT_EQ(split_market_id("skillhub:http://h:8080#team--tool")->provider, "skillhub");
+  for (const char* id : {"plumira:https://h", "skillhub:ftp://h#a", "skillhub:https://u@h#a",
+                         "skillhub:https://h?q#a", "other:https://h#a"}) {
+    EXPECT_FALSE(split_market_id(id)) << id;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -60,6 +60,14 @@ struct ChatTest : testing::Test {
     return turn;
   }
 
+  // What the session's own next turn says that completes; agents that help it have turns as well.
+  Json final_text() {
+    for (;;) {
+      const Json end = daemon->event("agentic://dialog-turn-completed");
+      if (end.is_null() || end["sessionId"] == session) return end["finalText"];
+    }
+  }
+
   // Doesn't wait for the answer: what follows may be told before it.
   void allow(const std::string& call) {
     daemon->call("confirm_tool_execution", {{"toolCallId", call}});

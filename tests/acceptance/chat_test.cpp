@@ -296,13 +296,6 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
         {"name", "AgentSpawn"},
         {"arguments", {{"agent", "Explore"}, {"prompt", prompt}, {"background", background}}}};
   };
-  // Everybody sees the others at work, too.
-  const auto answer = [&] {
-    for (;;) {
-      const Json end = daemon->event("agentic://dialog-turn-completed");
-      if (end.is_null() || end["sessionId"] == session) return end["finalText"];
-    }
-  };
   model.reply(tool_calls({{"call_1", "CallDeferredTool", spawn("Where is tea?", false)},
                           {"call_2", "CallDeferredTool", spawn("Where is milk?", true)}}));
   // Only they are told it as such; in the first agent's requests it stands in a call.
@@ -314,7 +307,7 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   EXPECT_EQ(helper["parentSessionId"], session);
   const Json begun = daemon->event("agentic://dialog-turn-started");
   EXPECT_EQ(begun["subagentParentInfo"]["sessionId"], session);
-  EXPECT_EQ(answer(), "Looking.");
+  EXPECT_EQ(final_text(), "Looking.");
   std::string told;
   while (told.find("Started background subagent") == told.npos) {
     told.clear();
@@ -331,7 +324,7 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   model.reply(text({"Done."}));
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
   ask("And milk?");
-  EXPECT_EQ(answer(), "Done.");
+  EXPECT_EQ(final_text(), "Done.");
   while (told.find("In the fridge.") == told.npos) {
     told.clear();
     for (const std::string& message : messages(model.request())) told += message;
@@ -602,7 +595,7 @@ TEST_F(ChatTest, WorksAsTheUserHasSetItUp) {
   model.reply(text({"Nothing there."}));
   model.reply(text({"Done."}));
   ask("Make tea");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  EXPECT_EQ(final_text(), "Done.");
   const auto asked = [&] {
     std::string all;
     for (const std::string& message : messages(model.request())) all += message + "\n";

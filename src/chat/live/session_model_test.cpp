@@ -18,7 +18,7 @@ struct SessionModelsTest : testing::Test {
   ConfigStore settings{files / "app.json"};
   const PublicCatalogService known{files / "catalog.json", {}};
   const DaemonModelCatalog catalog{settings, known};
-  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  const WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
   SessionModels models{store, catalog};
   const std::string id = store.create_session({}, {.session_name = "Chat"}, events).session_id;

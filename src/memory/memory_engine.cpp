@@ -262,9 +262,11 @@ MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
 }
 
 MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) const {
-  constexpr std::uint64_t kUsual = 8, kMost = 50, kFewestCandidates = 20;
+  constexpr std::uint64_t kUsual = 8, kMost = 50, kFewestCandidates = 20, kLongest = 8000;
   MemorySearchResponse response{.query = std::string(trim(request.query))};
   if (response.query.empty()) throw invalid_memory("memory search requires a non-empty query");
+  // Somebody may paste a whole file into a prompt.
+  const std::string query(first_characters(response.query, kLongest));
   const auto limit = std::clamp<std::uint64_t>(request.limit.value_or(kUsual), 1, kMost);
   const auto searched = snapshot(request.scope);
   MemoryFilter filter{.durability = request.durability,
@@ -275,7 +277,7 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) cons
   std::optional<MemoryIndex::Meaning> meaning;
   try {
     if (const auto client = engine_.embeddings.client()) {
-      meaning = {client->model(), client->fingerprint(), client->embed({response.query}).front()};
+      meaning = {client->model(), client->fingerprint(), client->embed({query}).front()};
       response.embedding_model = client->model();
     }
   } catch (const Failure& failure) {
@@ -293,9 +295,9 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) cons
   MemoryIndex::Similar similar;
   engine_.with_index([&](MemoryIndex& index) {
     index.update(searched);
-    words = index.find(response.query, filter);
+    words = index.find(query, filter);
     note_ids(words);
-    if (meaning) similar = index.find_similar(response.query, *meaning, filter, ids);
+    if (meaning) similar = index.find_similar(query, *meaning, filter, ids);
   });
   note_ids(similar.pools);
   if (meaning && similar.pools.general.empty()) {

@@ -131,6 +131,18 @@ TEST_F(MemoryTest, ARunningEngineGetsAlongWithoutItsIndex) {
   EXPECT_EQ(texts(view.search({.query = "ships"})).size(), 8U);
 }
 
+TEST_F(MemoryTest, FindsQuicklyWhatALongPromptIsAbout) {
+  for (int at = 0; at < 50; ++at) {
+    memory.remember({.text = "Ship " + std::to_string(at) + " " + std::string(400, 'x')});
+  }
+  std::string words = "Ship 7 ";
+  for (int at = 0; at < 50'000; ++at) words += "word" + std::to_string(at) + " ";
+  const auto begin = Clock::now();
+  EXPECT_FALSE(find(words).empty());
+  find(std::string(100'000, 'x'));
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(10));
+}
+
 TEST_F(MemoryTest, ANewEntryReplacesAnOlderOneThatStaysAsHistory) {
   const auto old = memory.remember({.text = "The server is in Rome.", .topic = "Server Places"});
   const auto now = memory.remember({.text = "The server is in Oslo.", .supersedes = old.id});

@@ -217,6 +217,7 @@ TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   type("far", "stty size; exit 3\r");
   see("far", "30 100");
   EXPECT_EQ(event("far", "Exit")["exit_code"], Json(3));
+  connections_.disconnect("c1");  // while the machine is there
 }
 
 TEST_F(TerminalsTest, RefuseWhatMakesNoSense) {

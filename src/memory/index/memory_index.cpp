@@ -205,6 +205,14 @@ void add_column(Database& database, const std::string& name) {
 // Terms with fewer characters aren't in the index of words.
 bool is_indexed(const std::string& term) { return count_characters(term) >= 3; }
 
+// People paste whole files and keys into their prompts: looking for all of that would take minutes.
+std::vector<std::string> shortened(std::vector<std::string> terms) {
+  constexpr std::size_t kMostTerms = 64, kMostCharacters = 64;
+  if (terms.size() > kMostTerms) terms.resize(kMostTerms);
+  for (std::string& term : terms) term = first_characters(term, kMostCharacters);
+  return terms;
+}
+
 // What the index of words is asked for entries with all these terms.
 std::string all_of(const std::vector<std::string>& terms) {
   std::string match;
@@ -379,14 +387,14 @@ CandidatePools MemoryIndex::find(std::string_view query, const MemoryFilter& fil
 MemoryIndex::Hits MemoryIndex::find_general(std::string_view query, const std::string& extra,
                                             const MemoryFilter& filter) {
   constexpr std::size_t kMostTokens = 24, kShortest = 2;
-  const auto terms = query_terms(query);
+  const auto terms = shortened(query_terms(query));
   if (terms.empty() || filter.scopes.empty()) return {};
   const std::string where = condition(filter) + " AND " + extra;
   Hits hits = std::ranges::all_of(terms, is_indexed) ? find_words(terms, where, filter)
                                                      : find_parts(terms, " AND ", where, filter);
   if (hits.empty() && terms.size() > 1) hits = find_parts(terms, " OR ", where, filter);
   if (!hits.empty()) return hits;
-  auto tokens = query_tokens(query);
+  auto tokens = shortened(query_tokens(query));
   std::erase_if(tokens, [](const auto& token) { return count_characters(token) < kShortest; });
   if (tokens.size() > kMostTokens) tokens.resize(kMostTokens);
   if (tokens.empty() || tokens == terms) return {};

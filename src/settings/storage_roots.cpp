@@ -71,9 +71,13 @@ path runtimes_root(const StorageRoots& roots) {
 
 std::vector<path> secret_paths(const StorageRoots& roots) {
   const path settings = config_path(roots);
-  return {roots.user_root / "config", settings, settings.parent_path() / "backups",
-          account_identity_path(roots), roots.user_root / "chat_ai" / "credentials.json",
-          roots.user_root / "chat_ai" / "subscriptions.json", memory_vault(roots)};
+  return {roots.user_root / "config",
+          settings,
+          settings.parent_path() / "backups",
+          account_identity_path(roots),
+          roots.user_root / "chat_ai" / "credentials.json",
+          roots.user_root / "chat_ai" / "subscriptions.json",
+          memory_vault(roots)};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

@@ -34,7 +34,8 @@ struct JsonRpcPeer::Waiting {
     } catch (const std::exception&) {
       fail(std::current_exception());
     } catch (...) {
-      fail(std::make_exception_ptr(JsonRpcEnded("The connection was dropped")));
+      auto dropped = std::make_exception_ptr(JsonRpcEnded("The connection was dropped"));
+      fail(std::move(dropped));
       throw;
     }
   }
@@ -226,7 +227,9 @@ void JsonRpcPeer::end(const std::string& reason) {
     return std::exchange(now->requests, {});
   }();
   for (const auto& [id, waiting] : requests) {
-    waiting->fail(std::make_exception_ptr(JsonRpcEnded(reason)));
+    // Made before it is handed over: then no copy is left here that shares its text.
+    auto ended = std::make_exception_ptr(JsonRpcEnded(reason));
+    waiting->fail(std::move(ended));
   }
   outbox_.close();
   ended_.set(reason);

@@ -108,7 +108,7 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees,
   router.add("worktree_list_projects", [&](Call&) { return to_json(worktrees.projects()); });
   router.add("worktree_status", [&](Call& call) {
     const std::string path = needed_text(call, {"projectWorkspacePath", "project_workspace_path",
-                                             "workspacePath", "workspace_path", "path"});
+                                                "workspacePath", "workspace_path", "path"});
     return to_json(worktrees.status(routing.local_path("worktree_status", {{"path", path}})));
   });
   add("worktree_create", create);

@@ -23,6 +23,7 @@ namespace {
 constexpr char kBetween = '\x1F';
 
 constexpr std::string_view kTables = R"(
+  PRAGMA cache_size = -32768;
   PRAGMA temp_store = MEMORY;
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = NORMAL;

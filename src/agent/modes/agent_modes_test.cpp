@@ -42,6 +42,17 @@ struct Mounted {
 
 struct AgentModesTest : testing::Test {
   TestWorkspace workspace;
+  const CorvaleConfig defaults;
+
+  ToolCtx context_in(const std::filesystem::path& session) {
+    return {.session_id = "s",
+            .session_directory = session,
+            .turn_id = "t",
+            .call_id = "c",
+            .config = defaults,
+            .workspace = workspace,
+            .update = [](const ToolUpdate&) {}};
+  }
 
   void write(const std::string& name, const std::string& text) {
     workspace.write_file(".brask/presets/" + name, text);
@@ -146,14 +157,7 @@ TEST_F(AgentModesTest, CheckWhatWasMade) {
 
 TEST_F(AgentModesTest, WorkOnUntilTheGoalIsReached) {
   const TemporaryDirectory session;
-  const CorvaleConfig config;
-  const ToolCtx context{.session_id = "s",
-                        .session_directory = session.path(),
-                        .turn_id = "t",
-                        .call_id = "c",
-                        .config = config,
-                        .workspace = workspace,
-                        .update = [](const ToolUpdate&) {}};
+  const ToolCtx context = context_in(session.path());
   std::optional<Mounted> run;
   const auto call = [&](const char* tool, const Json& arguments) {
     return run->tools.catalog().find(tool)->execute(arguments, context);
@@ -223,14 +227,7 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   EXPECT_TRUE(spawns("GeneralPurpose"));
   EXPECT_FALSE(spawns("Explore"));
 
-  const CorvaleConfig config;
-  const ToolCtx context{.session_id = "s",
-                        .session_directory = "/s",
-                        .turn_id = "t",
-                        .call_id = "c",
-                        .config = config,
-                        .workspace = workspace,
-                        .update = [](const ToolUpdate&) {}};
+  const ToolCtx context = context_in("/s");
   const auto call = [&](const char* tool, const Json& arguments) {
     return plan.tools.catalog().find(tool)->execute(arguments, context);
   };
@@ -278,14 +275,7 @@ TEST_F(AgentModesTest, WritesNothingThroughLinks) {
   link("../src", ".brask/reports");
 
   const TemporaryDirectory session;
-  const CorvaleConfig config;
-  const ToolCtx context{.session_id = "s",
-                        .session_directory = session.path(),
-                        .turn_id = "t",
-                        .call_id = "c",
-                        .config = config,
-                        .workspace = workspace,
-                        .update = [](const ToolUpdate&) {}};
+  const ToolCtx context = context_in(session.path());
   const Json all = {{"slug", "tea"},
                     {"filename", "tea"},
                     {"title", "Tea"},
@@ -334,14 +324,7 @@ TEST(GitInspect, OnlyLooks) {
 }
 
 TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {
-  const CorvaleConfig config;
-  const ToolCtx context{.session_id = "s",
-                        .session_directory = "/s",
-                        .turn_id = "t",
-                        .call_id = "c",
-                        .config = config,
-                        .workspace = workspace,
-                        .update = [](const ToolUpdate&) {}};
+  const ToolCtx context = context_in("/s");
   const Json review = {{"slug", "Login"},
                        {"title", "Login"},
                        {"verdict", "pass"},

@@ -120,8 +120,10 @@ std::string apply_patch(std::string_view content, std::string_view patch, bool r
     const auto first_line = static_cast<std::int64_t>(std::min(hunk.old_start, kFarthestLine));
     const std::int64_t expected = offset + std::max<std::int64_t>(first_line - 1, 0);
     const std::int64_t start = std::max<std::int64_t>(expected, 0);
-    const auto found = hunk.old_lines.empty() ? std::min<std::size_t>(start, lines.size())
-                                              : find_lines(lines, hunk.old_lines, expected);
+    // Lines that take nobody's place come behind the line that is named.
+    const auto found = hunk.old_lines.empty()
+                           ? std::min<std::size_t>(start + (first_line > 0 ? 1 : 0), lines.size())
+                           : find_lines(lines, hunk.old_lines, expected);
     if (!found) {
       throw Failure(fill_in("Failed to apply patch hunk #{} near line {}", number, start + 1));
     }

@@ -50,6 +50,7 @@ TEST(ApplyPatch, TakesWhatOthersWrite) {
       {"@@ -3 +3 @@\n-b\n", "a\n"},
       {"@@ -1,9 +1 @@\r\n a\r\n-b\r\n+c\r\n\\ No newline at end of file\r\n", "a\nc\n"},
       {"@@ -0,0 +1 @@\n+0\ndiff --git a/g b/g\n-b\n", "0\na\nb\n"},
+      {"@@ -1,0 +2 @@\n+0\n", "a\n0\nb\n"},
       {"@@ -1,2 +0,0 @@\n-a\n-b\n", ""},
       {"@@ -1", "Missing new range in hunk header: '@@ -1'"},
       {"@@  @@", "Missing old range in hunk header: '@@  @@'"},

@@ -7,10 +7,13 @@
 #include <optional>
 #include <system_error>
 #include <utility>
+#include <variant>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "base/async/permits.h"
 #include "base/async/task.h"
+#include "base/json/first_member.h"
 #include "daemon/frames.h"
 
 namespace brask {
@@ -21,6 +24,20 @@ namespace {
 constexpr int kMostAtOnce = 256;
 // How long a handler may go on after it was cancelled.
 constexpr auto kLastWords = std::chrono::seconds(5);
+
+// Requests that type into the same terminal go one after the other, in the order in which they
+// came: each key may be one. A program that reads nothing holds up nobody for longer than this.
+constexpr auto kLongestTurn = std::chrono::seconds(1);
+using Typing = KeyedMutex<std::string>;
+
+std::optional<std::string> terminal_to_type_into(const RpcRequestFrame& frame) {
+  static constexpr std::array<std::string_view, 3> kCommands = {
+      "terminal_write", "terminal_send_command", "terminal_resize"};
+  if (std::ranges::find(kCommands, frame.method) == kCommands.end()) return std::nullopt;
+  const Json* const wrapped = frame.params.find("request");
+  return first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
+                    {"sessionId", "session_id", "id"});
+}
 
 // One running request and its one answer. The handler's task writes it, or the
 // loop that ends does: whoever claims it first.
@@ -133,11 +150,18 @@ class RequestLoop {
   void start(RpcRequestFrame frame, Permit permit) {
     const auto request = std::make_shared<Request>(std::move(frame));
     running_.push_back(request);
+    std::unique_ptr<Typing::Place> place;
+    if (const auto terminal = terminal_to_type_into(request->frame)) {
+      place = std::make_unique<Typing::Place>(*typing_, *terminal);
+    }
     // Uses nothing of the loop itself, which a stuck handler outlives.
     tasks_.spawn([request, permit = std::move(permit), &router = router_, &events = events_,
-                  &output = output_, &ending = ending_] {
+                  &output = output_, &ending = ending_, typing = typing_,
+                  place = std::move(place)] {
       Reply reply = kEnding;
       try {
+        std::optional<std::variant<Typing::Held, std::monostate>> turn;
+        if (place) turn.emplace(wait_any(*place, at(after(kLongestTurn))));
         reply = router.dispatch(request->frame.method, std::move(request->frame.params), events);
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was
@@ -157,6 +181,7 @@ class RequestLoop {
   Watched<bool>& ending_;
   Permits places_{kMostRequests};
   Permits control_places_{kMostControlRequests};
+  const std::shared_ptr<Typing> typing_ = std::make_shared<Typing>();
   std::string answers_;  // of our own, to be written together
   std::vector<std::shared_ptr<Request>> running_;
   TaskGroup<> tasks_;

@@ -17,13 +17,13 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
   constexpr std::uint64_t kUsualLimit = 30'000;
   constexpr milliseconds kLastWords(250);
 
-  if (!request.connection_id.value_or("").empty()) {
-    throw remote_terminal_failure("SSH_PTY_CAPTURE_UNSUPPORTED");
-  }
+  const auto refuse_remote = [] { throw remote_terminal_failure("SSH_PTY_CAPTURE_UNSUPPORTED"); };
+  if (!request.connection_id.value_or("").empty()) refuse_remote();
   if (is_blank(request.command)) throw Failure("Command must not be empty");
 
   const std::string session_id(trim(request.session_id.value_or("")));
   const auto session = session_id.empty() ? nullptr : terminals.get(session_id);
+  if (session && session->plan().way) refuse_remote();
   const Shell shell =
       session ? session->plan().shell : resolve_shell(request.shell_id, request.shell_type);
   Command command{

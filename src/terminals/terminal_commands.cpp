@@ -76,6 +76,7 @@ Json send_command(Call& call, const Terminals& terminals) {
   const auto request = read<SendCommandRequest>(call, "terminal_send_command");
   const auto session = open_session(terminals, request.session_id);
   session->write(request.command.ends_with('\n') ? request.command : request.command + '\n');
+  if (session->plan().way) return nullptr;  // to a machine whose directories we don't know
   // Shells that don't tell where they are can be followed all the same, mostly.
   if (const auto directory = maybe_resolve_simple_cd(session->directory(), request.command)) {
     session->follow(*directory);

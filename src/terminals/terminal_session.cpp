@@ -27,6 +27,9 @@ constexpr milliseconds kLastWords(250);
 constexpr milliseconds kAsked(200);
 constexpr milliseconds kHungUp(500);
 
+// How long input waits for what was typed before it.
+constexpr milliseconds kQueued(1000);
+
 // What is told in one event.
 constexpr std::size_t kMostAtOnce = 64 * 1024;
 // A program that writes that much in one go has more to say.
@@ -113,12 +116,13 @@ SessionResponse TerminalSession::describe() const {
 
 void TerminalSession::write(std::string_view bytes) {
   if (bytes.empty()) return;
-  const auto turn = writing_.lock();
-  const auto terminal = state_.lock()->terminal;
   const auto refuse = [&] {
     throw Failure("Terminal session '" + plan_.id + "' is not accepting input");
   };
-  if (!terminal) refuse();
+  // Behind one that nobody reads, requests would pile up until there is room for no others.
+  const auto turn = within(kQueued, [&] { return writing_.lock(); });
+  const auto terminal = state_.lock()->terminal;
+  if (!turn || !terminal) refuse();
   while (!bytes.empty()) {
     // The shell may read nothing, and end.
     if (wait_any(closed_.until(true), ready::to_write(terminal->get())).index() == 0) refuse();

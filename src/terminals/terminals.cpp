@@ -93,9 +93,9 @@ Terminals::Session Terminals::create(const CreateSessionRequest& request, const 
   const auto session = std::make_shared<TerminalSession>(std::move(plan), events);
   if (!sessions_.lock()->try_emplace(id, session).second) refuse_taken(id);
 
-  for (const char* type : {"SessionCreated", "Ready"}) {
-    session->tell(type, {{"cwd", session->plan().directory}, {"pid", session->describe().pid}});
-  }
+  const auto pid = session->describe().pid;
+  session->tell("SessionCreated", {{"cwd", session->plan().directory}, {"pid", pid}});
+  session->tell("Ready", {{"cwd", session->plan().directory}, {"pid", pid.value_or(0)}});
   session->begin();
   return session;
 }

@@ -214,6 +214,13 @@ TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   see("far", machine.files.path().string() + " [/dev/");
   see("far", "] 24 80");
   call("terminal_resize", {{"sessionId", "far"}, {"cols", 100}, {"rows", 30}});
+  EXPECT_EQ(
+      call("terminal_execute", {{"sessionId", "far"}, {"command", "pwd"}}),
+      Json("! SSH_PTY_CAPTURE_UNSUPPORTED: Use terminal_send_command or terminal_write on this "
+           "SSH session"));
+  // That there is such a directory here means nothing there.
+  call("terminal_send_command", {{"sessionId", "far"}, {"command", "cd /"}});
+  EXPECT_EQ(call("terminal_get", {{"id", "far"}})["cwd"], opened["cwd"]);
   type("far", "stty size; exit 3\r");
   see("far", "30 100");
   EXPECT_EQ(event("far", "Exit")["exit_code"], Json(3));

@@ -57,5 +57,30 @@ TEST(Terminals, LeaveRoomForConversations) {
   EXPECT_GT(shown, 29'000'000u);  // without what came before the turn
 }
 
+// Each key is a request of its own, and nobody waits for the answers.
+TEST(Terminals, KeepTheOrderOfKeys) {
+  RunningDaemon daemon;
+  daemon.result("terminal_create", {{"sessionId", "t"}, {"shell", "sh"}});
+  const auto see = [&](const std::string& text) {
+    for (std::string seen; seen.find(text) == seen.npos;) {
+      seen += daemon.event("terminal_event")["payload"]["data"].text().value_or("");
+      ASSERT_LT(seen.size(), 10'000u) << seen;
+    }
+  };
+  const std::string keys = "echo abcdefghijklmnop\r";
+  for (int round = 0; round < 50; ++round) {
+    std::string requests;
+    for (const char key : keys) {
+      requests += write_json({{"jsonrpc", "2.0"},
+                              {"id", "k"},
+                              {"method", "terminal_write"},
+                              {"params", {{"sessionId", "t"}, {"data", std::string(1, key)}}}}) +
+                  "\n";
+    }
+    daemon.send(requests);
+    see("\nabcdefghijklmnop\r");
+  }
+}
+
 }  // namespace
 }  // namespace brask

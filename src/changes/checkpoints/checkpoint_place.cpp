@@ -44,6 +44,21 @@ void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWo
   if (found) local(*found);
 }
 
+std::optional<WorkspaceInfoDto> find_local_workspace(const WorkspaceStore& workspaces,
+                                                     const RequestedWorkspace& wanted,
+                                                     const Failure& remote) {
+  const auto& [id, path] = wanted;
+  auto found = id     ? workspaces.find_workspace_any(*id)
+               : path ? workspaces.find_workspace_by_path(*path)
+                      : std::nullopt;
+  if (!found) return std::nullopt;
+  if (found->has_remote_identity()) throw remote;
+  if (path && !same_workspace_path(*path, found->root_path)) {
+    throw Failure("Workspace path does not match its registered ID");
+  }
+  return found;
+}
+
 CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,
                                       const RequestedWorkspace& wanted) {
   refuse_remote_workspace(workspaces, wanted);

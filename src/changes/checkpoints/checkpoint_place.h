@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "base/failure.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -24,6 +25,12 @@ struct RequestedWorkspace {
 
 // Throws Failure when the workspace is on another machine.
 void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWorkspace& wanted);
+
+// The one in the catalogue that is named by its id, or else by its path. Throws `remote` when it is
+// on another machine, and Failure when a path beside the id is another's.
+std::optional<WorkspaceInfoDto> find_local_workspace(const WorkspaceStore& workspaces,
+                                                     const RequestedWorkspace& wanted,
+                                                     const Failure& remote);
 
 // The workspace, or the active one when none is named. Throws Failure.
 CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,

@@ -39,11 +39,6 @@ RefsByCommit collect_refs(const PanelGit& git, const std::string& head) {
   return refs;
 }
 
-std::string head_commit(const PanelGit& git) {
-  const Output output = git.run({"rev-parse", "--verify", "--quiet", "HEAD"});
-  return output.status.success() ? std::string(trim(output.text)) : "";
-}
-
 // The lanes while nodes are put into them, from the newest to the oldest.
 class LaneAllocator {
  public:
@@ -100,7 +95,7 @@ GitGraph commit_graph(const PanelGit& git, std::uint64_t most_commits,
   if (std::string branch = git.current_branch(); branch != "HEAD") {
     graph.current_branch = std::move(branch);
   }
-  const std::string head = head_commit(git);
+  const std::string head = git.head().value_or("");
   RefsByCommit refs = collect_refs(git, head);
 
   std::vector<std::string> arguments = {"--topo-order",

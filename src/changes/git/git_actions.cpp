@@ -69,6 +69,10 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   }
   // Git takes addresses and paths as well, and would run what they name.
   check_operand(*remote);
+  if (remote->find_first_of(":\\") != remote->npos || remote->find("..") != remote->npos ||
+      remote->starts_with('/') || remote->starts_with('.')) {
+    throw Failure("Invalid Git remote name");
+  }
   const std::string known = git.text("Failed to list Git remotes", {"remote"});
   const auto names = split_lines(known);
   if (std::ranges::find(names, *remote) == names.end()) throw Failure("Unknown Git remote name");
@@ -153,7 +157,7 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
   if (files.empty()) throw Failure("No files specified to reset");
   if (params["staged"].boolean() != true) return {{"restore"}, std::move(files)};
   // Before the first commit there is nothing to restore from.
-  if (!git.has_commits()) return {{"reset"}, std::move(files)};
+  if (!git.head()) return {{"reset"}, std::move(files)};
   return {{"restore", "--staged"}, std::move(files)};
 }
 

@@ -149,7 +149,7 @@ TEST_F(GitCommandsTest, RefuseWhatGitWouldTakeForSomethingElse) {
       {"git_create_branch", {{"branch", "@"}}, "Invalid Git branch name"},
       {"git_create_branch", {{"branch", "a..b"}}, "Invalid Git branch name"},
       {"git_push", {{"branch", "main"}}, "A Git remote name is required with a branch"},
-      {"git_push", {{"remote", "ext::sh -c true"}}, "Unknown Git remote name"},
+      {"git_push", {{"remote", "ext::sh -c true"}}, "Invalid Git remote name"},
       {"git_commit", {{"message", " "}}, "Missing 'message' parameter"},
       {"git_add_files", {{"files", JsonArray{7}}}, "No files specified to add"},
       {"git_get_status", {{"path", " "}, {"workspaceId", " w "}}, "Workspace not found: 'w'"},

@@ -48,7 +48,7 @@ GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, boo
   if (branch_exists(git, branch) == new_branch) {
     throw Failure(new_branch ? "Worktree branch already exists" : "Worktree branch does not exist");
   }
-  if (!git.has_commits()) {
+  if (!git.head()) {
     throw Failure("Cannot create a worktree before the repository has an initial commit");
   }
   const std::string place = folder_for_worktrees(git) / ("wt-" + new_hex_id());

@@ -57,8 +57,9 @@ bool PanelGit::is_bare() const {
   return trim(output) == "true";
 }
 
-bool PanelGit::has_commits() const {
-  return run({"rev-parse", "--verify", "--quiet", "HEAD"}).status.success();
+std::optional<std::string> PanelGit::head() const {
+  const Output output = run({"rev-parse", "--verify", "--quiet", "HEAD"});
+  return output.status.success() ? std::optional(std::string(trim(output.text))) : std::nullopt;
 }
 
 void PanelGit::check_branch_name(const std::string& name) const {

@@ -5,6 +5,7 @@
 // whatever was asked; the application then offers to trust it.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -41,7 +42,8 @@ class PanelGit {
   // "HEAD" when none is checked out.
   std::string current_branch() const;
   bool is_bare() const;
-  bool has_commits() const;
+  // The id of the commit that is checked out. Nothing before the first.
+  std::optional<std::string> head() const;
   // Throws when git would never give a branch that name.
   void check_branch_name(const std::string& name) const;
 

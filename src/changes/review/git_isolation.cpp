@@ -8,6 +8,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/worktrees/project_git.h"
 
@@ -30,15 +31,9 @@ std::string root_of(const Json& request, const WorkspaceStore& workspaces) {
   const auto id = text({"workspaceId", "workspace_id"});
   const auto path = text({"workspacePath", "workspace_path"});
   if (!id && !path) throw Failure("A workspace ID or absolute workspace path is required");
-  const auto workspace =
-      id ? workspaces.find_workspace_any(*id) : workspaces.find_workspace_by_path(*path);
+  const auto workspace = find_local_workspace(workspaces, {id, path}, remote);
   if (id && !workspace) throw Failure("Workspace ID is not registered");
-  if (!workspace) return *path;
-  if (workspace->has_remote_identity()) throw remote;
-  if (path && !same_workspace_path(*path, workspace->root_path)) {
-    throw Failure("Workspace path does not match its registered ID");
-  }
-  return workspace->root_path;
+  return workspace ? workspace->root_path : *path;
 }
 
 bool is_inside(const fs::path& directory, const fs::path& place) {

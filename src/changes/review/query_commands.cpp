@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <functional>
 #include <set>
@@ -118,17 +119,16 @@ Json in_history(const OperationRecord& operation) {
 std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
 std::string file_of(const Call& call) { return call.deciding_text("filePath", "file_path"); }
 
-struct ShownFile {
-  std::string path;
-  FileTexts texts;
-  std::optional<std::size_t> anchor;  // the line to show first
-};
-ShownFile shown_file(const Call& call, const OpenReview& review) {
+// Under the names of two commands.
+Json file_diff(const Call& call, ReviewStore& reviews, const std::array<const char*, 4>& names) {
   const std::string session = session_of(call), path = file_of(call);
-  FileTexts texts =
-      file_texts(review, session, path, call.optional_deciding_text("operationId", "operation_id"));
-  const auto anchor = line_diff(texts.before, texts.after).anchor();
-  return {path, std::move(texts), anchor};
+  const auto operation = call.optional_deciding_text("operationId", "operation_id");
+  // Nobody waits for the records while we compare.
+  const FileTexts texts =
+      file_texts(reviews.open(reviews.scope_of(call.params())), session, path, operation);
+  const auto first_line = line_diff(texts.before, texts.after).anchor();
+  return {
+      {names[0], path}, {names[1], texts.before}, {names[2], texts.after}, {names[3], first_line}};
 }
 
 Json turn_files(const Call& call, const OpenReview& review) {
@@ -140,17 +140,23 @@ Json turn_files(const Call& call, const OpenReview& review) {
   return distinct(operations, &OperationRecord::file_path);
 }
 
-Json file_statistics(const Call& call, const OpenReview& review) {
+Json file_statistics(const Call& call, ReviewStore& reviews) {
   const std::string session = session_of(call), path = file_of(call);
-  const FileTexts texts = file_texts(review, session, path);
+  FileTexts texts;
+  std::string kind = "modify";
+  {
+    const OpenReview review = reviews.open(reviews.scope_of(call.params()));
+    texts = file_texts(review, session, path);
+    const Operations& all = operations_of(review, session);
+    const auto first = std::ranges::find(all, path, &OperationRecord::file_path);
+    if (first != all.end()) kind = first->operation_type;
+  }
   const LineDiff diff = line_diff(texts.before, texts.after);
-  const Operations& all = operations_of(review, session);
-  const auto first = std::ranges::find(all, path, &OperationRecord::file_path);
   return {{"filePath", path},
           {"linesAdded", diff.additions},
           {"linesRemoved", diff.deletions},
           {"approximate", false},
-          {"changeKind", first == all.end() ? "modify" : first->operation_type}};
+          {"changeKind", kind}};
 }
 
 Json operation_summary(const Call& call, const OpenReview& review) {
@@ -213,14 +219,28 @@ void add_query_commands(Router& router, ReviewStore& reviews) {
   router.add("check_git_isolation",
              [&](Call& call) { return isolation(call.params(), reviews.workspaces()); });
   router.add("get_snapshot_system_stats", [&](Call& call) -> Json {
-    const Json isolated = isolation(call.params(), reviews.workspaces())["git_isolated"];
-    const OpenReview review = reviews.open(reviews.scope_of(call.params()));
-    return {{"git_isolated", isolated},
-            {"marivex_dir", review.directory().native()},
-            {"total_sessions", review.index().sessions.size()},
-            {"total_operations", all_operations(review).size()},
-            {"total_bytes", directory_size(review.directory())}};
+    const ReviewScope scope = reviews.scope_of(call.params());
+    const auto directory = reviews.directory_of(scope);
+    Json answer{{"git_isolated", isolation(call.params(), reviews.workspaces())["git_isolated"]},
+                {"marivex_dir", directory.native()}};
+    {
+      const OpenReview review = reviews.open(scope);
+      answer["total_sessions"] = review.index().sessions.size();
+      answer["total_operations"] = all_operations(review).size();
+    }
+    answer["total_bytes"] = directory_size(directory);
+    return answer;
   });
+  router.add("get_file_diff", [&](Call& call) {
+    return file_diff(call, reviews,
+                     {"file_path", "original_content", "modified_content", "anchor_line"});
+  });
+  router.add("get_operation_diff", [&](Call& call) {
+    return file_diff(call, reviews,
+                     {"filePath", "originalContent", "modifiedContent", "anchorLine"});
+  });
+  router.add("get_session_file_diff_stats",
+             [&](Call& call) { return file_statistics(call, reviews); });
   const auto add = [&](const char* name, Json (*answer)(const Call&, const OpenReview&)) {
     router.add(name, [&reviews, answer](Call& call) {
       return answer(call, reviews.open(reviews.scope_of(call.params())));
@@ -233,21 +253,6 @@ void add_query_commands(Router& router, ReviewStore& reviews) {
     return distinct(operations_of(review, session_of(call)), &OperationRecord::turn_index);
   });
   add("get_turn_files", turn_files);
-  add("get_file_diff", [](const Call& call, const OpenReview& review) -> Json {
-    const ShownFile file = shown_file(call, review);
-    return {{"file_path", file.path},
-            {"original_content", file.texts.before},
-            {"modified_content", file.texts.after},
-            {"anchor_line", file.anchor}};
-  });
-  add("get_operation_diff", [](const Call& call, const OpenReview& review) -> Json {
-    const ShownFile file = shown_file(call, review);
-    return {{"filePath", file.path},
-            {"originalContent", file.texts.before},
-            {"modifiedContent", file.texts.after},
-            {"anchorLine", file.anchor}};
-  });
-  add("get_session_file_diff_stats", file_statistics);
   add("get_operation_summary", operation_summary);
   add("get_session_operations", [](const Call& call, const OpenReview& review) -> Json {
     JsonArray all;

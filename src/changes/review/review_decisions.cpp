@@ -95,9 +95,9 @@ class Restoration {
 
 // Null when there is no such session.
 SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
-  auto& sessions = review.edit().sessions;
-  const auto found = sessions.find(session_id);
-  return found == sessions.end() ? nullptr : &found->second;
+  // Records that nobody changes stay known to those who come next.
+  if (!review.index().sessions.contains(session_id)) return nullptr;
+  return &review.edit().sessions.at(session_id);
 }
 
 void accept(ReviewIndex& index, const OperationRecord& operation) {

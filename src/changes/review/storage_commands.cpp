@@ -101,8 +101,8 @@ WorkspaceStorageUsage usage_of(const fs::path& directory, const ReviewIndex& ind
   return usage;
 }
 
-Json inspect(ReviewStore& reviews, const Period& period) {
-  const auto hold = reviews.hold();
+// Takes no hold: a look at all that is kept may take long, and each index is replaced at once.
+Json inspect(const ReviewStore& reviews, const Period& period) {
   std::uint64_t total = 0, unidentified = 0;
   std::vector<WorkspaceStorageUsage> workspaces;
   std::error_code error;

@@ -102,9 +102,22 @@ class Planner {
     return git_bytes(workspace_, std::move(arguments),
                      {.input = std::move(input), .index_file = *scratch_ / "index"});
   }
+  // The same with a working tree that has nothing but what is checked out there. So the rules for
+  // line ends, filters and ignored files are those of then, whatever an agent has made of them.
+  Output git_in(const fs::path& tree, std::vector<std::string> arguments, std::string input) const {
+    std::string repository = git({"rev-parse", "--absolute-git-dir"});
+    repository.pop_back();
+    arguments.insert(arguments.begin(),
+                     {"--git-dir=" + repository, "--work-tree=" + tree.string()});
+    return run_git(tree, std::move(arguments),
+                   {.input = std::move(input), .index_file = *scratch_ / "index"});
+  }
   void check_out(std::string names, const fs::path& directory) const {
-    git({"checkout-index", "-z", "--stdin", "--prefix=" + directory.string() + "/"},
-        std::move(names));
+    fs::create_directory(directory);
+    const Output output = git_in(directory, {"checkout-index", "-z", "--stdin"}, std::move(names));
+    if (!output.status.success()) {
+      throw GitError(GitError::command_failed, git_complaint(output));
+    }
   }
 
   void find_differences() {
@@ -158,14 +171,9 @@ class Planner {
     }
     if (removals_.empty()) return;
     const fs::path rules = *scratch_ / "rules";
-    fs::create_directory(rules);
     check_out(git({"ls-files", "-z", "--", ":(glob)**/.gitignore"}), rules);
-    std::string repository = git({"rev-parse", "--absolute-git-dir"});
-    repository.pop_back();
-    const Output ignored = run_git(rules,
-                                   {"--git-dir=" + repository, "--work-tree=" + rules.string(),
-                                    "check-ignore", "--no-index", "-z", "--stdin"},
-                                   {.input = std::move(names), .index_file = *scratch_ / "index"});
+    const Output ignored =
+        git_in(rules, {"check-ignore", "--no-index", "-z", "--stdin"}, std::move(names));
     constexpr int kNone = 1;
     if (!ignored.status.success() && ignored.status.code != kNone) {
       throw GitError(GitError::command_failed, git_complaint(ignored));

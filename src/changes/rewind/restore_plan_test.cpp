@@ -86,7 +86,8 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   work.write("becomes_file", "new");
   fs::create_symlink("edited", work / "becomes_link");
   work.commit();
-  work.write(".gitignore", "");  // so that .env isn't ignored any more
+  work.write(".gitignore", "");      // so that .env isn't ignored any more
+  work.write(".gitattributes", "");  // and git takes all files as they are
   work.write("another", "new");
   const std::string head = work.git({"rev-parse", "HEAD"});
   restore(then);

@@ -107,6 +107,13 @@ void remove_file(const fs::path& file) {
   fs::remove(file, error);
   if (error) throw failure("remove", file, error.value());
 }
+// One that has anything but directories below it throws, and keeps what it has.
+void remove_empty_tree(const fs::path& directory) {
+  for (const auto& entry : fs::directory_iterator(directory)) {
+    if (is_folder(entry.path())) remove_empty_tree(entry.path());
+  }
+  if (::rmdir(directory.c_str()) != 0) throw failure("restore", directory, errno);
+}
 void remove_aside(const fs::path& file_or_directory) {
   std::error_code error;
   fs::remove_all(file_or_directory, error);
@@ -201,10 +208,10 @@ void RollbackJournal::put_back() const {
       remove_file(old);
       continue;
     }
-    // A file and a directory don't take each other's place. A directory that isn't empty by now
+    // A file and a directory don't take each other's place. A directory that has files by now
     // has something that nobody has told us of.
     if (is_folder(path)) {
-      if (::rmdir(path.c_str()) != 0) throw failure("restore", path, errno);
+      remove_empty_tree(path);
     } else if (is_folder(old)) {
       remove_file(path);
     }

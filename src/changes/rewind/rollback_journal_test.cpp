@@ -67,14 +67,14 @@ class Rollback : public testing::Test {
                       {.path = work / "edited", .content = text("old")},
                       {.path = work / "run.sh", .content = text("old"), .executable = true},
                       {.path = work / "deleted/by/agent", .content = text("old")},
-                      {.path = work / "was_directory/file", .content = text("old")},
+                      {.path = work / "was_directory/with/file", .content = text("old")},
                       {.path = work / "was_file", .content = text("old"), .replaces_others = true}},
             .leaf = leaf};
   }
   const std::map<std::string, std::string> after = {{"edited", "old"},
                                                     {"run.sh", "old (program)"},
                                                     {"deleted/by/agent", "old"},
-                                                    {"was_directory/file", "old"},
+                                                    {"was_directory/with/file", "old"},
                                                     {"was_file", "old"}};
 
   const TemporaryDirectory directory;

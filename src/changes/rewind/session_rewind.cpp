@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/async/cancel.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
@@ -191,6 +192,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), retired);
 
   const JsonArray restored(files.plan.restored.begin(), files.plan.restored.end());
+  const CancelShield shield;
   try {
     journals_.apply(plan);
   } catch (const RecoveryRequired& stuck) {
@@ -200,17 +202,23 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
             {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
   }
   lock.reset();
+  // It has happened, whatever becomes of the rest.
+  const auto tidy_up = [](const auto& step) {
+    try {
+      step();
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Not all is tidied up after a rewind: " + std::string(failure.what()));
+    }
+  };
+  // The next turn has the same index as the first that went.
+  tidy_up([&] { release_snapshots(forgotten); });
+  tidy_up([&] { forget_edits(checkpoint, target.index); });
   held.reset();
 
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  // It has happened, whatever becomes of the rest.
-  try {
-    release_snapshots(forgotten);
-    forget_edits(checkpoint, target.index);
+  tidy_up([&] {
     if (directory) delete_helpers(*directory, id, retired, events);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Not all is tidied up after a rewind: " + std::string(failure.what()));
-  }
+  });
   Json composer = {{"kind", "preserve"}};
   if (target.message) composer = {{"kind", "replace"}, {"text", *target.message}};
   Json result = {{"status", "completed"},

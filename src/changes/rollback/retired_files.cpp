@@ -17,14 +17,6 @@ namespace {
 
 using Paths = std::set<std::string, std::less<>>;
 
-std::vector<std::string> split_names(std::string_view text) {
-  std::vector<std::string> names;
-  for (std::size_t end; (end = text.find('\0')) != text.npos; text.remove_prefix(end + 1)) {
-    names.emplace_back(text.substr(0, end));
-  }
-  return names;
-}
-
 class Planner {
  public:
   Planner(const fs::path& workspace, const std::vector<CapturedTurn>& turns,
@@ -34,7 +26,11 @@ class Planner {
   RestorePlan plan(std::vector<RetiredEdit> edits) {
     find_touched();
     restore_captured();
-    std::erase_if(edits, [&](const RetiredEdit& edit) { return is_captured(edit); });
+    const auto captured = captured_edits(edits);
+    std::erase_if(edits, [&](const RetiredEdit& edit) {
+      const std::string path = path_of(edit);
+      return touched_.contains(path) || captured.contains({edit.operation.turn_index, path});
+    });
     std::map<fs::path, std::vector<RetiredEdit>> by_place;
     for (RetiredEdit& edit : edits) by_place[edit.place].push_back(std::move(edit));
     for (auto& [place, all] : by_place) restore_recorded(place, std::move(all));
@@ -53,12 +49,13 @@ class Planner {
     const std::string& b = to.checkpoint_commit.value();
     const auto [known, is_new] = differences_.try_emplace({a, b});
     if (!is_new || a == b) return known->second;
-    const auto records = split_names(git_bytes(
+    const std::string text = git_bytes(
         workspace_, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
-                     "--no-ext-diff", "--ignore-submodules=none", "--end-of-options", a, b, "--"}));
+                     "--no-ext-diff", "--ignore-submodules=none", "--end-of-options", a, b, "--"});
+    const auto records = split_records(text);
     for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-      known->second.insert(records[at + 1]);
-      for (const std::string& mode : {records[at].substr(1, 6), records[at].substr(8, 6)}) {
+      known->second.emplace(records[at + 1]);
+      for (const std::string_view mode : {records[at].substr(1, 6), records[at].substr(8, 6)}) {
         const bool is_file = mode == "100644" || mode == "100755" || mode == "000000";
         if (!is_file) unsupported_.emplace(records[at + 1], mode);
       }
@@ -114,17 +111,32 @@ class Planner {
     }
   }
 
-  // Whether the checkpoints of its turn know more of the file than that edit.
-  bool is_captured(const RetiredEdit& edit) const {
-    const std::string path = edit.place.lexically_relative(workspace_);
-    if (touched_.contains(path)) return true;
-    const auto turn = std::ranges::find(turns_, edit.operation.turn_index, &CapturedTurn::index);
-    if (turn == turns_.end()) return false;
-    return std::ranges::any_of(std::array{&turn->before, &turn->after}, [&](const auto* snapshot) {
-      return !git_bytes(workspace_, {"ls-tree", "-z", "--name-only", "--end-of-options",
-                                     snapshot->checkpoint_commit.value(), "--", path})
-                  .empty();
-    });
+  std::string path_of(const RetiredEdit& edit) const {
+    return edit.place.lexically_relative(workspace_);
+  }
+
+  // The turns and files of edits of which the checkpoints of the turn know more.
+  std::set<std::pair<std::uint64_t, std::string>> captured_edits(
+      const std::vector<RetiredEdit>& edits) const {
+    std::map<std::uint64_t, Paths> by_turn;
+    for (const RetiredEdit& edit : edits) {
+      const std::string path = path_of(edit);
+      if (!touched_.contains(path)) by_turn[edit.operation.turn_index].insert(path);
+    }
+    std::set<std::pair<std::uint64_t, std::string>> captured;
+    for (const CapturedTurn& turn : turns_) {
+      const auto paths = by_turn.find(turn.index);
+      if (paths == by_turn.end()) continue;
+      for (const CheckpointSnapshot* snapshot : {&turn.before, &turn.after}) {
+        std::vector<std::string> arguments = {
+            "ls-tree", "-z", "--name-only", "--end-of-options", snapshot->checkpoint_commit.value(),
+            "--"};
+        arguments.insert(arguments.end(), paths->second.begin(), paths->second.end());
+        const std::string names = git_bytes(workspace_, std::move(arguments));
+        for (const std::string_view path : split_records(names)) captured.emplace(turn.index, path);
+      }
+    }
+    return captured;
   }
 
   // What git doesn't look after, such as files that it's told to ignore.

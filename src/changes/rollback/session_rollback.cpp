@@ -4,6 +4,7 @@
 #include <set>
 
 #include "agent/history/session_tree.h"
+#include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
@@ -11,6 +12,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/capture.h"
+#include "changes/checkpoints/checkpoint_place.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rollback/retired_files.h"
 #include "sessions/records/session_id.h"
@@ -50,12 +52,10 @@ StoredSession read_session(const fs::path& directory, const RollbackRequest& req
   if (last && last->status == TurnStatus::inprogress) {
     throw Failure("Session rollback requires a settled history head");
   }
-  std::vector<DialogTurnData> turns;
   for (const StoredTurn& it : session.turns) {
     if (it.turn.status == TurnStatus::inprogress) {
       throw Failure("Session rollback requires settled turns");
     }
-    turns.push_back(it.turn);
   }
   const StoredTurn* const target = session.find(request.target_turn_id);
   if (!target) {
@@ -67,9 +67,12 @@ StoredSession read_session(const fs::path& directory, const RollbackRequest& req
   if (index && *index != session.boundary()) {
     throw Failure("Rollback target storage index is stale");
   }
-  const auto& revision = request.expected_catalog_revision;
-  if (revision && build_turn_catalog(request.session_id, turns)["revision"].text() != *revision) {
-    throw Failure("Rollback target catalog revision is stale");
+  if (const auto& revision = request.expected_catalog_revision) {
+    std::vector<DialogTurnData> turns;
+    for (const StoredTurn& it : session.turns) turns.push_back(it.turn);
+    if (build_turn_catalog(request.session_id, turns)["revision"].text() != *revision) {
+      throw Failure("Rollback target catalog revision is stale");
+    }
   }
   return session;
 }
@@ -79,16 +82,11 @@ void complete(SessionScope& scope, const WorkspaceStore& workspaces) {
   if (!scope.workspace_id && !scope.workspace_path) {
     throw Failure("Session workspace is required for rollback");
   }
-  const auto workspace = scope.workspace_id
-                             ? workspaces.find_workspace_any(*scope.workspace_id)
-                             : workspaces.find_workspace_by_path(*scope.workspace_path);
-  if (scope.is_remote() || (workspace && workspace->has_remote_identity())) {
-    throw Failure("Rollback is unavailable for remote workspaces");
-  }
+  const Failure remote("Rollback is unavailable for remote workspaces");
+  if (scope.is_remote()) throw remote;
+  const auto workspace =
+      find_local_workspace(workspaces, {scope.workspace_id, scope.workspace_path}, remote);
   if (!workspace) return;
-  if (scope.workspace_path && !same_workspace_path(*scope.workspace_path, workspace->root_path)) {
-    throw Failure("Workspace path does not match its registered ID");
-  }
   scope.workspace_id = workspace->id;
   scope.workspace_path = workspace->root_path;
 }
@@ -285,11 +283,11 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     if (change) changes.push_back(*std::move(change));
   }
 
-  Forgotten forgotten;
+  std::optional<Forgotten> forgotten(std::in_place);
   CheckpointSnapshot now;
   if (!turns.empty()) {
     now = capture_workspace(plan.workspace, id, "rollback-" + new_hex_id());
-    forgotten.snapshots.push_back(now);
+    forgotten->snapshots.push_back(now);
   }
   RestorePlan files = plan_rollback(plan.workspace, turns, now, std::move(edits));
   plan.files = std::move(files.changes);
@@ -304,6 +302,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
 
   const JsonArray restored(files.restored.begin(), files.restored.end());
+  const CancelShield shield;
   try {
     journals_.apply(plan);
   } catch (const RecoveryRequired& stuck) {
@@ -315,6 +314,9 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   lock.reset();
   records.reset();
+  // The next turn has the same index as the first that went.
+  std::ranges::move(retired_snapshots, std::back_inserter(forgotten->snapshots));
+  forgotten.reset();
   held.reset();
 
   events.emit("session_rolled_back", {{"session_id", id},
@@ -322,7 +324,6 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  std::ranges::move(retired_snapshots, std::back_inserter(forgotten.snapshots));
   JsonArray retired;
   for (const StoredTurn& it : session.retired()) retired.push_back(it.turn.turn_id);
   return {{"status", "completed"},

@@ -44,7 +44,7 @@ void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
 void look_at(WorktreeSummary& summary) {
   if (summary.missing) return;
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
-  summary.dirty = summary.has_unpublished_commits || has_unsaved_work(summary.path);
+  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path);
 }
 
 std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) {
@@ -236,10 +236,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, bo
     if (force) arguments.insert(arguments.begin() + 2, "--force");
     run_or_fail("Failed to remove worktree", root, std::move(arguments));
   }
-  registry_.change([&](WorktreeRegistry& now) {
-    std::erase_if(now.entries, [&](const auto& it) { return it.worktree_id == id; });
-    std::erase_if(now.request_receipts, [&](const auto& it) { return it.second == id; });
-  });
+  registry_.change([&](WorktreeRegistry& now) { now.forget({id}); });
 }
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
@@ -268,11 +265,12 @@ PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
   }
   PrunedWorktrees pruned{.output = git_complaint(output)};
   registry_.change([&](WorktreeRegistry& registry) {
-    std::erase_if(registry.entries, [&](const RegisteredWorktree& entry) {
-      const bool gone = entry.project_workspace_path == root && is_missing(entry.path);
-      if (gone) pruned.ids.push_back(entry.worktree_id);
-      return gone;
-    });
+    for (const RegisteredWorktree& entry : registry.entries) {
+      if (entry.project_workspace_path == root && is_missing(entry.path)) {
+        pruned.ids.push_back(entry.worktree_id);
+      }
+    }
+    registry.forget({pruned.ids.begin(), pruned.ids.end()});
   });
   return pruned;
 }
@@ -325,10 +323,7 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
     }
   }
   if (!removed.empty()) {
-    registry_.change([&](WorktreeRegistry& registry) {
-      std::erase_if(registry.entries,
-                    [&](const auto& entry) { return removed.contains(entry.worktree_id); });
-    });
+    registry_.change([&](WorktreeRegistry& registry) { registry.forget(removed); });
   }
   return retained;
 }

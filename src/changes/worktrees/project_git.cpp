@@ -43,10 +43,13 @@ bool has_loose_commits(const std::string& worktree) {
   return !loose.status.success() || !is_blank(loose.text);
 }
 
-bool has_unsaved_work(const std::string& worktree) {
-  if (is_missing(worktree)) return false;
+bool has_changes(const std::string& worktree) {
   const Output status = project_git(worktree, {"status", "--porcelain"});
-  return !status.status.success() || !status.text.empty() || has_loose_commits(worktree);
+  return !status.status.success() || !status.text.empty();
+}
+
+bool has_unsaved_work(const std::string& worktree) {
+  return !is_missing(worktree) && (has_changes(worktree) || has_loose_commits(worktree));
 }
 
 }  // namespace brask

@@ -23,8 +23,10 @@ bool branch_exists(const std::string& root, const std::string& branch);
 
 // Whether a working tree has commits that no branch and no tag holds.
 bool has_loose_commits(const std::string& worktree);
-// Whether something would be lost with a working tree: changes, or such commits. Also when git
-// can't tell; not when there is no directory.
+// Whether a working tree differs from its commit.
+bool has_changes(const std::string& worktree);
+// Whether something would be lost with a working tree: changes, or such commits. As above, also
+// when git can't tell; but not when there is no directory.
 bool has_unsaved_work(const std::string& worktree);
 
 }  // namespace brask

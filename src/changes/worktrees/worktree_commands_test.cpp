@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/async/parallel.h"
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 
@@ -111,13 +112,15 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(again["worktree"]["missing"], false);
   EXPECT_EQ(git_in(path, {"log", "-1", "--format=%s"}), "Only here");
 
-  call("worktree_bind_session", {{"sessionId", "s2"}});
+  call("worktree_bind_session", {{"sessionId", "s2"}, {"requestId", "r"}});
   EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s2"}, {"enabled", false}})
                 .find("retainedWorktreePath"),
             nullptr);
   std::filesystem::remove_all(path);
   EXPECT_EQ(call("worktree_prune")["removedWorktreeIds"], Json(JsonArray{id}));
   EXPECT_EQ(call("worktree_list").array()->size(), 1u);
+  const Json registry = read_json_file(files_ / "worktrees/registry.json").value();
+  EXPECT_EQ(registry["requestReceipts"], JsonObject());
 }
 
 }  // namespace

@@ -21,4 +21,9 @@ RegisteredWorktree* WorktreeRegistry::find(const std::string& id) {
   return const_cast<RegisteredWorktree*>(std::as_const(*this).find(id));
 }
 
+void WorktreeRegistry::forget(const std::set<std::string>& ids) {
+  std::erase_if(entries, [&](const auto& it) { return ids.contains(it.worktree_id); });
+  std::erase_if(request_receipts, [&](const auto& it) { return ids.contains(it.second); });
+}
+
 }  // namespace brask

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -51,6 +52,8 @@ struct WorktreeRegistry {
   // Null when there is none.
   RegisteredWorktree* find(const std::string& id);
   const RegisteredWorktree* find(const std::string& id) const;
+  // With what remembers that they were made.
+  void forget(const std::set<std::string>& ids);
 
   static void fields(auto& f, auto& it) {
     f("entries", it.entries);

@@ -25,4 +25,16 @@ std::optional<std::filesystem::path> ProjectRoots::of(const Call& call) const {
   return root;
 }
 
+bool ProjectRoots::is_named(const Call& call) {
+  return call.optional_filled_text("workspacePath", "workspace_path") ||
+         call.optional_filled_text("workspaceId", "workspace_id");
+}
+
+std::optional<std::filesystem::path> ProjectRoots::current() const {
+  const auto catalog = workspaces_.catalog_snapshot();
+  const auto* workspace = catalog->current();
+  if (!workspace || workspace->has_remote_identity()) return std::nullopt;
+  return workspace->root_path;
+}
+
 }  // namespace brask

@@ -262,6 +262,14 @@ MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
 }
 
 MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) const {
+  return search(request, By::words_and_meaning);
+}
+
+MemorySearchResponse MemoryView::search_words(const MemorySearchRequest& request) const {
+  return search(request, By::words);
+}
+
+MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By by) const {
   constexpr std::uint64_t kUsual = 8, kMost = 50, kFewestCandidates = 20, kLongest = 8000;
   MemorySearchResponse response{.query = std::string(trim(request.query))};
   if (response.query.empty()) throw invalid_memory("memory search requires a non-empty query");
@@ -276,7 +284,8 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) cons
 
   std::optional<MemoryIndex::Meaning> meaning;
   try {
-    if (const auto client = engine_.embeddings.client()) {
+    const auto client = by == By::words ? std::nullopt : engine_.embeddings.client();
+    if (client) {
       meaning = {client->model(), client->fingerprint(), client->embed({query}).front()};
       response.embedding_model = client->model();
     }

@@ -41,6 +41,8 @@ class MemoryView {
   MemoryWorkbenchSnapshot list(std::optional<MemoryScope> scope, bool include_superseded) const;
 
   MemorySearchResponse search(const MemorySearchRequest& request) const;
+  // The same without asking any service what the query means.
+  MemorySearchResponse search_words(const MemorySearchRequest& request) const;
   std::optional<NearDuplicateHint> near_duplicate(std::string_view text,
                                                   std::optional<MemoryScope> scope) const;
 
@@ -70,6 +72,8 @@ class MemoryView {
  private:
   friend class MemoryEngine;
   MemoryView(MemoryEngine& engine, MemoryRoots roots) : engine_(engine), roots_(std::move(roots)) {}
+  enum class By { words, words_and_meaning };
+  MemorySearchResponse search(const MemorySearchRequest& request, By by) const;
   MemoryFiles files() const;
   MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
   // The scope whose history has that commit. Throws when none has.

@@ -11,6 +11,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
+#include "memory/memory_extension.h"
 #include "memory/memory_tools.h"
 
 namespace brask {
@@ -76,21 +77,22 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
 TEST_F(MemoryTest, WhatAnEditorSavesMeanwhileStays) {
   memory.remember({.text = "Ships leave at noon"});
   const auto path = workspace / ".brask/memory/MEMORY.md";
+  // It saves what it has read once, in both ways that editors have.
+  std::string text = file("MEMORY.md");
   auto editor = spawn([&] {
     for (int note = 0; note < 40; ++note) {
-      replace_file(path, file("MEMORY.md") + "note " + std::to_string(note) + ".\n");
+      text += "note " + std::to_string(note) + ".\n";
+      if (note % 2 == 0) {
+        replace_file(path, text);
+      } else {
+        std::ofstream(path) << text;
+      }
       sleep_for(std::chrono::milliseconds(5));
     }
   });
   for (int at = 0; at < 40; ++at) memory.remember({.text = "Boat " + std::to_string(at)});
   editor.join();
-  const std::string text = file("MEMORY.md");
-  int lost = 0;
-  for (int note = 0; note < 40; ++note) {
-    lost += text.find("note " + std::to_string(note) + ".\n") == text.npos;
-  }
-  // What is saved in the very moment of our own change can still get lost on a busy machine.
-  EXPECT_LE(lost, 3);
+  EXPECT_EQ(file("MEMORY.md").substr(0, text.size()), text);
 }
 
 TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
@@ -267,6 +269,29 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   const auto without = memory.search({.query = "cats"});
   EXPECT_EQ(without.hits.size(), 1U);
   EXPECT_THAT(without.degraded.value_or(""), HasSubstr("semantic retrieval degraded"));
+}
+
+TEST_F(MemoryTest, ATurnDoesNotWaitForTheServiceOfMeanings) {
+  const TestServer silent([](TestServer::Connection& client) {
+    while (!client.request().empty()) continue;
+  });
+  memory.remember({.text = "The shop opens at nine"});
+  engine.embeddings.change(
+      {.enabled = true, .endpoint = silent.url(""), .model = "small", .api_key = "k"});
+  CorvaleConfig config;
+  config.workdir = workspace;
+  const std::string id = "s2", input = "When does the shop open, at nine?";
+  const KernelPorts ports;
+  ExtensionMountCtx session{id, directory.path(), config, ports};
+  const auto extension = memory_extension(engine);
+  extension->on_mount(session);
+  BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
+  turn.turn_number = 2;
+  const auto begin = Clock::now();
+  extension->before_turn(turn);
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(4));
+  ASSERT_EQ(turn.extra_context.size(), 1U);
+  EXPECT_THAT(turn.extra_context[0], HasSubstr("The shop opens at nine"));
 }
 
 TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {

@@ -130,10 +130,11 @@ class MemoryExtension final : public KernelExtension {
   }
 
  private:
+  static constexpr std::chrono::seconds kPatience{5};
+
   // What matters most, and what fits the first message.
   std::string introduce(const std::string& message) {
     constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
-    constexpr std::chrono::seconds kPatience(5);
     const MemoryView memory = engine_.view(roots_);
     const MemorySummary summary = summarize_memories(memory.snapshot(), kSummary);
     told_.insert(summary.ids.begin(), summary.ids.end());
@@ -166,12 +167,14 @@ class MemoryExtension final : public KernelExtension {
     if (terms == terms_ && snapshot == seen_) return "";
     std::string query;
     for (const std::string& term : terms) query += term + " ";
-    const auto found = memory.search({.query = query, .limit = kHits});
+    const auto found =
+        within(kPatience, [&] { return memory.search_words({.query = query, .limit = kHits}); });
+    if (!found) return "";
     terms_ = terms;
     seen_ = std::move(snapshot);
     std::string text;
     std::size_t count = 0;
-    for (const MemorySearchHit& hit : found.hits) {
+    for (const MemorySearchHit& hit : found->hits) {
       if (count == kMost) break;
       const MemoryEntry& entry = hit.entry;
       if (told_.contains(entry.id) || !fits(entry, terms)) continue;

@@ -4,7 +4,6 @@
 #include <array>
 #include <system_error>
 
-#include "agent/subagents/custom_agent.h"
 #include "base/files/replace_file.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -198,10 +197,12 @@ Json create(const Call& call, const Family& family, const Place& place) {
   if (agent.is_mode() && is_projects) {
     throw Failure("Custom modes do not support project level");
   }
-  if (is_projects && !place.project()) {
+  const auto project = place.project();
+  if (is_projects && !project) {
     throw Failure("Project-level Agent requires opening a workspace first");
   }
-  if (all_existing_agent_ids(place.places, place.project()).contains(to_lower(agent.agent_id))) {
+  if (all_existing_agent_ids(scan_custom_agents(place.places.user_root, project))
+          .contains(to_lower(agent.agent_id))) {
     throw Failure(fill_in(family.taken, agent.agent_id));
   }
   agent.tools = default_tools_for_kind(agent.kind);
@@ -212,7 +213,7 @@ Json create(const Call& call, const Family& family, const Place& place) {
   check_review(agent.agent_id, agent);
 
   const fs::path directory =
-      is_projects ? project_agents(*place.project()) : user_agents(place.places.user_root);
+      is_projects ? project_agents(*project) : user_agents(place.places.user_root);
   write_new_file(agent, directory / (to_lower(agent.agent_id) + ".md"), family);
   Json about = {{family.id, agent.agent_id}};
   if (!family.only_helpers) about["kind"] = agent.kind;
@@ -280,8 +281,7 @@ Json get_subagent_detail(const Call& call, const Place& place) {
 }
 
 Json list_all_subagents(const Call& call, const Place& place) {
-  auto all = list_subagents(*place.settings.document(), place.places, place.project(),
-                            SubagentListing::all);
+  auto all = list_subagents(*place.settings.document(), place.agents(), SubagentListing::all);
   if (const auto source = call.optional_filled_text("source")) {
     std::erase_if(
         all, [&](const auto& it) { return !equal_ignoring_case(it.subagent_source, *source); });
@@ -291,8 +291,7 @@ Json list_all_subagents(const Call& call, const Place& place) {
 
 Json list_subagents_for(const Call& call, const Place& place, SubagentListing listing) {
   const std::string parent = call.filled_text("parentAgentType", "parent_agent_type");
-  return to_json(
-      list_subagents(*place.settings.document(), place.places, place.project(), listing, parent));
+  return to_json(list_subagents(*place.settings.document(), place.agents(), listing, parent));
 }
 
 // Gives an agent another model: a user's own in its file, a built-in one in the settings.

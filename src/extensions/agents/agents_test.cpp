@@ -1,15 +1,12 @@
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 #include "agent/subagents/custom_agent.h"
 #include "agent/subagents/subagent_catalog.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
-#include "base/rpc/router.h"
 #include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_switches.h"
-#include "settings/config/key_path.h"
+#include "extensions/extensions_test.h"
 
 namespace brask {
 namespace {
@@ -17,38 +14,18 @@ namespace {
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 
-class AgentsTest : public testing::Test {
+class AgentsTest : public ExtensionsTest {
  protected:
   AgentsTest() {
-    fs::create_directories(project_);
-    fs::create_directories(roots_.user_root);
     add_agent_commands(router_, settings_, places_, projects_);
     add_mode_commands(router_, settings_, places_, projects_);
   }
 
-  Json call(const std::string& command, Json params = JsonObject()) {
-    params["workspacePath"] = project_.native();
-    const Reply reply = router_.dispatch(command, std::move(params), events_);
-    const auto* error = std::get_if<RpcError>(&reply);
-    return error ? Json(error->message) : std::get<Json>(reply);
-  }
   std::string ids(const Json& agents) {
     std::string ids;
     for (const Json& agent : *agents.array()) ids += std::string(*agent["id"].text()) + " ";
     return ids;
   }
-
-  const TemporaryDirectory files_;
-  const fs::path project_ = files_ / "project";
-  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
-  ConfigStore settings_{files_ / "app.json"};
-  const UserPlaces places_{roots_};
-  WorkspaceStore workspaces_{roots_};
-  WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
-  const FileRouting routing_{workspaces_, remote_};
-  const ProjectRoots projects_{workspaces_, remote_, routing_};
-  Router router_;
-  const EventBus events_{64};
 };
 
 TEST_F(AgentsTest, KeepWhatTheUserSaysOfThem) {

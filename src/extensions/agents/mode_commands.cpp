@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 
-#include "agent/subagents/custom_agent.h"
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "extensions/agents/agent_commands.h"
@@ -60,13 +59,12 @@ ModeInfoDto mode_info(std::string id, std::string name, std::string description,
           .config_profile_member_mode_ids = {id}};
 }
 
-std::vector<ModeInfoDto> available_modes(const UserPlaces& places,
-                                         const std::optional<std::filesystem::path>& project) {
+std::vector<ModeInfoDto> available_modes(const std::vector<CustomAgentDetail>& agents) {
   std::vector<ModeInfoDto> modes = {mode_info("Standard", "Standard",
                                               "Default Brask coding and general assistance mode",
                                               default_tools_for_kind("mode"))};
   modes.front().config_profile_label = "Standard";
-  for (const CustomAgentDetail& agent : scan_custom_agents(places.user_root, project)) {
+  for (const CustomAgentDetail& agent : agents) {
     if (!agent.is_mode()) continue;
     modes.push_back(mode_info(agent.agent_id, agent.name, agent.description, agent.tools));
     modes.back().is_readonly = agent.readonly;
@@ -161,13 +159,13 @@ void add_mode_commands(Router& router, ConfigStore& settings, const UserPlaces& 
     });
   }
   router.add("get_available_modes", [&](Call& call) {
-    const auto project = projects.of(call);
-    auto modes = available_modes(places, project);
+    const auto agents = scan_custom_agents(places.user_root, projects.of(call));
+    auto modes = available_modes(agents);
     if (call.value("includeSubagentCounts", "include_subagent_counts").boolean() == true) {
       const auto document = settings.document();
       for (ModeInfoDto& mode : modes) {
         mode.manageable_subagent_count =
-            list_subagents(*document, places, project, SubagentListing::manageable, mode.id).size();
+            list_subagents(*document, agents, SubagentListing::manageable, mode.id).size();
       }
     }
     return brask::to_json(modes);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/subagents/custom_agent.h"
 #include "agent/subagents/subagent_catalog.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
@@ -145,8 +144,8 @@ SubagentInfo info_of(const CustomAgentDetail& agent) {
 
 }  // namespace
 
-std::vector<SubagentInfo> list_subagents(const Json& settings, const UserPlaces& places,
-                                         const std::optional<std::filesystem::path>& project,
+std::vector<SubagentInfo> list_subagents(const Json& settings,
+                                         const std::vector<CustomAgentDetail>& users,
                                          SubagentListing listing, const std::string& parent) {
   const bool for_all = listing == SubagentListing::all;
   const auto switches =
@@ -171,7 +170,7 @@ std::vector<SubagentInfo> list_subagents(const Json& settings, const UserPlaces&
     }
     add(std::move(info));
   }
-  for (const CustomAgentDetail& agent : scan_custom_agents(places.user_root, project)) {
+  for (const CustomAgentDetail& agent : users) {
     if (agent.is_mode()) continue;
     SubagentInfo info = info_of(agent);
     apply_switch(info, switches, agent.level, "custom_default_enabled");
@@ -180,13 +179,10 @@ std::vector<SubagentInfo> list_subagents(const Json& settings, const UserPlaces&
   return all;
 }
 
-std::set<std::string> all_existing_agent_ids(const UserPlaces& places,
-                                             const std::optional<std::filesystem::path>& project) {
+std::set<std::string> all_existing_agent_ids(const std::vector<CustomAgentDetail>& users) {
   std::set<std::string> ids = {"standard", "deepreview", "marivex", "memoryphase2"};
   for (const SubagentSpec& spec : builtin_subagent_specs()) ids.insert(to_lower(spec.id));
-  for (const auto& agent : scan_custom_agents(places.user_root, project)) {
-    ids.insert(to_lower(agent.agent_id));
-  }
+  for (const CustomAgentDetail& agent : users) ids.insert(to_lower(agent.agent_id));
   return ids;
 }
 

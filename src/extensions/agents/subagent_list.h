@@ -2,14 +2,13 @@
 // whether they are switched on there.
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
+#include "agent/subagents/custom_agent.h"
 #include "base/json/record.h"
-#include "extensions/user_places.h"
 
 namespace brask {
 
@@ -80,13 +79,13 @@ enum class SubagentListing {
   visible      // as that agent gets them
 };
 
-// `parent` is the agent that they would work for; it counts unless all are wanted.
-std::vector<SubagentInfo> list_subagents(const Json& settings, const UserPlaces& places,
-                                         const std::optional<std::filesystem::path>& project,
+// `users` are the agents that users have described, and `parent` is the agent that they would work
+// for; it counts unless all are wanted.
+std::vector<SubagentInfo> list_subagents(const Json& settings,
+                                         const std::vector<CustomAgentDetail>& users,
                                          SubagentListing listing, const std::string& parent = "");
 
 // In small letters: what a new agent can't be called.
-std::set<std::string> all_existing_agent_ids(const UserPlaces& places,
-                                             const std::optional<std::filesystem::path>& project);
+std::set<std::string> all_existing_agent_ids(const std::vector<CustomAgentDetail>& users);
 
 }  // namespace brask

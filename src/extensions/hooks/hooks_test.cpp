@@ -1,8 +1,5 @@
-#include <gtest/gtest.h>
-
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
-#include "base/rpc/router.h"
+#include "extensions/extensions_test.h"
 #include "extensions/hooks/find_hooks.h"
 #include "extensions/hooks/hook_commands.h"
 
@@ -11,35 +8,18 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class HooksTest : public testing::Test {
+class HooksTest : public ExtensionsTest {
  protected:
   HooksTest() {
-    places_.home = files_ / "home";
-    fs::create_directories(files_ / "home/.claude");
-    fs::create_directories(roots_.user_root / "config");
+    fs::create_directories(home_ / ".claude");
     add_hook_commands(router_, places_, projects_);
   }
 
-  Json call(const std::string& command, const Json& params = JsonObject()) {
-    const Reply reply = router_.dispatch(command, params, events_);
-    const auto* error = std::get_if<RpcError>(&reply);
-    return error ? Json(error->message) : std::get<Json>(reply);
-  }
-
-  const TemporaryDirectory files_;
-  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
-  const fs::path settings_ = files_ / "home/.claude/settings.json";
-  UserPlaces places_{roots_};
-  WorkspaceStore workspaces_{roots_};
-  WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
-  const FileRouting routing_{workspaces_, remote_};
-  const ProjectRoots projects_{workspaces_, remote_, routing_};
-  Router router_;
-  const EventBus events_{64};
+  const fs::path claude_ = home_ / ".claude/settings.json";
 };
 
 TEST_F(HooksTest, AreFoundInWhateverShapeTheyAre) {
-  replace_file(settings_, R"({"hooks": {
+  replace_file(claude_, R"({"hooks": {
       "PreToolUse": [1, {"matcher": " Bash ", "hooks": [7, {"type": "command", "command": " ls "},
                                                         {"type": " HTTP ", "url": "u"}]}],
       "Stop": [{"command": "say", "timeout": "30", "timeoutSeconds": 30}],
@@ -64,7 +44,7 @@ TEST_F(HooksTest, AreFoundInWhateverShapeTheyAre) {
 }
 
 TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {
-  replace_file(settings_, R"({"hooks": {"Stop": [{"command": "one"}]}})");
+  replace_file(claude_, R"({"hooks": {"Stop": [{"command": "one"}]}})");
   const Json source = {{"providerId", "claude_code_hooks"}, {"sourceId", "user_settings"}};
   const auto plan = [&] { return call("plan_external_hook_import_command", {{"source", source}}); };
   const auto apply = [&](const Json& seen) {
@@ -80,7 +60,7 @@ TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {
   EXPECT_EQ(apply(first)["kind"], "stale");
   EXPECT_EQ(apply(plan())["kind"], "unchanged");
 
-  replace_file(settings_, R"({"hooks": {"Stop": [{"command": "two"}]}})");
+  replace_file(claude_, R"({"hooks": {"Stop": [{"command": "two"}]}})");
   const Json import = call("get_external_hook_import_snapshot")["imports"].array()->at(0);
   EXPECT_EQ(import["state"], "update_available");
   const auto mutate = [&](const char* revision, const Json& action) {

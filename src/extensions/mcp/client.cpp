@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
@@ -59,7 +60,7 @@ Json McpClient::call(const std::string& method, McpConnection::Params params) co
 }
 
 JsonArray McpClient::list(const std::string& what) const {
-  constexpr int kMostPages = 10;
+  constexpr int kMostPages = 10;  // some servers never say that it is the last
   const std::string method = what + "/list";
   JsonArray items;
   McpConnection::Params params;
@@ -76,6 +77,10 @@ JsonArray McpClient::list(const std::string& what) const {
       std::ranges::move(*more, std::back_inserter(items));
     }
     if (cursor.text().value_or("").empty()) break;
+    if (page + 1 == kMostPages) {
+      log_warning("mcp", fill_in("What '{}' lists as {} goes on after {} pages, which nobody reads",
+                                 server_id_, what, kMostPages));
+    }
     params = Json{{"cursor", cursor}};
   }
   return items;

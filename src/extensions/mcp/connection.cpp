@@ -15,10 +15,17 @@ Json McpConnection::answer(const std::string& method, const Params& params) {
   return handlers_.answer(method, params);
 }
 
-void McpConnection::end(const std::string& reason) {
+bool McpConnection::end(const std::string& reason) {
+  bool is_first = false;
   ended_.update([&](std::string& now) {
-    if (now.empty()) now = reason;
+    is_first = now.empty();
+    if (is_first) now = reason;
   });
+  return is_first;
+}
+
+void McpConnection::lose(const std::string& reason) {
+  if (end(reason)) handlers_.lost(reason);
 }
 
 }  // namespace brask

@@ -64,8 +64,10 @@ class McpConnection {
     }
   }
 
-  // The first reason counts.
-  void end(const std::string& reason);
+  // The first reason counts. False when there was one.
+  bool end(const std::string& reason);
+  // The same for an end that nobody has asked for.
+  void lose(const std::string& reason);
   std::string wait_for_end() const { return wait_for(ended_.until(has_ended)); }
 
   static JsonRpcError failed(const std::string& text) { return {JsonRpcError::kFailed, text}; }

@@ -18,16 +18,20 @@ struct Listing {
   std::vector<Info> (McpClient::*ask)() const;
   std::optional<std::vector<Info>> McpCatalog::*known;
   std::initializer_list<std::string_view> in_entry;  // what the entry keeps of earlier lists
-  std::vector<Info> (*read)(const Json& items);
+  std::vector<Info> (*read)(const Json& items, const std::string& server_id);
 };
-const Listing<McpResourceInfo> kResources{&McpClient::list_resources,
-                                          &McpCatalog::resources,
-                                          {"cachedResources", "resources"},
-                                          &read_mcp_resources};
-const Listing<McpPromptInfo> kPrompts{&McpClient::list_prompts,
-                                      &McpCatalog::prompts,
-                                      {"cachedPrompts", "prompts"},
-                                      &read_mcp_prompts};
+const Listing<McpToolInfo> kTools{
+    &McpClient::list_tools, &McpCatalog::tools, {"cachedTools", "tools"}, &read_mcp_tools};
+const Listing<McpResourceInfo> kResources{
+    &McpClient::list_resources,
+    &McpCatalog::resources,
+    {"cachedResources", "resources"},
+    [](const Json& items, const std::string&) { return read_mcp_resources(items); }};
+const Listing<McpPromptInfo> kPrompts{
+    &McpClient::list_prompts,
+    &McpCatalog::prompts,
+    {"cachedPrompts", "prompts"},
+    [](const Json& items, const std::string&) { return read_mcp_prompts(items); }};
 
 template <class Info>
 std::vector<Info> ask_again(McpHub& hub, const std::string& id, const McpHub::Client& client,
@@ -39,6 +43,14 @@ std::vector<Info> ask_again(McpHub& hub, const std::string& id, const McpHub::Cl
   return all;
 }
 
+// Asks no server.
+template <class Info>
+std::vector<Info> known_items(const std::string& id, const Json& entry, const Known& known,
+                              const Listing<Info>& listing) {
+  if (const auto& all = known.catalog.*listing.known) return *all;
+  return listing.read(first_member(entry, listing.in_entry), id);
+}
+
 template <class Info>
 Json list(Call& call, const McpConfig& config, McpHub& hub, const Listing<Info>& listing) {
   const std::string id = mcp_server_id(call);
@@ -46,24 +58,13 @@ Json list(Call& call, const McpConfig& config, McpHub& hub, const Listing<Info>&
   const Json& entry = mcp_server_entry(document, id);
   if (wants_refresh(call)) return to_json(ask_again(hub, id, hub.client(id), listing));
   const Known known = hub.look_up(id);
-  if (const auto& all = known.catalog.*listing.known) return to_json(*all);
-  if (known.status == McpStatus::stopped) return JsonArray();
-  if (known.client && known.client->is_open()) {
-    return to_json(ask_again(hub, id, known.client, listing));
+  if (!(known.catalog.*listing.known)) {
+    if (known.status == McpStatus::stopped) return JsonArray();
+    if (known.client && known.client->is_open()) {
+      return to_json(ask_again(hub, id, known.client, listing));
+    }
   }
-  return to_json(listing.read(first_member(entry, listing.in_entry)));
-}
-
-std::vector<McpToolInfo> known_tools(const std::string& id, const Json& entry, const Known& known) {
-  if (known.catalog.tools) return *known.catalog.tools;
-  return read_mcp_tools(first_member(entry, {"cachedTools", "tools"}), id);
-}
-
-std::vector<McpToolInfo> ask_for_tools(McpHub& hub, const std::string& id,
-                                       const McpHub::Client& client) {
-  auto tools = client->list_tools();
-  hub.note(id, client, {.tools = tools});
-  return tools;
+  return to_json(known_items(id, entry, known, listing));
 }
 
 // Asks all at once. Those that don't answer keep the list they have.
@@ -75,7 +76,7 @@ void refresh_all_tools(McpHub& hub, const Json& document) {
     if (!client || !client->is_open()) continue;
     asking.spawn([&hub, id, client] {
       try {
-        ask_for_tools(hub, id, client);
+        ask_again(hub, id, client, kTools);
       } catch (const Failure&) {
         // The user asked for what there is.
       }
@@ -89,7 +90,7 @@ Json list_tools(Call& call, const McpConfig& config, McpHub& hub) {
   const Json document = config.document();
   if (wanted) mcp_server_entry(document, *wanted);
   if (wants_refresh(call)) {
-    if (wanted) return to_json(ask_for_tools(hub, *wanted, hub.client(*wanted)));
+    if (wanted) return to_json(ask_again(hub, *wanted, hub.client(*wanted), kTools));
     refresh_all_tools(hub, document);
   }
   JsonArray all;
@@ -98,7 +99,9 @@ Json list_tools(Call& call, const McpConfig& config, McpHub& hub) {
     if (!entry.object() || (wanted && id != *wanted)) continue;
     const Known known = hub.look_up(id);
     if (!known.catalog.tools && known.status == McpStatus::stopped) continue;
-    for (const McpToolInfo& tool : known_tools(id, entry, known)) all.push_back(to_json(tool));
+    for (const McpToolInfo& tool : known_items(id, entry, known, kTools)) {
+      all.push_back(to_json(tool));
+    }
   }
   return all;
 }
@@ -137,7 +140,7 @@ Json tool_ui(Call& call, const McpConfig& config, const McpHub& hub) {
   for (const auto& [name, entry] : mcp_servers_of(document)) {
     if (!entry.object()) continue;
     const std::string id(name);
-    for (const McpToolInfo& tool : known_tools(id, entry, hub.look_up(id))) {
+    for (const McpToolInfo& tool : known_items(id, entry, hub.look_up(id), kTools)) {
       if (wanted == tool.name || wanted == "mcp__" + id + "__" + tool.name ||
           wanted == qualified_mcp_name(id, tool.name)) {
         return tool.ui_resource_uri;

@@ -40,10 +40,7 @@ std::string excerpt(const HttpReply& reply) {
 class HttpConnection final : public McpConnection {
  public:
   HttpConnection(const McpServerEntry& server, Handlers handlers)
-      : McpConnection(handlers),
-        lost_(std::move(handlers.lost)),
-        url_(*server.url),
-        headers_(server.headers) {
+      : McpConnection(std::move(handlers)), url_(*server.url), headers_(server.headers) {
     std::erase_if(headers_, [](const auto& header) { return is_blank(header.first); });
     const CancelShield shield;
     answering_ = spawn([this] { answer_questions(); });
@@ -115,19 +112,17 @@ class HttpConnection final : public McpConnection {
         url = *next;
         continue;
       }
-      const std::string_view session = trim(head.header("mcp-session-id").value_or(""));
-      if (!session.empty() && is_header({"Mcp-Session-Id", std::string(session)})) {
-        session_.lock()->id = session;
-      }
-      if (head.status == 404 && had_session) lose("The MCP server has ended the session");
+      if (same_origin(url, url_)) note_session(head, had_session);
       return {std::move(reply), std::move(head)};
     }
   }
 
-  void lose(const std::string& reason) {
-    if (!is_open()) return;
-    end(reason);
-    lost_(reason);
+  void note_session(const HttpHead& head, bool had_session) {
+    const std::string_view session = trim(head.header("mcp-session-id").value_or(""));
+    if (!session.empty() && is_header({"Mcp-Session-Id", std::string(session)})) {
+      session_.lock()->id = session;
+    }
+    if (head.status == 404 && had_session) lose("The MCP server has ended the session");
   }
 
   static JsonRpcError refusal(const Answered& answered, const std::string& what = "") {
@@ -238,7 +233,6 @@ class HttpConnection final : public McpConnection {
     }
   }
 
-  const std::function<void(const std::string&)> lost_;
   const std::string url_;
   HttpHeaders headers_;
   const HttpClient client_{{.user_agent = "brask-daemon/1.2.0"}};

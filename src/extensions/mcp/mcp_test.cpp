@@ -5,6 +5,8 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/net/test_server.h"
+#include "extensions/mcp/client.h"
 #include "extensions/mcp/mcp_config.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "extensions/mcp/server_entry.h"
@@ -68,6 +70,25 @@ TEST(McpTool, TellsTheModelWhatCameOut) {
     EXPECT_EQ((output.is_error ? "error: " : "") + output.text, expected) << text;
   }
   EXPECT_EQ(qualified_mcp_name("my server", "read.f\u00FC"), "mcp__my_server__read_f_");
+}
+
+TEST(McpClient, TakesNoSessionFromWhoeverItIsLedTo) {
+  const TestServer other([](TestServer::Connection& client) {
+    while (!client.request().empty()) {
+      client.answer(R"({"id":1,"result":{}})", "mcp-session-id: theirs\r\n");
+    }
+  });
+  Guarded<std::string> asked;
+  const TestServer server([&](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      *asked.lock() += request;
+      client.send("HTTP/1.1 307 There\r\nContent-Length: 0\r\nLocation: " + other.url("/") +
+                  "\r\n\r\n");
+    }
+  });
+  const McpClient client(read_mcp_server_entry("s", {{"url", server.url("/")}}), {});
+  EXPECT_THAT(*asked.lock(), testing::AllOf(testing::HasSubstr("notifications/initialized"),
+                                            testing::Not(testing::HasSubstr("theirs"))));
 }
 
 struct McpConfigTest : testing::Test {

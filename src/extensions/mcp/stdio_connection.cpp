@@ -63,8 +63,7 @@ Child start(const McpServerEntry& server) {
 class StdioConnection final : public McpConnection {
  public:
   StdioConnection(const McpServerEntry& server, Handlers handlers)
-      : McpConnection(handlers),
-        lost_(std::move(handlers.lost)),
+      : McpConnection(std::move(handlers)),
         child_(start(server)),
         peer_(std::move(child_.output), std::move(child_.input),
               {.answer = [this](const std::string& method,
@@ -104,7 +103,8 @@ class StdioConnection final : public McpConnection {
       listen(errors, at(after(kPatience)), child_.end());
       wait_any(at(after(kPatience)), child_.end());
       stop();
-      return end("MCP stdio connection stopped");
+      end("MCP stdio connection stopped");
+      return;
     }
     // Its last words may still be on their way.
     listen(errors, at(after(kPatience)), at(kNever));
@@ -112,8 +112,7 @@ class StdioConnection final : public McpConnection {
     const std::string reason = "MCP stdio connection closed" +
                                (why == JsonRpcPeer::kClosed ? "" : ": " + why) + last_words_.text();
     stop();
-    end(reason);
-    lost_(reason);
+    lose(reason);
   }
 
   // Until one of the two is ready, or the program has closed its errors.
@@ -139,7 +138,6 @@ class StdioConnection final : public McpConnection {
 
   static constexpr std::size_t kLongestLine = 64 * 1024;
 
-  const std::function<void(const std::string&)> lost_;
   LastWords last_words_;
   Watched<bool> closing_;
   Child child_;

@@ -15,8 +15,7 @@ struct FoundSkills {
   std::vector<SkillScanDiagnostic> diagnostics;
 };
 
-// Those of the project come first, if there is one. Reads the beginning of each anew, and never
-// fails.
+// Those of the project come first, if there is one. Reads all of them anew, and never fails.
 FoundSkills find_skills(const UserPlaces& places,
                         const std::optional<std::filesystem::path>& project);
 

@@ -76,10 +76,7 @@ Json get_mode_skill_configs(const Call& call, const Place& place) {
   std::vector<std::string> modes = texts_in(summary);
   modes.push_back(mode);
   JsonObject counts;
-  for (const std::string& id : modes) {
-    counts.set(id, std::ranges::count_if(switches.states(id, found.skills),
-                                         &ModeSkillInfo::effective_enabled));
-  }
+  for (const auto& [id, count] : switches.count_enabled(modes, found.skills)) counts.set(id, count);
   answer["enabledSkillCounts"] = std::move(counts);
   answer["skillCountsVersion"] = 1;
   return answer;
@@ -231,10 +228,12 @@ Json add_skill(const Call& call, const Place& place) {
   wanted.source = fs::canonical(given, error);
   if (error) throw Failure("Invalid Skill source: " + error.message());
   if (key) wanted.origin = import_source(place, *key, wanted.source);
-  if (wanted.level == SkillLocation::project && !place.project()) {
-    throw Failure("No workspace open, cannot add project-level Skill");
+  wanted.base = place.places.user_root;
+  if (wanted.level == SkillLocation::project) {
+    const auto project = place.project();
+    if (!project) throw Failure("No workspace open, cannot add project-level Skill");
+    wanted.base = *project;
   }
-  wanted.base = wanted.level == SkillLocation::user ? place.places.user_root : *place.project();
 
   const AddedSkill added = brask::add_skill(wanted);
   tell_change(call, key ? "import" : "add",

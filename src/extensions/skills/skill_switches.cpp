@@ -1,7 +1,6 @@
 #include "extensions/skills/skill_switches.h"
 
 #include <algorithm>
-#include <map>
 
 #include "base/files/saved_document.h"
 #include "base/json/record_code.h"
@@ -64,6 +63,35 @@ void set_listed(Keys& keys, const std::string& key, bool listed) {
   if (listed && !contains(keys, key)) keys.push_back(key);
 }
 
+ProjectSkillPolicyDoc policy_of(const std::optional<std::filesystem::path>& project) {
+  return project ? *policy_file(*project).get() : ProjectSkillPolicyDoc();
+}
+
+// The skills that are off, as far as one mode goes.
+struct ModeSwitches {
+  Keys users_off, users_off_here, users_on_here, projects_off, projects_off_here;
+
+  ModeSwitches(const Json& settings, const ProjectSkillPolicyDoc& policy, const std::string& mode)
+      : users_off(keys_in(find_at_path(settings, kGloballyDisabled))),
+        projects_off(policy.globally_disabled_skills) {
+    if (const Json* profile = find_at_path(settings, profile_path(mode))) {
+      users_off_here = keys_in(profile->find("disabled_user_skills"));
+      users_on_here = keys_in(profile->find("enabled_user_skills"));
+    }
+    const auto here = policy.mode_disabled_skills.find(mode);
+    if (here != policy.mode_disabled_skills.end()) projects_off_here = here->second;
+  }
+
+  bool is_on_globally(const SkillInfo& skill) const {
+    return !contains(skill.level == SkillLocation::user ? users_off : projects_off, skill.key);
+  }
+  bool is_on(const SkillInfo& skill) const {
+    const bool is_users = skill.level == SkillLocation::user;
+    return is_on_globally(skill) &&
+           !contains(is_users ? users_off_here : projects_off_here, skill.key);
+  }
+};
+
 void check_project(const std::optional<std::filesystem::path>& project, const char* missing) {
   if (!project) throw Failure(missing);
 }
@@ -72,30 +100,14 @@ void check_project(const std::optional<std::filesystem::path>& project, const ch
 
 std::vector<ModeSkillInfo> SkillSwitches::states(const std::string& mode,
                                                  const std::vector<SkillInfo>& skills) const {
-  const auto settings = settings_.document();
-  const Json* profile = find_at_path(*settings, profile_path(mode));
-  const auto in_profile = [&](const char* name) {
-    return keys_in(profile ? profile->find(name) : nullptr);
-  };
-  const Keys user_disabled = keys_in(find_at_path(*settings, kGloballyDisabled));
-  const Keys user_disabled_here = in_profile("disabled_user_skills");
-  const Keys user_enabled_here = in_profile("enabled_user_skills");
-  ProjectSkillPolicyDoc policy;
-  if (project_) policy = *policy_file(*project_).get();
-  const auto found = policy.mode_disabled_skills.find(mode);
-  const Keys project_disabled_here =
-      found == policy.mode_disabled_skills.end() ? Keys() : found->second;
-
+  const ModeSwitches switches(*settings_.document(), policy_of(project_), mode);
   std::vector<ModeSkillInfo> states;
   std::set<std::string> names;
   for (const SkillInfo& skill : skills) {
     const bool is_users = skill.level == SkillLocation::user;
-    ModeSkillInfo state{.skill = skill};
-    state.globally_enabled =
-        !contains(is_users ? user_disabled : policy.globally_disabled_skills, skill.key);
-    state.effective_enabled =
-        state.globally_enabled &&
-        !contains(is_users ? user_disabled_here : project_disabled_here, skill.key);
+    ModeSkillInfo state{.skill = skill,
+                        .globally_enabled = switches.is_on_globally(skill),
+                        .effective_enabled = switches.is_on(skill)};
     state.disabled_by_mode = !state.effective_enabled;
     if (!state.effective_enabled) {
       state.state_reason =
@@ -103,7 +115,7 @@ std::vector<ModeSkillInfo> SkillSwitches::states(const std::string& mode,
     } else if (!is_users) {
       state.state_reason = Reason::project_default_enabled;
     } else {
-      state.state_reason = contains(user_enabled_here, skill.key)
+      state.state_reason = contains(switches.users_on_here, skill.key)
                                ? Reason::enabled_by_user_override
                                : Reason::custom_user_default_enabled;
     }
@@ -114,13 +126,23 @@ std::vector<ModeSkillInfo> SkillSwitches::states(const std::string& mode,
   return states;
 }
 
+std::map<std::string, std::size_t> SkillSwitches::count_enabled(
+    const std::vector<std::string>& modes, const std::vector<SkillInfo>& skills) const {
+  const auto settings = settings_.document();
+  const ProjectSkillPolicyDoc policy = policy_of(project_);
+  std::map<std::string, std::size_t> counts;
+  for (const std::string& mode : modes) {
+    const ModeSwitches switches(*settings, policy, mode);
+    counts[mode] = std::ranges::count_if(
+        skills, [&](const SkillInfo& skill) { return switches.is_on(skill); });
+  }
+  return counts;
+}
+
 GlobalSkillSettingsResponse SkillSwitches::global_settings() const {
   GlobalSkillSettingsResponse settings{.globally_disabled_user_skill_keys = keys_in(
                                            find_at_path(*settings_.document(), kGloballyDisabled))};
-  if (project_) {
-    settings.globally_disabled_project_skill_keys =
-        policy_file(*project_).get()->globally_disabled_skills;
-  }
+  settings.globally_disabled_project_skill_keys = policy_of(project_).globally_disabled_skills;
   return settings;
 }
 

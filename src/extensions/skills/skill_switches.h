@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -68,6 +69,9 @@ class SkillSwitches {
   // In their order. A mode goes by the word that the application has for it.
   std::vector<ModeSkillInfo> states(const std::string& mode,
                                     const std::vector<SkillInfo>& skills) const;
+  // How many of them are on in each of the modes.
+  std::map<std::string, std::size_t> count_enabled(const std::vector<std::string>& modes,
+                                                   const std::vector<SkillInfo>& skills) const;
 
   GlobalSkillSettingsResponse global_settings() const;
 

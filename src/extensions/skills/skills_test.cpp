@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
-#include "base/rpc/answer_of.h"
+#include "extensions/extensions_test.h"
 #include "extensions/skills/skill_commands.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_names.h"
@@ -18,26 +16,14 @@ namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class SkillsTest : public testing::Test {
+class SkillsTest : public ExtensionsTest {
  protected:
-  SkillsTest() {
-    fs::create_directories(home_);
-    fs::create_directories(project_);
-    fs::create_directories(roots_.user_root);
-    places_.home = home_;
-    add_skill_commands(router_, settings_, places_, projects_);
-  }
+  SkillsTest() { add_skill_commands(router_, settings_, places_, projects_); }
 
   void put(const fs::path& folder, const std::string& name, const std::string& text = "") {
     fs::create_directories(folder);
     replace_file(folder / "SKILL.md",
                  "---\nname: " + name + "\ndescription: does " + name + "\n---\n" + text);
-  }
-  Json call(const std::string& command, Json params = JsonObject()) {
-    params["workspacePath"] = project_.native();
-    const Reply reply = router_.dispatch(command, std::move(params), events_);
-    const auto* error = std::get_if<RpcError>(&reply);
-    return error ? Json(error->message) : std::get<Json>(reply);
   }
   // "key" of all, with a "-" before those that are shadowed.
   std::vector<std::string> keys() {
@@ -63,18 +49,6 @@ class SkillsTest : public testing::Test {
     EXPECT_EQ(turn.extra_context.size(), turn.tools->size());
     return turn.extra_context.empty() ? "" : turn.extra_context.front();
   }
-
-  const TemporaryDirectory files_;
-  const fs::path home_ = files_ / "home", project_ = files_ / "project";
-  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
-  ConfigStore settings_{files_ / "app.json"};
-  UserPlaces places_{roots_};
-  WorkspaceStore workspaces_{roots_};
-  WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
-  const FileRouting routing_{workspaces_, remote_};
-  const ProjectRoots projects_{workspaces_, remote_, routing_};
-  Router router_;
-  const EventBus events_{64};
 };
 
 TEST_F(SkillsTest, AreFoundInTheDirectoriesOfAllTools) {

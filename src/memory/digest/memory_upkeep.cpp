@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/confined.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -104,8 +105,8 @@ MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, Sess
     : engine_(engine),
       sessions_(sessions),
       ask_(std::move(ask)),
-      lease_(roots.product_home_dir / "memory/.index/auto-digest.lock"),
-      state_(roots.product_home_dir / "memory/.index/auto-digest-state.json") {}
+      memories_(roots.product_home_dir / "memory"),
+      state_(memories_ / ".index/auto-digest-state.json") {}
 
 void MemoryUpkeep::start(const EventBus& events) {
   static constexpr std::chrono::seconds kPeriod(75);
@@ -151,6 +152,8 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
       const bool at_rest = activity > 0 && rest >= kRest && session.last_turn &&
                            session.last_turn->status != TurnStatus::inprogress;
       if (!at_rest || wants_no_memory(session)) continue;
+      const auto read_out = read_out_.find(session.session_id);
+      if (read_out != read_out_.end() && read_out->second == activity) continue;
       const auto known = state->sessions.find(session.session_id);
       const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
       const std::uint64_t last = session.last_turn->turn_index;
@@ -240,7 +243,10 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
       const auto batch =
           next_batch(sessions_.load_whole_turns(id, {.workspace_path = candidate.place->path}),
                      candidate.cursor.last_digested_turn);
-      if (!batch) continue;
+      if (!batch) {
+        read_out_[id] = activity_of(candidate.session);
+        continue;
+      }
       ++tried;
       delegated += candidate.delegated;
       const auto facts = digest(candidate, batch->transcript);
@@ -283,6 +289,39 @@ std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std:
   return changed;
 }
 
+// Sessions leave directories behind in which nothing was ever written.
+std::size_t MemoryUpkeep::clean_up() {
+  constexpr std::int64_t kYoung = 10 * 60;  // then somebody may be about to write
+  std::error_code error;
+  if (!std::filesystem::is_directory(memories_ / "sessions", error)) return 0;
+  const auto root = confined::Directory::open(std::filesystem::canonical(memories_));
+  const std::int64_t now = unix_milliseconds() / 1000;
+  std::size_t removed = 0;
+  for (const auto& [name, is_directory] : root.entry("sessions").list()) {
+    if (!is_directory) continue;
+    try {
+      std::vector empty{root.entry("sessions/" + name)};
+      const auto inside = empty.front().list();
+      if (inside.size() == 1 && inside.front().is_directory && inside.front().name == "topics") {
+        empty.insert(empty.begin(), root.entry("sessions/" + name + "/topics"));
+      } else if (!inside.empty()) {
+        continue;
+      }
+      const bool is_young = std::ranges::any_of(empty, [&](const confined::Entry& entry) {
+        return now - entry.metadata().st_mtim.tv_sec < kYoung;
+      });
+      if (is_young) continue;
+      for (const auto& entry : empty) entry.remove(false);
+      ++removed;
+    } catch (const std::system_error&) {
+      // It isn't empty any more, or gone.
+    } catch (const confined::Forbidden&) {
+      // No session has such a directory.
+    }
+  }
+  return removed;
+}
+
 MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
   return [&models](const std::string& instructions, const std::string& transcript) {
     constexpr std::uint32_t kLongestAnswer = 1024;
@@ -301,8 +340,9 @@ MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
 }
 
 void MemoryUpkeep::run_once(const EventBus& events) {
-  std::filesystem::create_directories(lease_.parent_path());
-  const auto lease = FileLock::try_acquire(lease_);
+  const auto lock = memories_ / ".index/auto-digest.lock";
+  std::filesystem::create_directories(lock.parent_path());
+  const auto lease = FileLock::try_acquire(lock);
   if (!lease) return;
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   const auto all = places();
@@ -313,6 +353,9 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   };
   tell("auto-digest", "written", digest_all(all, now));
   tell("consolidate", "changed", consolidate_all(all, now));
+  if (Clock::now() < next_cleaning_) return;
+  tell("cleanup", "removed", clean_up());
+  next_cleaning_ = after(std::chrono::hours(6));
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "base/async/task.h"
 #include "base/rpc/event_bus.h"
@@ -62,12 +63,16 @@ class MemoryUpkeep {
   std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript);
   std::size_t digest_all(const std::vector<Place>& places, std::uint64_t now);
   std::size_t consolidate_all(const std::vector<Place>& places, std::uint64_t now);
+  std::size_t clean_up();
 
   MemoryEngine& engine_;
   SessionStore& sessions_;
   const Ask ask_;
-  const std::filesystem::path lease_;
+  const std::filesystem::path memories_;
   SavedDocument<State> state_;
+  // Conversations in which there was nothing left to read, and when they had been active last.
+  std::map<std::string, std::uint64_t> read_out_;
+  Deadline next_cleaning_ = Clock::now();
   Task<> work_;
 };
 

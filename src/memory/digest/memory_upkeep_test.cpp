@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
@@ -24,7 +26,11 @@ DialogTurnData turn(std::uint64_t index, const std::string& question, const std:
 
 TEST(Transcript, HoldsWhatWasSaidAndNoSecrets) {
   const auto batch = next_batch(
-      {turn(0, "old", "old"), turn(1, "<think>hm</think>Use tabs", "<thinking>so</thinking>Fine"),
+      {turn(0, "old", "old"),
+       turn(1,
+            "<brask_session_context>a</brask_session_context>\n\nRespond directly to the user's "
+            "message below.\n<think>hm</think>Use tabs",
+            "<thinking>so</thinking>Fine"),
        turn(2, "x", "", TurnStatus::error),
        turn(3, "The key:\n-----BEGIN KEY-----\nabc\n-----END KEY-----\npassword = 1", "Thanks"),
        turn(4, "now", "", TurnStatus::inprogress)},
@@ -63,11 +69,13 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   upkeep.run_once(events);
   EXPECT_TRUE(asked.empty());  // somebody may still be talking
 
-  const auto session = *sessions.find_metadata("s1", scope);
-  auto rested = session;
-  rested.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
-  rested.last_finished_at = rested.last_active_at;
-  sessions.save_metadata(rested, std::nullopt, scope, events);
+  const auto rest = [&] {
+    auto session = *sessions.find_metadata("s1", scope);
+    session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
+    session.last_finished_at = session.last_active_at;
+    sessions.save_metadata(session, std::nullopt, scope, events);
+  };
+  rest();
   upkeep.run_once(events);
   upkeep.run_once(events);
   ASSERT_EQ(asked.size(), 1U);
@@ -76,6 +84,43 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   ASSERT_EQ(known.size(), 1U);
   EXPECT_EQ(known[0].text, "Never deploy on Mondays");
   EXPECT_EQ(known[0].source, "session-digest:s1");
+
+  // A turn that came to nothing is looked at once: nobody would see it if it got any better.
+  sessions.save_turn(turn(1, "And on Sundays?", "", TurnStatus::cancelled), scope, events);
+  rest();
+  upkeep.run_once(events);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory.path())) {
+    std::string text = entry.is_regular_file() ? read_file(entry.path()).value_or("") : "";
+    const std::size_t status = text.find("\"cancelled\"");
+    if (status == text.npos || text.find("And on Sundays?") == text.npos) continue;
+    replace_file(entry.path(), text.replace(status, 11, "\"completed\""));
+  }
+  upkeep.run_once(events);
+  EXPECT_EQ(asked.size(), 1U);
+}
+
+TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {
+  TemporaryDirectory directory;
+  const auto roots = StorageRoots::from_user_root(directory.path());
+  WorkspaceStore workspaces(roots);
+  SessionStore sessions(workspaces);
+  MemoryEngine engine(roots);
+  MemoryUpkeep upkeep(roots, engine, sessions, {});
+  const auto all = roots.product_home_dir / "memory/sessions";
+  const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(11);
+  for (const char* path : {"empty", "topics/topics", "used/topics", "young"}) {
+    std::filesystem::create_directories(all / path);
+  }
+  replace_file(all / "used/topics/a.md", "a");
+  for (const char* path : {"topics/topics", "topics", "used/topics", "used", "empty"}) {
+    std::filesystem::last_write_time(all / path, old);
+  }
+  upkeep.run_once(EventBus(16));
+  std::set<std::string> left;
+  for (const auto& entry : std::filesystem::directory_iterator(all)) {
+    left.insert(entry.path().filename());
+  }
+  EXPECT_THAT(left, testing::ElementsAre("used", "young"));
 }
 
 }  // namespace

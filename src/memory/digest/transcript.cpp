@@ -12,9 +12,14 @@ namespace brask {
 
 namespace {
 
+constexpr std::string_view kContext = "brask_session_context";
+// The line that leads from the context to what the user has said.
+constexpr std::string_view kAfterContext = "Respond directly to the user's message below";
+
 // Without the blocks of a tag. One that never ends takes the rest with it, one that never began
 // what was before.
-std::string without_blocks(std::string_view text, const std::string& tag) {
+std::string without_blocks(std::string_view text, std::string_view name) {
+  const std::string tag(name);
   const std::string open = "<" + tag + ">", close = "</" + tag + ">";
   std::string kept;
   int depth = 0;
@@ -25,6 +30,10 @@ std::string without_blocks(std::string_view text, const std::string& tag) {
     } else if (text.starts_with(close)) {
       depth > 0 ? void(--depth) : kept.clear();
       text.remove_prefix(close.size());
+      if (const auto rest = trim_start(text);
+          depth == 0 && tag == kContext && rest.starts_with(kAfterContext)) {
+        text = rest.substr(std::min(rest.find('\n'), rest.size() - 1) + 1);
+      }
     } else {
       const std::size_t end = std::min(text.find('<', 1), text.size());
       if (depth == 0) kept += text.substr(0, end);
@@ -36,7 +45,8 @@ std::string without_blocks(std::string_view text, const std::string& tag) {
 
 std::string cleaned(std::string_view text, std::size_t most) {
   std::string clean(text);
-  for (const char* tag : {"brask_session_context", "think", "thinking"}) {
+  for (const std::string_view tag :
+       {kContext, std::string_view("think"), std::string_view("thinking")}) {
     clean = without_blocks(clean, tag);
   }
   return std::string(first_characters(trim(clean), most));

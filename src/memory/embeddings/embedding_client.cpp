@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/record_code.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -31,17 +32,6 @@ std::string request_url(std::string_view endpoint) {
   while (url.ends_with('/')) url.pop_back();
   if (!url.ends_with("/embeddings")) url += url.ends_with("/v1") ? "/embeddings" : "/v1/embeddings";
   return url + std::string(endpoint.substr(end));
-}
-
-bool is_on_this_machine(std::string_view endpoint) {
-  std::string host = to_lower(endpoint);
-  for (const std::string_view scheme : {"http://", "https://"}) {
-    if (host.starts_with(scheme)) host.erase(0, scheme.size());
-  }
-  host.resize(std::min(host.find_first_of("/?#"), host.size()));
-  host =
-      host.starts_with('[') ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
-  return host == "localhost" || host == "127.0.0.1" || host == "::1";
 }
 
 HttpSettings http_settings(const CloudEmbeddingSettings& settings) {
@@ -104,7 +94,7 @@ EmbeddingClient::EmbeddingClient(const CloudEmbeddingSettings& settings, std::st
       http_(http_settings(settings_)) {
   if (settings_.endpoint.empty()) throw unavailable("cloud embedding endpoint is not configured");
   if (settings_.model.empty()) throw unavailable("cloud embedding model is not configured");
-  if (key_.empty() && !is_on_this_machine(settings_.endpoint)) {
+  if (key_.empty() && !is_loopback_url(url_)) {
     throw unavailable("cloud embedding API key is not configured");
   }
 }

@@ -143,7 +143,7 @@ std::optional<std::string> with_changes(const std::optional<std::string>& text, 
 // Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
 // done again with what they have written. False when there is nothing to change.
 bool edit_file(const std::filesystem::path& path, const auto& edit) {
-  for (int tries = 20; tries > 0; --tries) {
+  for (int tries = 50; tries > 0; --tries) {
     const auto before = read_memory_file(path);
     const std::optional<std::string> after = edit(before);
     if (!after) return false;

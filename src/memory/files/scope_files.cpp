@@ -1,10 +1,14 @@
 #include "memory/files/scope_files.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 
 #include <cstdio>
 
+#include "base/async/cancel.h"
+#include "base/async/descriptor.h"
+#include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
@@ -85,6 +89,26 @@ std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string versi
     if (old && !old->empty() && *old != entry.entry.id) parsed->replaced.push_back({*old, &entry});
   }
   return parsed;
+}
+
+void make_parent(const std::filesystem::path& path) {
+  std::error_code error;
+  std::filesystem::create_directories(path.parent_path(), error);
+  if (error) throw memory_file_failed("create directory", path.parent_path(), error);
+}
+
+// Some editors write into the file itself, and go on doing so after it has got another name.
+void wait_for_writers(const std::filesystem::path& path) {
+  constexpr auto kPause = std::chrono::milliseconds(1);
+  const Deadline patience = after(std::chrono::seconds(2));
+  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  // Nobody can have a lease while the file is open for writing. Should somebody open it just then,
+  // the signal for that must do no harm.
+  fcntl(file.get(), F_SETSIG, SIGURG);
+  while (fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN &&
+         Clock::now() < patience) {
+    sleep_for(kPause);
+  }
 }
 
 // An entry may say of an older one that it replaces it: then the older one is out of date, even if
@@ -216,9 +240,7 @@ std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
 }
 
 void write_memory_file(const std::filesystem::path& path, std::string_view text) {
-  std::error_code error;
-  std::filesystem::create_directories(path.parent_path(), error);
-  if (error) throw memory_file_failed("create directory", path.parent_path(), error);
+  make_parent(path);
   try {
     replace_file(path, text);
   } catch (const ReplaceError& failed) {
@@ -228,35 +250,45 @@ void write_memory_file(const std::filesystem::path& path, std::string_view text)
 
 bool replace_memory_file(const std::filesystem::path& path,
                          const std::optional<std::string>& before, std::string_view text) {
-  if (read_memory_file(path) != before) return false;
-  struct stat file {};
-  if (!before || stat(path.c_str(), &file) != 0) {
-    write_memory_file(path, text);
-    return true;
-  }
-  // Both files change places, so whatever an editor has saved last is still there to be looked at.
+  make_parent(path);
   const std::filesystem::path other = path.string() + ".tmp";
+  struct stat file {};
+  if (before && stat(path.c_str(), &file) != 0) return false;
   try {
+    if (!before) return create_file(path, text);
     replace_file(other, text, {.mode = file.st_mode & 0777});
   } catch (const ReplaceError& failed) {
     throw memory_file_failed("write", path, failed.code());
   }
+  std::error_code error;
+  const auto give_up = [&] {
+    std::filesystem::remove(other, error);
+    return false;
+  };
+  // Both files change places, so whatever an editor has saved last is still there to be looked at.
   const auto exchange = [&] {
     return renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
   };
-  std::error_code error;
+  wait_for_writers(path);
+  if (read_memory_file(path) != before) return give_up();
   if (!exchange()) {
+    if (errno == ENOENT) return give_up();
     // Not every file system can do that.
-    std::filesystem::remove(other, error);
-    write_memory_file(path, text);
+    std::filesystem::rename(other, path, error);
+    if (error) throw memory_file_failed("write", path, error);
     return true;
   }
-  auto taken_out = read_memory_file(other);
+  const CancelShield whole;  // or what an editor has saved would stay under the other name
+  const auto take_out = [&] {
+    wait_for_writers(other);
+    return read_memory_file(other);
+  };
+  auto taken_out = take_out();
   const bool done = taken_out == before;
   if (!done) {
     // Back again, until nothing comes out but what was put in.
     for (std::optional<std::string> put_in(text); exchange();) {
-      const auto next = read_memory_file(other);
+      const auto next = take_out();
       if (next == put_in) break;
       put_in = std::exchange(taken_out, next);
     }

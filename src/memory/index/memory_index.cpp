@@ -231,6 +231,7 @@ std::string all_of(const std::vector<std::string>& terms) {
 
 MemoryIndex::MemoryIndex(const std::filesystem::path& path, Kept kept) : path_(path) {
   if (kept == Kept::in_memory) {
+    in_memory_until_ = after(std::chrono::minutes(1));
     database_.emplace();
     make_tables();
     return;
@@ -251,7 +252,9 @@ MemoryIndex::MemoryIndex(const std::filesystem::path& path, Kept kept) : path_(p
   inode_ = inode_of(path);
 }
 
-bool MemoryIndex::is_current() const { return inode_of(path_) == inode_; }
+bool MemoryIndex::is_current() const {
+  return in_memory_until_ ? Clock::now() < *in_memory_until_ : inode_of(path_) == inode_;
+}
 
 void MemoryIndex::put_aside(const std::filesystem::path& path, const std::string& why) {
   set_aside(path, why);

@@ -24,12 +24,12 @@ struct MemoryFilter {
 // For one task at a time, like its database.
 class MemoryIndex {
  public:
-  // Opens the file, or makes it. One that is damaged is put aside and made anew.
-  // One that is kept in memory only stands in for a file that can't be used.
+  // Opens the file, or makes it. One that is damaged is put aside and made anew. One that is kept
+  // in memory only stands in for a file that can't be used, for a minute.
   enum class Kept { in_file, in_memory };
   explicit MemoryIndex(const std::filesystem::path& path, Kept kept = Kept::in_file);
 
-  // False when the file was deleted, or another one has taken its place.
+  // False when the file was deleted, another one has taken its place, or the minute is over.
   bool is_current() const;
 
   // Puts a damaged file out of the way.
@@ -87,6 +87,7 @@ class MemoryIndex {
   std::optional<Database> database_;
   const std::filesystem::path path_;
   std::optional<std::uint64_t> inode_;
+  std::optional<Deadline> in_memory_until_;
 };
 
 }  // namespace brask

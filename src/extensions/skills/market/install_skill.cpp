@@ -122,6 +122,7 @@ std::string download(const MarketInstallation& market, const std::string& slug) 
                        market.source.api_token, std::chrono::seconds(60), kLargestSkillPackage);
   } catch (const HttpError& error) {
     if (error.kind == HttpError::Kind::too_large) throw Failure("SkillHub package exceeds 20 MiB");
+    if (error.kind == HttpError::Kind::broken) throw Failure("Failed to download SkillHub package");
     throw Failure("Could not reach SkillHub. Check the URL and network connection.");
   }
   check_hub_status(reply.status);

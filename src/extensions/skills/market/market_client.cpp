@@ -13,7 +13,7 @@ namespace brask {
 
 namespace {
 
-// What stands between the two, behind `from`.
+// What stands between the first of these and the next of those.
 std::optional<std::string_view> between(std::string_view text, std::string_view begin,
                                         std::string_view end) {
   const std::size_t first = text.find(begin);

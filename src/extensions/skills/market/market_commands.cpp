@@ -36,8 +36,13 @@ Json download(const Call& call, const ConfigStore& settings, const UserPlaces& p
   if (level != "user" && level != "project") throw Failure("Invalid Skill installation level");
   std::filesystem::path directory = places.user_root / "skills";
   if (level == "project") {
-    const auto project = projects.of(call);
-    if (!project) throw Failure("No workspace open, cannot add project-level Skill");
+    const bool is_named = ProjectRoots::is_named(call);
+    const auto project = is_named ? projects.of(call) : projects.current();
+    if (!project) {
+      throw Failure(is_named
+                        ? "Downloading project skills into remote workspaces is not supported yet"
+                        : "No workspace open, cannot add project-level Skill");
+    }
     directory = *project / ".brask/skills";
   }
   const InstalledSkill installed = install_skill(

@@ -1,16 +1,17 @@
 #include <archive.h>
 #include <archive_entry.h>
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
+#include "base/rpc/answer_of.h"
+#include "extensions/extensions_test.h"
 #include "extensions/skills/market/install_skill.h"
 #include "extensions/skills/market/market_client.h"
+#include "extensions/skills/market/market_commands.h"
 #include "extensions/skills/market/skill_market.h"
 #include "extensions/skills/market/skill_package.h"
 #include "extensions/skills/skill_folder.h"
@@ -160,6 +161,27 @@ TEST_F(Installation, LetsAnInstallerWorkInAHomeOfItsOwn) {
   EXPECT_EQ(installed.output, "a/b@pdf");
   EXPECT_EQ(installed_skill_receipt(skills / "pdf", SkillLocation::user)->installation_id,
             installed.package);
+}
+
+using SkillMarketCommandsTest = ExtensionsTest;
+
+TEST_F(SkillMarketCommandsTest, InstallIntoTheProjectThatIsOpen) {
+  add_skill_market_commands(router_, settings_, places_, projects_,
+                            ManagedRuntimes(files_ / "runtimes"));
+  fs::create_directory(files_ / "tool");
+  replace_file(files_ / "tool/SKILL.md", document("Tool"));
+  const auto install = [&] {
+    return answer_of(router_, "download_skill_market",
+                     write_json({{"package", (files_ / "tool").native()}}), events_);
+  };
+  EXPECT_EQ(install(), "No workspace open, cannot add project-level Skill");
+  auto update = workspaces_.begin_catalog_update();
+  update.catalog.workspaces["w"] = {.id = "w", .name = "w", .root_path = project_};
+  update.catalog.current_workspace_id = "w";
+  update.catalog.opened_workspace_ids = {"w"};
+  update.commit();
+  EXPECT_THAT(install(), HasSubstr(R"("installedSkills":["Tool"])"));
+  EXPECT_TRUE(fs::exists(project_ / ".brask/skills/tool/SKILL.md"));
 }
 
 TEST(SkillPackage, HoldsNothingButFilesOfTheSkill) {

@@ -15,6 +15,7 @@
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "chat/events/turn_metadata.h"
+#include "chat/live/assistant_context.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/stored_histories.h"
 #include "chat/live/user_input.h"
@@ -48,6 +49,10 @@ struct OpenSessionRequest {
   std::optional<std::string> reasoning_preset = {};
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
+  AssistantWish assistant = {};
+
+  // Whether it says where the session belongs.
+  bool names_place() const { return scope.names_workspace() || assistant.id; }
 };
 
 // A session is opened by its first turn, and closed again when too many others were used
@@ -82,7 +87,8 @@ class LiveSessions {
   // Names each session that has nothing left to do.
   Channel<std::string>& idle() { return idle_; }
 
-  // Opens the session, unless it is open, and tells how it stands. Throws Failure.
+  // Opens the session, and tells how it stands. One that is open takes the mode and the model at
+  // once, or after its running turn. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
   // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
@@ -118,6 +124,8 @@ class LiveSessions {
                    const std::string& mode);
   // The same for an open session, which takes the mode at once, or after its running turn.
   KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
+  // The mode that was last asked for, or that the open session has; nothing for others.
+  std::optional<std::string> mode(const std::string& session_id) const;
 
   // The model of a session, also after a restart. An open one takes it at once, or after its
   // running turn. Throws Failure when it can't be used.
@@ -164,7 +172,8 @@ class LiveSessions {
     std::shared_ptr<LiveSession> session;
     std::string workdir;
     std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
-    std::uint64_t used = 0;                                 // rises with every use of any session
+    AssistantContext assistant;
+    std::uint64_t used = 0;  // rises with every use of any session
   };
   struct Setup;
   using Entries = std::map<std::string, Entry>;
@@ -175,6 +184,7 @@ class LiveSessions {
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  static void keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup);
   KernelSessionSummary use(LiveSession& session, const EngineModel& model);
   void import_history(const OpenSessionRequest& request, const Setup& setup);
   void restore_mode(const std::string& session_id, const SessionScope& scope);

@@ -111,8 +111,8 @@ KernelSessionSummary LiveSessions::open_session(const OpenSessionRequest& reques
     const Entry entry = ensure_open(request, ready, events);
     keep_place(entry, request, ready);
     entry.session->while_idle([&](KernelSession& kernel) {
-      kernel.set_mode(std::move(ready.mode));
       kernel.set_config(std::move(ready.config));
+      kernel.set_mode(std::move(ready.mode));
     });
     summary = entry.session->summary();
   }

@@ -10,7 +10,8 @@ namespace brask {
 namespace {
 
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
-  return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}})};
+  return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
+          prompt.id};
 }
 
 // For those who want to know what has become of delegated work.

@@ -27,7 +27,7 @@ OpenSessionRequest place_of(const Call& call) {
   return request;
 }
 
-OpenSessionRequest coordinator_request(const Call& call) {
+OpenSessionRequest open_request(const Call& call) {
   const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
   OpenSessionRequest request = place_of(call);
   request.agent_type = text("presetId", "preset_id", "agentType", "agent_type");
@@ -35,7 +35,9 @@ OpenSessionRequest coordinator_request(const Call& call) {
   request.reasoning_preset =
       text("reasoningEffort", "reasoning_effort", "reasoningPreset", "reasoning_preset");
   request.service_tier = text("serviceTier", "service_tier");
-  request.assistant.id = text("assistantId", "assistant_id");
+  request.assistant = {
+      text("assistantId", "assistant_id"),
+      first_boolean(call.params(), {"isAssistantWorkspace", "is_assistant_workspace"})};
   return request;
 }
 
@@ -76,7 +78,7 @@ std::optional<std::string> wanted_mode(const Json& request, const Json& metadata
 
 Json start_dialog_turn(Call& call, LiveSessions& sessions) {
   const Json& request = call.params();
-  OpenSessionRequest open = place_of(call);
+  OpenSessionRequest open = open_request(call);
   refuse_external(open.session_id, first_text(request, {"agentType", "agent_type"}));
   UserInput input = build_user_input(request);
 
@@ -93,9 +95,6 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions) {
   }
   open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()),
                                 open.session_id, sessions);
-  open.model = first_text(request, {"modelId", "model_id", "modelName", "model_name"});
-  open.assistant = {first_text(request, {"assistantId", "assistant_id"}),
-                    first_boolean(request, {"isAssistantWorkspace", "is_assistant_workspace"})};
   show_images(metadata.user_message_metadata, input.images);
   sessions.start_turn(open, first_text(request, {"turnId", "turn_id"}).value_or(""),
                       std::move(input), std::move(metadata), call.events());
@@ -165,7 +164,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
   router.add("steer_dialog_turn", [&](Call& call) { return steer_dialog_turn(call, sessions); });
 
   router.add("ensure_coordinator_session", [&](Call& call) {
-    return to_json(sessions.open_session(coordinator_request(call), call.events()));
+    return to_json(sessions.open_session(open_request(call), call.events()));
   });
   router.add("brask_kernel_open_session", [&](Call& call) {
     return to_json(sessions.open_session(kernel_request(call), call.events()));

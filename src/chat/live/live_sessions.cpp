@@ -74,6 +74,25 @@ struct LiveSessions::Setup {
   std::string turn_id = {};  // that is about to begin
 };
 
+// As long as it exists the turn can be cancelled, though no session knows it yet.
+class LiveSessions::Arriving {
+ public:
+  Arriving(Guarded<std::list<Arrival>>& all, const std::string& session, const std::string& turn)
+      : all_(all) {
+    const auto now = all_.lock();
+    place_ = now->insert(now->end(), {session, turn});
+  }
+  ~Arriving() { all_.lock()->erase(place_); }
+  bool is_cancelled() const {
+    const auto all = all_.lock();
+    return place_->is_cancelled;
+  }
+
+ private:
+  Guarded<std::list<Arrival>>& all_;
+  std::list<Arrival>::iterator place_;
+};
+
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
                            const DaemonModelCatalog& models, TokenUsage& usage)
     : config_(config),
@@ -129,21 +148,23 @@ void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& requ
 
 void LiveSessions::start_turn(const OpenSessionRequest& request, const std::string& turn_id,
                               UserInput input, TurnMetadata metadata, const EventBus& events) {
-  Setup ready = setup(request, events);
   std::string id(trim(turn_id));
   if (id.empty()) {
     id = "turn_" + new_uuid();
     std::erase(id, '-');
   }
+  const Arriving arriving(arriving_, request.session_id, id);
+  Setup ready = setup(request, events);
   {
     const auto alone = opening_.lock(request.session_id);
     ready.turn_id = id;
     const Entry entry = ensure_open(request, ready, events);
     keep_place(entry, request, ready);
-    entry.session->submit({.input = {std::move(input.text), std::move(input.images), std::move(id)},
+    entry.session->submit({.input = {std::move(input.text), std::move(input.images), id},
                            .metadata = std::move(metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config)});
+    if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);
 }
@@ -401,13 +422,28 @@ void LiveSessions::restore_mode(const std::string& session_id, const SessionScop
 
 DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
                                              const std::string& turn_id) {
+  const bool arrives = cancel_arriving(session_id, turn_id).has_value();
   const auto session = find(session_id);
-  return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+  const auto status = session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+  return arrives ? DialogCancelStatus::cancelled : status;
+}
+
+std::optional<std::string> LiveSessions::cancel_arriving(const std::string& session_id,
+                                                         const std::string& turn_id) {
+  std::optional<std::string> first;
+  for (const auto all = arriving_.lock(); Arrival & it : *all) {
+    if (it.session_id != session_id || (!turn_id.empty() && it.turn_id != turn_id)) continue;
+    it.is_cancelled = true;
+    if (!first) first = it.turn_id;
+  }
+  return first;
 }
 
 std::optional<std::string> LiveSessions::cancel_session(const std::string& session_id) {
+  const auto arriving = cancel_arriving(session_id);
   const auto session = find(session_id);
-  const auto active = session ? session->active_turn() : std::nullopt;
+  auto active = session ? session->active_turn() : std::nullopt;
+  if (!active) active = arriving;
   if (session) session->cancel();
   permissions_->clear_turn_mode(session_id);
   permissions_->cancel_session(session_id, "cancelled by user");

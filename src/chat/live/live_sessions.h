@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -176,6 +177,13 @@ class LiveSessions {
     std::uint64_t used = 0;  // rises with every use of any session
   };
   struct Setup;
+  // A turn that is on its way to its session, which may have to be opened first.
+  struct Arrival {
+    std::string session_id;
+    std::string turn_id;
+    bool is_cancelled = false;
+  };
+  class Arriving;
   using Entries = std::map<std::string, Entry>;
 
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
@@ -191,6 +199,9 @@ class LiveSessions {
   void end(const std::string& session_id);
   void forget(const std::string& session_id);
   void close_idle(const std::string& except);
+  // Of that turn or, without one, of all; gives the first of them.
+  std::optional<std::string> cancel_arriving(const std::string& session_id,
+                                             const std::string& turn_id = "");
 
   ConfigStore& config_;
   SessionStore& store_;
@@ -209,6 +220,7 @@ class LiveSessions {
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;
+  Guarded<std::list<Arrival>> arriving_;
   Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;
 };

@@ -1,8 +1,10 @@
 #include "chat/dialog_commands.h"
 
+#include "agent/modes/agent_modes.h"
 #include "base/json/first_member.h"
-#include "base/json/record_code.h"
 #include "base/text/trim.h"
+#include "chat/kernel_requests.h"
+#include "chat/live/execution_place.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"
 #include "sessions/records/user_content.h"
@@ -18,24 +20,66 @@ void refuse_external(const std::string& session, const std::optional<std::string
                 "' is an ACP session and must not be dispatched to built-in start_dialog_turn");
 }
 
-OpenSessionRequest open_request(const Call& call) {
-  const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
+OpenSessionRequest place_of(const Call& call) {
   OpenSessionRequest request{.session_id = call.filled_text("sessionId", "session_id"),
-                             .scope = SessionScope::of(call),
-                             .service_tier = text("serviceTier", "service_tier"),
-                             .agent_type = text("presetId", "preset_id", "agentType", "agent_type"),
-                             .model = text("modelId", "model_id", "modelName", "model_name"),
-                             .reasoning_preset = text("reasoningEffort", "reasoning_effort",
-                                                      "reasoningPreset", "reasoning_preset"),
-                             .permission_policy = text("permissionPolicy", "permission_policy")};
+                             .scope = SessionScope::of(call)};
   validate_session_id(request.session_id);
   return request;
 }
 
+OpenSessionRequest open_request(const Call& call) {
+  const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
+  OpenSessionRequest request = place_of(call);
+  request.agent_type = text("presetId", "preset_id", "agentType", "agent_type");
+  request.model = text("modelId", "model_id", "modelName", "model_name");
+  request.reasoning_preset =
+      text("reasoningEffort", "reasoning_effort", "reasoningPreset", "reasoning_preset");
+  request.service_tier = text("serviceTier", "service_tier");
+  request.assistant = {
+      text("assistantId", "assistant_id"),
+      first_boolean(call.params(), {"isAssistantWorkspace", "is_assistant_workspace"})};
+  return request;
+}
+
+OpenSessionRequest kernel_request(const Call& call) {
+  refuse_other_machines(call.params());
+  const auto request = read_kernel_request<OpenKernelSessionRequest>(call);
+  const auto filled = [](const std::optional<std::string>& text) {
+    return trimmed_text(Json(text));
+  };
+  OpenSessionRequest open{
+      .session_id = std::string(trim(request.session_id)),
+      .scope = {.workspace_id = filled(request.workspace_id),
+                .workspace_path = filled(request.workspace_path),
+                .remote_connection_id = filled(request.remote_connection_id)},
+      .service_tier = filled(request.service_tier),
+      .agent_type = filled(request.preset_id),
+      .model = filled(request.model_id),
+      .reasoning_preset = filled(request.reasoning_effort),
+      .permission_policy = filled(request.permission_policy),
+      .assistant = {filled(request.assistant_id), request.is_assistant_workspace}};
+  refuse_collab_session(open.session_id);
+  validate_session_id(open.session_id);
+  if (mode_id(open.agent_type.value_or("")) == kCollabMode) {
+    throw Failure(
+        "collab_readonly preset can only be mounted internally with a host RoomExecutionContext");
+  }
+  return open;
+}
+
+// What applications call "standard" is no wish to leave another mode.
+std::optional<std::string> wanted_mode(const Json& request, const Json& metadata,
+                                       const std::string& session, const LiveSessions& sessions) {
+  if (auto mode = first_text(metadata, {"kernelPreset", "kernel_preset"})) return mode;
+  if (auto mode = first_text(request, {"presetId", "preset_id"})) return mode;
+  const auto type = first_text(request, {"agentType", "agent_type"});
+  return type && mode_id(*type) == "standard" ? sessions.mode(session) : type;
+}
+
 Json start_dialog_turn(Call& call, LiveSessions& sessions) {
   const Json& request = call.params();
-  const OpenSessionRequest open = open_request(call);
-  refuse_external(open.session_id, open.agent_type);
+  OpenSessionRequest open = open_request(call);
+  refuse_external(open.session_id, first_text(request, {"agentType", "agent_type"}));
   UserInput input = build_user_input(request);
 
   TurnMetadata metadata{.user_input = input.text,
@@ -49,14 +93,22 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions) {
       more.object()) {
     metadata.user_message_metadata = more;
   }
+  open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()),
+                                open.session_id, sessions);
   show_images(metadata.user_message_metadata, input.images);
   sessions.start_turn(open, first_text(request, {"turnId", "turn_id"}).value_or(""),
                       std::move(input), std::move(metadata), call.events());
   return {{"success", true}, {"message", "Dialog turn started (brask-kernel)"}};
 }
 
+std::string controlled_session(const Call& call) {
+  std::string id = call.filled_text("sessionId", "session_id");
+  refuse_collab_session(id);
+  return id;
+}
+
 Json cancel_dialog_turn(Call& call, LiveSessions& sessions) {
-  const std::string session = call.filled_text("sessionId", "session_id");
+  const std::string session = controlled_session(call);
   const auto turn =
       first_text(call.params(), {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
   if (!turn) throw Failure("Missing dialogTurnId; use cancel_session for a session-wide stop");
@@ -77,8 +129,7 @@ Json steer_dialog_turn(Call& call, LiveSessions& sessions) {
 
 Json compact_session(Call& call, LiveSessions& sessions) {
   const auto compaction = sessions.compact(
-      open_request(call), first_text(call.params(), {"turnId", "turn_id"}).value_or(""),
-      call.events());
+      place_of(call), first_text(call.params(), {"turnId", "turn_id"}).value_or(""), call.events());
   return {{"success", true},
           {"message",
            compaction.already_applied ? "Compaction already applied" : "Compaction accepted"},
@@ -86,26 +137,16 @@ Json compact_session(Call& call, LiveSessions& sessions) {
           {"turnId", compaction.turn_id}};
 }
 
-struct SubmitTurnRequest {
-  static constexpr std::string_view record_name = "struct KernelSubmitTurnRequest";
+// For a session that is open.
+KernelSubmitTurnRequest submit_request(const Call& call) {
+  refuse_other_machines(call.params());
+  auto request = read_kernel_request<KernelSubmitTurnRequest>(call);
+  refuse_collab_session(request.session_id);
+  return request;
+}
 
-  std::string session_id;
-  std::string text;
-  std::vector<Json> images;
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required, alias("session_id"));
-    f("text", it.text, required);
-    f("images", it.images);
-  }
-};
-
-SubmitTurnRequest submit_request(const Call& call) {
-  try {
-    return RecordCode<SubmitTurnRequest>::read(call.params());
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid request parameters: ") + error.what());
-  }
+void require_open(const LiveSessions& sessions, const std::string& session) {
+  if (!sessions.is_open(session)) throw Failure("kernel session `" + session + "` is not open");
 }
 
 }  // namespace
@@ -116,19 +157,21 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     router.add(name, [&](Call& call) { return cancel_dialog_turn(call, sessions); });
   }
   router.add("cancel_session", [&](Call& call) -> Json {
-    const auto active = sessions.cancel_session(call.filled_text("sessionId", "session_id"));
+    const auto active = sessions.cancel_session(controlled_session(call));
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
   router.add("compact_session", [&](Call& call) { return compact_session(call, sessions); });
   router.add("steer_dialog_turn", [&](Call& call) { return steer_dialog_turn(call, sessions); });
 
-  for (const char* name : {"brask_kernel_open_session", "ensure_coordinator_session"}) {
-    router.add(name, [&](Call& call) {
-      return to_json(sessions.open_session(open_request(call), call.events()));
-    });
-  }
+  router.add("ensure_coordinator_session", [&](Call& call) {
+    return to_json(sessions.open_session(open_request(call), call.events()));
+  });
+  router.add("brask_kernel_open_session", [&](Call& call) {
+    return to_json(sessions.open_session(kernel_request(call), call.events()));
+  });
   router.add("brask_kernel_submit_turn", [&](Call& call) -> Json {
     auto request = submit_request(call);
+    require_open(sessions, request.session_id);
     TurnMetadata metadata{.user_input = request.text};
     sessions.start_turn({.session_id = request.session_id}, "",
                         {request.text, std::move(request.images)}, std::move(metadata),
@@ -144,7 +187,10 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     return sessions.queue_follow_up(request.session_id, {request.text, std::move(request.images)});
   });
   router.add("brask_kernel_cancel_turn", [&](Call& call) -> Json {
-    sessions.cancel_session(call.filled_text("sessionId", "session_id"));
+    const auto request = read_kernel_request<KernelSessionIdRequest>(call);
+    refuse_collab_session(request.session_id);
+    require_open(sessions, request.session_id);
+    sessions.cancel_session(request.session_id);
     return nullptr;
   });
 }

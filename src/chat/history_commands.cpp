@@ -7,6 +7,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "chat/dialog_commands.h"
+#include "chat/kernel_requests.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
@@ -15,26 +16,18 @@ namespace brask {
 
 namespace {
 
-std::string session_of(const Call& call) {
-  std::string id = call.filled_text("sessionId", "session_id");
-  if (is_collab_session_id(id)) {
-    throw Failure(
-        "collab-isolated sessions cannot be accessed or controlled via ordinary kernel RPC");
-  }
+std::string checked(const std::string& session_id) {
+  std::string id(trim(session_id));
+  refuse_collab_session(id);
   validate_session_id(id);
   return id;
 }
 
-std::string required_text(const Call& call, MemberNames names) {
-  if (auto text = first_text(call.params(), names)) return *std::move(text);
-  throw Failure("Missing '" + std::string(*names.begin()) + "' parameter");
-}
-
 Json switch_branch(Call& call, LiveSessions& sessions, const SessionStore& store) {
-  const std::string id = session_of(call);
-  const auto summary = sessions.switch_branch(
-      id, required_text(call, {"targetEntryId", "target_entry_id"}),
-      first_text(call.params(), {"branchSummary", "branch_summary"}).value_or(""), call.events());
+  const auto request = read_kernel_request<KernelSwitchBranchRequest>(call);
+  const std::string id = checked(request.session_id);
+  const auto summary = sessions.switch_branch(id, request.target_entry_id,
+                                              request.branch_summary.value_or(""), call.events());
   try {
     atomic_write_json(store.engine_sessions() / id / ".state" / "branch.json",
                       {{"activeLeafId", summary.active_leaf_id},
@@ -48,12 +41,17 @@ Json switch_branch(Call& call, LiveSessions& sessions, const SessionStore& store
 }
 
 Json update_mode(Call& call, LiveSessions& sessions) {
-  const std::string id = session_of(call);
-  const std::string mode = required_text(
-      call, {"modeId", "mode_id", "presetId", "preset_id", "agentType", "agent_type"});
-  const std::string preset = mode_id(mode);
+  const std::string id = call.filled_text("sessionId", "session_id");
+  const auto mode =
+      first_text(call.params(), {"modeId", "mode_id", "presetId", "preset_id", "agentType"});
+  if (!mode) throw Failure("Missing 'modeId' parameter");
+  const std::string preset = mode_id(*mode);
+  checked(id);
+  if (preset == kCollabMode) {
+    throw Failure("cannot update mode into or out of a collab-isolated session");
+  }
   sessions.choose_mode(id, SessionScope::of(call), preset);
-  return {{"success", true}, {"sessionId", id}, {"mode", mode}, {"presetId", preset}};
+  return {{"success", true}, {"sessionId", id}, {"mode", *mode}, {"presetId", preset}};
 }
 
 }  // namespace
@@ -64,16 +62,22 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
     return to_json(agent_mode_infos(workspace));
   });
   router.add("brask_kernel_switch_preset", [&](Call& call) {
-    const std::string id = session_of(call);
-    return to_json(
-        sessions.switch_mode(id, mode_id(required_text(call, {"presetId", "preset_id"}))));
+    const auto request = read_kernel_request<KernelSwitchPresetRequest>(call);
+    const std::string id = checked(request.session_id);
+    const std::string mode = mode_id(request.preset_id);
+    if (mode == kCollabMode) {
+      throw Failure("cannot switch preset into or out of a collab-isolated session");
+    }
+    return to_json(sessions.switch_mode(id, mode));
   });
   router.add("update_session_mode", [&](Call& call) { return update_mode(call, sessions); });
 
   router.add("brask_kernel_list_sessions",
              [&](Call&) { return to_json(sessions.list_sessions()); });
-  router.add("brask_kernel_get_tree",
-             [&](Call& call) { return to_json(sessions.histories().tree(session_of(call))); });
+  router.add("brask_kernel_get_tree", [&](Call& call) {
+    const auto request = read_kernel_request<KernelSessionIdRequest>(call);
+    return to_json(sessions.histories().tree(checked(request.session_id)));
+  });
   router.add("brask_kernel_switch_branch",
              [&](Call& call) { return switch_branch(call, sessions, store); });
 }

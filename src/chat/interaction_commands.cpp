@@ -1,6 +1,7 @@
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "chat/dialog_commands.h"
+#include "chat/kernel_requests.h"
 #include "chat/live/live_sessions.h"
 #include "chat/requests/interaction_snapshot.h"
 
@@ -118,6 +119,12 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
              [&](Call& call) { return resolve_tool_call(call, permissions, true); });
   router.add("reject_tool_execution",
              [&](Call& call) { return resolve_tool_call(call, permissions, false); });
+  router.add("brask_kernel_resolve_permission", [&](Call& call) -> Json {
+    const auto request = read_kernel_request<KernelResolvePermissionRequest>(call);
+    return permissions.resolve(request.call_id,
+                               request.allow ? PermissionReply::once : PermissionReply::reject,
+                               request.reason.value_or(""));
+  });
   for (const char* name : {"respond_to_permission_request", "respond_permission"}) {
     router.add(name, [&](Call& call) { return respond(call, permissions, false); });
   }

@@ -2,6 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
+#include "chat/kernel_requests.h"
 #include "chat/live/session_model.h"
 
 namespace brask {
@@ -122,8 +123,9 @@ void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& s
   router.add("update_session_model_selection",
              [&](Call& call) { return update_model(call, sessions, true); });
   router.add("brask_kernel_switch_model", [&](Call& call) {
-    return to_json(sessions.switch_model(call.filled_text("sessionId", "session_id"),
-                                         call.filled_text("modelId", "model_id"), call.events()));
+    const auto request = read_kernel_request<KernelSwitchModelRequest>(call);
+    refuse_collab_session(request.session_id);
+    return to_json(sessions.switch_model(request.session_id, request.model_id, call.events()));
   });
 }
 

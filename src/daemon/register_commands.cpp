@@ -151,7 +151,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_dialog_commands(router, services.chats);
   add_goal_commands(router, services.goals);
   add_control_conversation_commands(router, services.control_conversation,
-                                    services.roots.user_root / "control-conversation");
+                                    services.roots.user_root / "control-conversation",
+                                    services.activity);
   add_project_permission_commands(router, services.project_permissions);
   add_session_upkeep_commands(router, services.sessions, services.memory_modes,
                               services.roots.product_home_dir / "memory");

@@ -85,10 +85,10 @@ bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
 // Where the memories of a session are.
 MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id) {
   const std::filesystem::path workspace = config.workdir;
-  const auto root = trim(config.metadata_value("assistant_root"));
+  const std::string root = config.metadata_value("assistant_root");
   const std::string flag = config.metadata_value("is_assistant_workspace");
   MemoryEngine::Place place{.session_id = session_id};
-  if (!root.empty()) place.assistant = root;
+  if (!is_blank(root)) place.assistant = trim(root);
   const auto inside = [&] {
     std::error_code error;
     const auto path = std::filesystem::relative(workspace, *place.assistant, error);

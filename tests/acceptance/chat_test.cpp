@@ -235,6 +235,34 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
   EXPECT_THAT(tools, testing::Not(HasSubstr("Edit")));
 }
 
+TEST_F(ChatTest, StaysInItsModeUntilAnotherIsAskedFor) {
+  const Json here = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  const auto with = [&](Json::Members more) {
+    Json request = here;
+    for (const auto& [name, value] : more) request[name] = value;
+    return request;
+  };
+  const auto mode_after = [&](const char* command, const Json& request) {
+    model.reply(text({"Yes."}));
+    daemon->result(command, request);
+    daemon->event("agentic://dialog-turn-completed");
+    const std::string told = messages(model.request())[0];
+    const std::size_t begin = told.find("in `") + 4;
+    return told.substr(begin, told.find('`', begin) - begin);
+  };
+  daemon->result("brask_kernel_open_session", with({{"presetId", "plan"}}));
+  EXPECT_EQ(mode_after("brask_kernel_submit_turn", {{"sessionId", session}, {"text", "a"}}),
+            "plan");
+  // That is what the application says of any session.
+  const Json standard = with({{"userInput", "b"}, {"agentType", "Standard"}});
+  EXPECT_EQ(mode_after("start_dialog_turn", standard), "plan");
+  const Json review = with({{"userInput", "c"}, {"agentType", "review"}});
+  EXPECT_EQ(mode_after("start_dialog_turn", review), "review");
+  EXPECT_EQ(daemon->result("brask_kernel_open_session", with({{"presetId", "plan"}}))["presetId"],
+            "plan");
+  EXPECT_EQ(mode_after("start_dialog_turn", with({{"userInput", "d"}})), "plan");
+}
+
 TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "goal"}});
   model.reply(

@@ -49,20 +49,24 @@ class RewindTest : public testing::Test {
       model.reply(tool_calls({write("notes"), write("new/" + turn)}));
       model.reply(text({"Done " + turn}));
       ask(turn);
-      daemon->result("save_session_turn",
-                     {{"workspacePath", work.path().string()},
-                      {"turnData",
-                       {{"sessionId", session},
-                        {"turnId", turn},
-                        {"turnIndex", std::stoi(turn) - 1},
-                        {"status", "completed"},
-                        {"userMessage", {{"id", "u" + turn}, {"content", "Do " + turn}}},
-                        {"modelRounds", JsonArray()}}}});
+      save(turn);
     }
     while (model.requests() > 0 && given < 6) {
       model.request();
       ++given;
     }
+  }
+
+  void save(const std::string& turn) {
+    daemon->result("save_session_turn",
+                   {{"workspacePath", work.path().string()},
+                    {"turnData",
+                     {{"sessionId", session},
+                      {"turnId", turn},
+                      {"turnIndex", std::stoi(turn) - 1},
+                      {"status", "completed"},
+                      {"userMessage", {{"id", "u" + turn}, {"content", "Do " + turn}}},
+                      {"modelRounds", JsonArray()}}}});
   }
 
   void start() {
@@ -157,6 +161,7 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_EQ(done["restoredFiles"], JsonArray{"notes"});
   EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
   EXPECT_EQ(on_disk(), "1mine1--");
+  save("3");  // by a window that hasn't heard of it
   EXPECT_EQ(shown(), "1");
   // What is undone isn't up for review any more.
   const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};

@@ -76,6 +76,15 @@ void AcceptedInputs::remove(const std::string& turn_id) {
   }
 }
 
+bool AcceptedInputs::keeps(const fs::path& session, std::string_view turn_id) {
+  std::error_code error;
+  for (const auto& file : fs::directory_iterator(session / ".state" / "accepted", error)) {
+    const auto inputs = inputs_in(read_file(file.path()).value_or(""));
+    if (std::ranges::find(inputs, turn_id, &TurnInput::turn_id) != inputs.end()) return true;
+  }
+  return false;
+}
+
 void AcceptedInputs::take_left(const std::function<void(TurnInput)>& keep) {
   std::error_code error;
   std::vector<fs::path> files;

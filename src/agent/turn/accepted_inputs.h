@@ -26,6 +26,9 @@ class AcceptedInputs {
   // The history has it, or the user has taken it back.
   void remove(const std::string& turn_id);
 
+  // Whether any process keeps the input of that turn for the session in that directory.
+  static bool keeps(const std::filesystem::path& session, std::string_view turn_id);
+
   // Hands over, in their order, the inputs of processes that are gone, and forgets them.
   void take_left(const std::function<void(TurnInput)>& keep);
 

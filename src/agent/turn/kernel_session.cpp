@@ -201,8 +201,10 @@ void KernelSession::note_choices() {
 void KernelSession::note_left_inputs(const SessionTurn& turn) {
   accepted_.take_left([&](const TurnInput& input) {
     const auto branch = core_.tree.active_branch();
-    const bool is_known = std::ranges::any_of(
-        branch, [&](const SessionEntry* entry) { return entry->turn_id == input.turn_id; });
+    // The turn may have begun, and got no further than its checkpoint.
+    const bool is_known = std::ranges::any_of(branch, [&](const SessionEntry* entry) {
+      return entry->turn_id == input.turn_id && entry->kind.as<WireItem>();
+    });
     if (is_known || input.turn_id == turn.id) return;
     append_input({.id = input.turn_id}, input.text, input.images, "user input");
   });

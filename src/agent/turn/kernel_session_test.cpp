@@ -516,8 +516,9 @@ TEST_F(KernelSessionTest, LosesNothingThatItHasAccepted) {
   run(other, "hello");
   EXPECT_THAT(conversation(), ElementsAre("system prompt", "user hello"));
 
-  // It died, after a turn of its own had written the first.
+  // It died, after a turn of its own had written the first, and as the second began.
   session.run({.text = "first", .turn_id = "first"}, 0);
+  SessionTree::open(directory / "s" / "session.jsonl", {}).append(CheckpointRef{}, "second");
   std::ofstream(directory / "s" / ".state" / "accepted" / "dead.jsonl") << left << R"({"turn":"fo)";
   run(other, "again");
   EXPECT_THAT(conversation(),

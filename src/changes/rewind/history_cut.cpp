@@ -8,6 +8,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/store/metadata_refresh.h"
+#include "sessions/store/retired_turns.h"
 #include "sessions/store/turn_files.h"
 
 namespace brask {
@@ -98,16 +99,21 @@ std::optional<StoredMetadata> read_stored_metadata(const fs::path& session_dir) 
 std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
                                            const StoredMetadata& metadata,
                                            const std::vector<StoredTurn>& turns,
-                                           std::uint64_t boundary) {
+                                           std::uint64_t boundary, const TurnIds& unstored) {
   std::vector<FileChange> changes;
   std::vector<DialogTurnData> kept;
+  RetiredTurns retired = RetiredTurns::read(session_dir);
+  for (const std::string& id : unstored) retired.add(id);
   for (const StoredTurn& it : turns) {
     if (it.turn.turn_index < boundary) {
       kept.push_back(it.turn);
     } else {
       changes.push_back({it.file});
+      retired.add(it.turn.turn_id);
     }
   }
+  changes.push_back({.path = RetiredTurns::path(session_dir),
+                     .content = [text = write_record_pretty(retired) + "\n"] { return text; }});
   for (const fs::path& file : files_in(session_dir / "snapshots")) {
     const auto index = snapshot_index(file);
     if (index && *index >= boundary) changes.push_back({file});

@@ -37,11 +37,12 @@ struct StoredMetadata {
 std::optional<StoredMetadata> read_stored_metadata(const std::filesystem::path& session_dir);
 
 // What is to happen to the files of a session, so that it has the turns below an index only. The
-// session's "session-revert.json" goes as well.
+// session's "session-revert.json" goes as well. `unstored` are further turns that must not be saved
+// any more.
 std::vector<FileChange> cut_stored_history(const std::filesystem::path& session_dir,
                                            const StoredMetadata& metadata,
                                            const std::vector<StoredTurn>& turns,
-                                           std::uint64_t boundary);
+                                           std::uint64_t boundary, const TurnIds& unstored = {});
 
 // What is to happen to the list of a session's checkpoints, so that it ends before the turn of that
 // index. Those that go are added to `removed`. Nothing when there is no list.

@@ -181,7 +181,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
-    std::ranges::move(cut_stored_history(plan.session_dir, *metadata, turns, target.index),
+    std::ranges::move(cut_stored_history(plan.session_dir, *metadata, turns, target.index, retired),
                       std::back_inserter(plan.files));
   }
   std::vector<CheckpointSnapshot> forgotten;

@@ -45,7 +45,8 @@ TEST_F(Continuity, AGoalKeepsItsIdentityUntilItIsCleared) {
 
 TEST_F(Continuity, TheControlConversationIsReplacedByWhoKnowsIt) {
   ControlConversation conversation(files / "control.json");
-  add_control_conversation_commands(router, conversation, files / "place");
+  Activity activity;
+  add_control_conversation_commands(router, conversation, files / "place", activity);
   const std::string first = answer("ensure_control_conversation", "{}");
   EXPECT_EQ(answer("ensure_control_conversation", "{}"), first);
   for (const char* id : {"e1", "e1", "e2"}) {
@@ -53,6 +54,7 @@ TEST_F(Continuity, TheControlConversationIsReplacedByWhoKnowsIt) {
            R"({"sessionId":"s","transcript":"hi","exchangeId":")" + std::string(id) + "\"}");
   }
   ASSERT_EQ(conversation.get()->exchanges.size(), 2u);
+  EXPECT_EQ(activity.messages_processed, 2u);
   EXPECT_EQ(conversation.get()->exchanges[0].user_text, "hi");
 
   EXPECT_EQ(answer("create_control_conversation", R"({"expectedSessionId":"old"})"), first);

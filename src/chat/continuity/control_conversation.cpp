@@ -23,12 +23,14 @@ ControlConversationRecord conversation_of(std::string session,
 
 // The conversation as it is, or a new one in place of what is `outdated`.
 Json current(ControlConversation& conversation, const std::filesystem::path& directory,
-             const auto& outdated) {
+             Activity& activity, const auto& outdated) {
   std::filesystem::create_directories(directory);
   auto record = *conversation.get();
   if (outdated(record)) {
     record = conversation.change([&](ControlConversationRecord& now) {
-      if (outdated(now)) now = conversation_of("ctrl-" + new_hex_id(), directory);
+      if (!outdated(now)) return now;
+      now = conversation_of("ctrl-" + new_hex_id(), directory);
+      ++activity.sessions_created;
       return now;
     });
   }
@@ -38,7 +40,7 @@ Json current(ControlConversation& conversation, const std::filesystem::path& dir
 }
 
 Json record_exchange(Call& call, ControlConversation& conversation,
-                     const std::filesystem::path& directory) {
+                     const std::filesystem::path& directory, Activity& activity) {
   const auto session = call.optional_deciding_text("sessionId", "session_id");
   const auto id = call.optional_deciding_text("exchangeId", "exchange_id");
   if (!session || !id) throw Failure("session_id and exchange_id are required");
@@ -56,6 +58,7 @@ Json record_exchange(Call& call, ControlConversation& conversation,
          .user_text = said({"userText", "user_text", "transcript", "userMessage"}),
          .assistant_text = said({"assistantText", "assistant_text", "response", "assistantReply"}),
          .recorded_at_ms = static_cast<std::uint64_t>(unix_milliseconds())});
+    ++activity.messages_processed;
   });
   return nullptr;
 }
@@ -63,20 +66,20 @@ Json record_exchange(Call& call, ControlConversation& conversation,
 }  // namespace
 
 void add_control_conversation_commands(Router& router, ControlConversation& conversation,
-                                       const std::filesystem::path& directory) {
-  router.add("ensure_control_conversation", [&conversation, directory](Call&) {
-    return current(conversation, directory,
+                                       const std::filesystem::path& directory, Activity& activity) {
+  router.add("ensure_control_conversation", [&, directory](Call&) {
+    return current(conversation, directory, activity,
                    [](const ControlConversationRecord& it) { return it.session_id.empty(); });
   });
-  router.add("create_control_conversation", [&conversation, directory](Call& call) {
+  router.add("create_control_conversation", [&, directory](Call& call) {
     const auto expected = call.optional_deciding_text("expectedSessionId", "expected_session_id");
     if (!expected) throw Failure("The current control conversation is required");
-    return current(conversation, directory, [&](const ControlConversationRecord& it) {
+    return current(conversation, directory, activity, [&](const ControlConversationRecord& it) {
       return it.session_id.empty() || it.session_id == *expected;
     });
   });
-  router.add("record_voice_exchange", [&conversation, directory](Call& call) {
-    return record_exchange(call, conversation, directory);
+  router.add("record_voice_exchange", [&, directory](Call& call) {
+    return record_exchange(call, conversation, directory, activity);
   });
 }
 

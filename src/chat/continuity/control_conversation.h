@@ -9,6 +9,7 @@
 
 #include "base/files/saved_document.h"
 #include "base/rpc/router.h"
+#include "settings/activity.h"
 
 namespace brask {
 
@@ -43,8 +44,8 @@ struct ControlConversationRecord {
 };
 using ControlConversation = SavedDocument<ControlConversationRecord>;
 
-// `directory` is where that session works. `conversation` has to outlive the router.
+// `directory` is where that session works. The others have to outlive the router.
 void add_control_conversation_commands(Router& router, ControlConversation& conversation,
-                                       const std::filesystem::path& directory);
+                                       const std::filesystem::path& directory, Activity& activity);
 
 }  // namespace brask

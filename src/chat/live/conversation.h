@@ -33,6 +33,9 @@ class Conversation {
   // run.
   virtual void start(ConversationPrompt prompt) = 0;
 
+  // Whether it has accepted that turn, also in a process that is gone.
+  virtual bool has_taken(const std::string& turn_id) = 0;
+
   // Puts something into the running turn, for its next request to the model. Gives the id under
   // which the application hears of that; nothing when no turn takes it any more.
   virtual std::optional<std::string> steer(UserInput input) = 0;

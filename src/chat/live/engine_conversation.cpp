@@ -1,6 +1,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "chat/live/conversation.h"
+#include "chat/live/delivery_target.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/store/session_store.h"
 
@@ -22,12 +23,19 @@ class EngineConversation : public Conversation {
     if (is_external_session(id_, metadata) || prompt.agent_type.value_or("").starts_with("acp:")) {
       throw Failure("ACP session '" + id_ + "' cannot be dispatched to built-in brask-kernel");
     }
+    const bool is_delivery =
+        prompt.metadata && (*prompt.metadata)["origin"].text() == kDeliveryOrigin;
+    if (is_delivery) {
+      if (!prompt.scope.workspace_id) throw Failure("Missing Chief workspace");
+      require_delivery_target(store_, id_, *prompt.scope.workspace_id);
+      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel;
+    }
     // That word stands for whatever the session works with.
     if (equal_ignoring_case(trim(prompt.agent_type.value_or("")), "claw")) {
       prompt.agent_type.reset();
     }
     show_images(prompt.metadata, prompt.input.images);
-    TurnMetadata told{.user_input = prompt.input.text,
+    TurnMetadata told{.user_input = is_delivery ? *prompt.shown_text : prompt.input.text,
                       .original_user_input = std::move(prompt.shown_text),
                       .workspace_path = prompt.scope.workspace_path,
                       .workspace_id = prompt.scope.workspace_id,
@@ -40,6 +48,9 @@ class EngineConversation : public Conversation {
                          prompt.turn_id, std::move(prompt.input), std::move(told), events_);
   }
 
+  bool has_taken(const std::string& turn_id) override {
+    return sessions_.histories().has_taken(id_, turn_id);
+  }
   std::optional<std::string> steer(UserInput input) override {
     return sessions_.try_steer(id_, std::move(input));
   }

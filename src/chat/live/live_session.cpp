@@ -200,7 +200,7 @@ std::vector<std::string> LiveSession::drop_waiting() {
 }
 
 std::optional<std::string> LiveSession::say(UserInput input, When when) {
-  const std::string id = new_hex_id();
+  const std::string id = input.id.empty() ? new_hex_id() : input.id;
   AcceptedInputs& accepted = kernel_->accepted();
   accepted.add({input.text, input.images, id});
   switch (when) {

@@ -10,7 +10,6 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "chat/live/assistant_persona.h"
 #include "chat/live/compaction_settings.h"
 #include "chat/live/execution_place.h"
 #include "chat/live/import_stored_turns.h"
@@ -71,7 +70,27 @@ struct LiveSessions::Setup {
   AgentMode mode;
   CorvaleConfig config;
   std::optional<SessionMetadata> metadata;
+  AssistantContext assistant;
   std::string turn_id = {};  // that is about to begin
+};
+
+// As long as it exists the turn can be cancelled, though no session knows it yet.
+class LiveSessions::Arriving {
+ public:
+  Arriving(Guarded<std::list<Arrival>>& all, const std::string& session, const std::string& turn)
+      : all_(all) {
+    const auto now = all_.lock();
+    place_ = now->insert(now->end(), {session, turn});
+  }
+  ~Arriving() { all_.lock()->erase(place_); }
+  bool is_cancelled() const {
+    const auto all = all_.lock();
+    return place_->is_cancelled;
+  }
+
+ private:
+  Guarded<std::list<Arrival>>& all_;
+  std::list<Arrival>::iterator place_;
 };
 
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
@@ -104,34 +123,48 @@ std::shared_ptr<LiveSession> LiveSessions::find_open(const std::string& session_
 
 KernelSessionSummary LiveSessions::open_session(const OpenSessionRequest& request,
                                                 const EventBus& events) {
-  const Setup ready = setup(request, events);
+  Setup ready = setup(request, events);
   KernelSessionSummary summary;
   {
     const auto alone = opening_.lock(request.session_id);
-    summary = ensure_open(request, ready, events).session->summary();
+    const Entry entry = ensure_open(request, ready, events);
+    keep_place(entry, request, ready);
+    entry.session->while_idle([&](KernelSession& kernel) {
+      kernel.set_config(std::move(ready.config));
+      kernel.set_mode(std::move(ready.mode));
+    });
+    summary = entry.session->summary();
   }
   close_idle(request.session_id);
   return summary;
 }
 
+// An open session stays where it is, with all that has been said of it.
+void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup) {
+  setup.config.workdir = entry.workdir;
+  if (entry.permission_policy) setup.config.permission_policy = *entry.permission_policy;
+  (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
+}
+
 void LiveSessions::start_turn(const OpenSessionRequest& request, const std::string& turn_id,
                               UserInput input, TurnMetadata metadata, const EventBus& events) {
-  Setup ready = setup(request, events);
   std::string id(trim(turn_id));
   if (id.empty()) {
     id = "turn_" + new_uuid();
     std::erase(id, '-');
   }
+  const Arriving arriving(arriving_, request.session_id, id);
+  Setup ready = setup(request, events);
   {
     const auto alone = opening_.lock(request.session_id);
     ready.turn_id = id;
     const Entry entry = ensure_open(request, ready, events);
-    ready.config.workdir = entry.workdir;  // an open session stays where it is
-    if (entry.permission_policy) ready.config.permission_policy = *entry.permission_policy;
-    entry.session->submit({.input = {std::move(input.text), std::move(input.images), std::move(id)},
+    keep_place(entry, request, ready);
+    entry.session->submit({.input = {std::move(input.text), std::move(input.images), id},
                            .metadata = std::move(metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config)});
+    if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);
 }
@@ -172,7 +205,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
     }
   }
   Entry entry{open(request, setup, events), setup.config.workdir,
-              session_policy(request.permission_policy), ++uses_};
+              session_policy(request.permission_policy), setup.assistant, ++uses_};
   sessions_.lock()->emplace(request.session_id, entry);
   return entry;
 }
@@ -196,6 +229,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const bool is_told = request.scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
   if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
+  auto assistant = assistant_context(store_.workspaces(), request.assistant, workspace_id, root);
   config.service_tier = request.service_tier;
   if (!config.service_tier && metadata) {
     config.service_tier =
@@ -209,7 +243,10 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
     type = chosen->at(request.session_id);
   }
   if (request.agent_type) type = *request.agent_type;
-  return {agent_mode(type, config), std::move(config), std::move(metadata)};
+  AgentMode mode = agent_mode(type, config);
+  // It holds until another one is asked for.
+  if (request.agent_type) chosen_modes_.lock()->insert_or_assign(request.session_id, mode.id);
+  return {std::move(mode), std::move(config), std::move(metadata), std::move(assistant)};
 }
 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
@@ -259,11 +296,13 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   for (const CompletePorts& complete : std::vector(*ports_.lock())) {
     complete(setup.config, events, ports);
   }
-  auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
+  auto extensions = setup.assistant.persona(setup.config.workdir);
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
+  CorvaleConfig config = setup.config;
+  setup.assistant.apply_to(config);
   return std::make_shared<LiveSession>(
-      std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),
-                                      extensions),
+      std::make_unique<KernelSession>(directory, id, setup.mode, std::move(config),
+                                      std::move(ports), extensions),
       bridge, [this, id] { idle_.send(id); });
 }
 
@@ -290,6 +329,15 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
   KernelSessionSummary summary = session->summary();
   summary.preset_id = mode;
   return summary;
+}
+
+std::optional<std::string> LiveSessions::mode(const std::string& session_id) const {
+  {
+    const auto chosen = chosen_modes_.lock();
+    if (const auto found = chosen->find(session_id); found != chosen->end()) return found->second;
+  }
+  const auto session = find(session_id);
+  return session ? std::optional(session->summary().preset_id) : std::nullopt;
 }
 
 // Another turn that runs or waits keeps the model that it was given.
@@ -374,13 +422,28 @@ void LiveSessions::restore_mode(const std::string& session_id, const SessionScop
 
 DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
                                              const std::string& turn_id) {
+  const bool arrives = cancel_arriving(session_id, turn_id).has_value();
   const auto session = find(session_id);
-  return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+  const auto status = session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+  return arrives ? DialogCancelStatus::cancelled : status;
+}
+
+std::optional<std::string> LiveSessions::cancel_arriving(const std::string& session_id,
+                                                         const std::string& turn_id) {
+  std::optional<std::string> first;
+  for (const auto all = arriving_.lock(); Arrival & it : *all) {
+    if (it.session_id != session_id || (!turn_id.empty() && it.turn_id != turn_id)) continue;
+    it.is_cancelled = true;
+    if (!first) first = it.turn_id;
+  }
+  return first;
 }
 
 std::optional<std::string> LiveSessions::cancel_session(const std::string& session_id) {
+  const auto arriving = cancel_arriving(session_id);
   const auto session = find(session_id);
-  const auto active = session ? session->active_turn() : std::nullopt;
+  auto active = session ? session->active_turn() : std::nullopt;
+  if (!active) active = arriving;
   if (session) session->cancel();
   permissions_->clear_turn_mode(session_id);
   permissions_->cancel_session(session_id, "cancelled by user");

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -15,6 +16,7 @@
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "chat/events/turn_metadata.h"
+#include "chat/live/assistant_context.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/stored_histories.h"
 #include "chat/live/user_input.h"
@@ -48,6 +50,10 @@ struct OpenSessionRequest {
   std::optional<std::string> reasoning_preset = {};
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
+  AssistantWish assistant = {};
+
+  // Whether it says where the session belongs.
+  bool names_place() const { return scope.names_workspace() || assistant.id; }
 };
 
 // A session is opened by its first turn, and closed again when too many others were used
@@ -82,7 +88,8 @@ class LiveSessions {
   // Names each session that has nothing left to do.
   Channel<std::string>& idle() { return idle_; }
 
-  // Opens the session, unless it is open, and tells how it stands. Throws Failure.
+  // Opens the session, and tells how it stands. One that is open takes the mode and the model at
+  // once, or after its running turn. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
   // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
@@ -118,6 +125,8 @@ class LiveSessions {
                    const std::string& mode);
   // The same for an open session, which takes the mode at once, or after its running turn.
   KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
+  // The mode that was last asked for, or that the open session has; nothing for others.
+  std::optional<std::string> mode(const std::string& session_id) const;
 
   // The model of a session, also after a restart. An open one takes it at once, or after its
   // running turn. Throws Failure when it can't be used.
@@ -164,9 +173,17 @@ class LiveSessions {
     std::shared_ptr<LiveSession> session;
     std::string workdir;
     std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
-    std::uint64_t used = 0;                                 // rises with every use of any session
+    AssistantContext assistant;
+    std::uint64_t used = 0;  // rises with every use of any session
   };
   struct Setup;
+  // A turn that is on its way to its session, which may have to be opened first.
+  struct Arrival {
+    std::string session_id;
+    std::string turn_id;
+    bool is_cancelled = false;
+  };
+  class Arriving;
   using Entries = std::map<std::string, Entry>;
 
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
@@ -175,12 +192,16 @@ class LiveSessions {
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  static void keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup);
   KernelSessionSummary use(LiveSession& session, const EngineModel& model);
   void import_history(const OpenSessionRequest& request, const Setup& setup);
   void restore_mode(const std::string& session_id, const SessionScope& scope);
   void end(const std::string& session_id);
   void forget(const std::string& session_id);
   void close_idle(const std::string& except);
+  // Of that turn or, without one, of all; gives the first of them.
+  std::optional<std::string> cancel_arriving(const std::string& session_id,
+                                             const std::string& turn_id = "");
 
   ConfigStore& config_;
   SessionStore& store_;
@@ -199,6 +220,7 @@ class LiveSessions {
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;
+  Guarded<std::list<Arrival>> arriving_;
   Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;
 };

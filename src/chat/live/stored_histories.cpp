@@ -1,5 +1,8 @@
 #include "chat/live/stored_histories.h"
 
+#include <algorithm>
+
+#include "agent/turn/accepted_inputs.h"
 #include "base/text/trim.h"
 #include "sessions/records/session_id.h"
 
@@ -57,6 +60,13 @@ StoredHistories::Branch StoredHistories::active_branch(const std::string& sessio
     if (const auto* mode = entry->kind.as<ModeSwitch>()) take(branch.preset_id, mode->to_preset);
   }
   return branch;
+}
+
+bool StoredHistories::has_taken(const std::string& session_id, const std::string& turn_id) const {
+  if (AcceptedInputs::keeps(root_ / session_id, turn_id)) return true;
+  if (!fs::exists(root_ / session_id / "session.jsonl")) return false;
+  return std::ranges::any_of(open(session_id).entries(),
+                             [&](const auto& entry) { return entry->turn_id == turn_id; });
 }
 
 std::vector<KernelSessionSummary> StoredHistories::list() {

@@ -32,6 +32,9 @@ class StoredHistories {
   // Where and how the session was last at work.
   Branch active_branch(const std::string& session_id) const;
 
+  // Whether the session has a turn of that id, or has accepted what the user says in it.
+  bool has_taken(const std::string& session_id, const std::string& turn_id) const;
+
  private:
   struct Known {
     JsonFileStamp stamp;

@@ -12,6 +12,7 @@ namespace brask {
 struct UserInput {
   std::string text;
   std::vector<Json> images = {};  // {"type": "input_image", "image_url"}
+  std::string id = {};            // where it goes into a running turn; made up when blank
 };
 
 // Reads the message and its images from the parameters of a command. Throws Failure when

@@ -1,11 +1,15 @@
 #include "chat/queues/queue_commands.h"
 
+#include <algorithm>
+#include <cctype>
+
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "chat/live/delivery_target.h"
 #include "chat/live/execution_place.h"
 
 namespace brask {
@@ -119,7 +123,28 @@ void check_mode(const std::string& mode) {
   if (mode != "queue" && mode != "steer") throw Failure("Invalid turn queue mode: '" + mode + "'");
 }
 
-BraskTurnQueuePrompt read_prompt(const Call& call) {
+// The ids of a delegation and of its mission; nothing when they aren't well formed.
+std::optional<Json> read_delivery_ids(const Json& ids) {
+  const auto is_id = [](const Json& value, std::string_view prefix) {
+    const std::string_view id = value.text().value_or("");
+    return id.starts_with(prefix) && id.size() == prefix.size() + 32 &&
+           std::all_of(id.begin() + 4, id.end(), [](unsigned char c) { return std::isxdigit(c); });
+  };
+  const auto* pair = ids.array();
+  const bool is_whole =
+      pair && pair->size() == 2 && is_id(pair->front(), "dlg_") && is_id(pair->back(), "msn_");
+  return is_whole ? std::optional(ids) : std::nullopt;
+}
+
+void check_delivery(const BraskTurnQueuePrompt& prompt, SessionStore& sessions) {
+  if (!prompt.workspace_id) throw Failure("Missing Chief workspace");
+  if (prompt.mode != "queue" || prompt.workspace_path) {
+    throw Failure("Chief delivery requires the original local queue");
+  }
+  require_delivery_target(sessions, prompt.session_id, *prompt.workspace_id);
+}
+
+BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
   const Json& request = call.params();
   BraskTurnQueuePrompt prompt{.id = new_uuid(),
                               .session_id = call.deciding_text("sessionId", "session_id"),
@@ -141,7 +166,10 @@ BraskTurnQueuePrompt read_prompt(const Call& call) {
     prompt.bg_job_ids.push_back(*std::move(job));
   }
   refuse_other_machines(request);
-  if (prompt.is_delivery()) throw Failure("Chief delivery runtime unavailable");
+  if (prompt.is_delivery()) {
+    check_delivery(prompt, sessions);
+    prompt.delivery_ids = read_delivery_ids(request["deliveryIds"]);
+  }
   return prompt;
 }
 
@@ -152,7 +180,7 @@ void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
   router.add("manage_dialog_queue",
              [&](Call& call) { return manage_dialog_queue(call, dialogs, sessions); });
   router.add("brask_turn_enqueue_or_steer",
-             [&](Call& call) { return to_json(turns.enqueue(read_prompt(call))); });
+             [&](Call& call) { return to_json(turns.enqueue(read_prompt(call, sessions))); });
   router.add("brask_turn_queue_list", [&](Call& call) {
     return to_json(turns.list(call.deciding_text("sessionId", "session_id")));
   });

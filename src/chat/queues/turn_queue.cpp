@@ -3,13 +3,27 @@
 #include <algorithm>
 
 #include "base/log/log.h"
+#include "chat/live/delivery_target.h"
 
 namespace brask {
 
 namespace {
 
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
-  return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}})};
+  return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
+          prompt.id};
+}
+
+// For those who want to know what has become of delegated work.
+void log_delivery(const BraskTurnQueuePrompt& prompt, std::string_view status,
+                  std::string_view reason) {
+  const JsonArray& ids = *prompt.delivery_ids->array();
+  log_line("chief_delivery " + write_json({{"chief_session_id", prompt.session_id},
+                                           {"delegation_id", ids.front()},
+                                           {"delivery_status", status},
+                                           {"mission_id", ids.back()},
+                                           {"skip_reason", reason},
+                                           {"turn_id", prompt.id}}));
 }
 
 void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
@@ -69,13 +83,26 @@ auto TurnQueue::change(const std::string& session_id, Change change, std::string
 }
 
 void TurnQueue::recover() {
-  const auto is_lost = [](const auto& it) { return it.status == "dispatching"; };
-  if (std::ranges::none_of(file_.get()->prompts, is_lost)) return;
-  file_.change([&](BraskTurnQueueFile& queue) {
+  const auto is_starting = [](const auto& it) { return it.status == "dispatching"; };
+  if (std::ranges::none_of(file_.get()->prompts, is_starting)) return;
+  // As long as anybody starts prompts, it isn't clear whose these are.
+  const auto alone = FileLock::try_acquire(starts_);
+  if (!alone) return;
+  std::map<std::string, std::string_view> outcomes;
+  for (const BraskTurnQueuePrompt& it : file_.get()->prompts) {
+    if (!is_starting(it)) continue;
+    try {
+      outcomes[it.id] = find_(it.session_id)->has_taken(it.id) ? "dispatched" : "pending";
+    } catch (const Failure&) {  // nor can the session go on
+      outcomes[it.id] = "failed";
+    }
+  }
+  save([&](BraskTurnQueueFile& queue) {
     for (BraskTurnQueuePrompt& it : queue.prompts) {
-      if (is_lost(it)) it.settle("failed");
+      if (is_starting(it) && outcomes.contains(it.id)) it.settle(outcomes[it.id]);
     }
     queue.prune_terminal();
+    return 0;
   });
 }
 
@@ -86,7 +113,9 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
     const auto alone = starting_.lock(session);
     const bool running = conversation->active_turn().has_value();
     const auto waits = [&](const auto& it) { return it.session_id == session && it.is_active(); };
-    if (running && prompt.mode == "steer") {
+    if (prompt.is_delivery()) {
+      // It goes by way of the queue, which notes what becomes of it.
+    } else if (running && prompt.mode == "steer") {
       if (conversation->steer(input_of(prompt))) prompt.settle("dispatched");
     } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
       start(*conversation, prompt);
@@ -123,8 +152,13 @@ std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) c
 
 bool TurnQueue::has_waiting(const std::string& session_id) {
   const auto alone = starting_.lock(session_id);
-  return std::ranges::any_of(file_.get()->shown(session_id),
-                             [](const auto& it) { return it.status == "pending"; });
+  return waits(session_id);
+}
+
+bool TurnQueue::waits(std::string_view session_id) const {
+  return std::ranges::any_of(file_.get()->prompts, [&](const auto& it) {
+    return it.session_id == session_id && it.status == "pending";
+  });
 }
 
 std::optional<BraskTurnQueuePrompt> TurnQueue::find_waiting(std::string_view id) const {
@@ -175,6 +209,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
   std::optional alone = starting_.lock(waiting->session_id);
   const auto active = conversation->active_turn();
   const bool goes_now = interrupt ? !active : mode == "steer";
+  const auto mark = mark_start();
   auto prompt = change(waiting->session_id,
                        [&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
                          BraskTurnQueuePrompt* found = queue.find(id);
@@ -220,12 +255,12 @@ BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_
   return prompt;
 }
 
+// As long as it exists, other processes leave alone what is being started.
+FileLock TurnQueue::mark_start() const { return FileLock::acquire(starts_, FileLockMode::shared); }
+
 // Nothing when none waits, or one is being started.
 std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& session_id) {
-  const auto waits = [&](const auto& it) {
-    return it.session_id == session_id && it.status == "pending";
-  };
-  if (std::ranges::none_of(file_.get()->prompts, waits)) return std::nullopt;
+  if (!waits(session_id)) return std::nullopt;
   return save([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
     BraskTurnQueuePrompt* next = queue.next(session_id);
     if (!next) return std::nullopt;
@@ -236,20 +271,27 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& sess
 
 void TurnQueue::drain(const std::string& session_id) {
   const auto alone = starting_.lock(session_id);
+  recover();
+  if (!waits(session_id)) return;
   const auto conversation = find_(session_id);
+  const auto mark = mark_start();
   while (!conversation->active_turn()) {
     const auto next = take_next(session_id);
     if (!next) return;
     std::string_view outcome = "dispatched";
+    std::string_view reason = "";
     try {
       start(*conversation, *next);
     } catch (const std::exception& error) {
       log_warning("chat", "A queued prompt can't run: " + std::string(error.what()));
       outcome = "failed";
+      reason =
+          error.what() == kNoDeliveryTarget ? "missing_or_invalid_target" : "dispatch_rejected";
     } catch (...) {  // the daemon is ending
       settle(*next, "pending");
       throw;
     }
+    if (next->delivery_ids && next->delivery_ids->array()) log_delivery(*next, outcome, reason);
     settle(*next, outcome);
   }
 }

@@ -15,14 +15,18 @@
 
 namespace brask {
 
-// For any thread. Several processes may share the file: a prompt is started by one of them.
+// For any thread. Several processes may share the file: a prompt is started by one of them, and
+// once, even if that dies meanwhile.
 class TurnQueue {
  public:
   // Touches nothing yet.
-  TurnQueue(std::filesystem::path file, FindConversation find, EventBus events)
-      : file_(std::move(file), {kOwnerOnly}), find_(std::move(find)), events_(std::move(events)) {}
+  TurnQueue(const std::filesystem::path& file, FindConversation find, EventBus events)
+      : file_(file, {kOwnerOnly}),
+        starts_(file.native() + ".starts"),
+        find_(std::move(find)),
+        events_(std::move(events)) {}
 
-  // What was being started when a process died may have run or not: the user has to see to it.
+  // What a process was starting when it died waits again, unless the session has got it.
   void recover();
 
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
@@ -56,6 +60,8 @@ class TurnQueue {
   auto save(Change change);
   template <class Change>
   auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
+  bool waits(std::string_view session_id) const;
+  FileLock mark_start() const;
   std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
   BraskTurnQueuePrompt as_it_is(const BraskTurnQueuePrompt& prompt) const;
   std::optional<BraskTurnQueuePrompt> find_waiting(std::string_view id) const;
@@ -66,6 +72,7 @@ class TurnQueue {
   Guarded<std::map<std::string, std::string>> outcomes_;
   FairMutex order_;  // of the events, which is that of the changes
   SavedDocument<BraskTurnQueueFile> file_;
+  const std::filesystem::path starts_;  // locked by whoever is starting a prompt
   const FindConversation find_;
   const EventBus events_;
 };

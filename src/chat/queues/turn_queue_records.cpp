@@ -47,7 +47,7 @@ void merge(BraskTurnQueuePrompt& into, const BraskTurnQueuePrompt& note) {
 std::string BraskTurnQueuePrompt::display_text() const {
   if (!is_delivery()) return content;
   const auto draft = composer_draft ? (*composer_draft)["value"].text() : std::nullopt;
-  return draft && !is_blank(*draft) ? std::string(*draft) : "「协作交付」";
+  return draft && !is_blank(*draft) ? std::string(*draft) : std::string(kDeliveryLabel);
 }
 
 BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {

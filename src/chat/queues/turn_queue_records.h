@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "chat/live/delivery_target.h"
 
 namespace brask {
 
@@ -49,7 +50,7 @@ struct BraskTurnQueuePrompt {
 
   bool is_active() const { return status == "pending" || status == "dispatching"; }
   // The outcome of delegated work, which is no text for users.
-  bool is_delivery() const { return origin == "brask-super-agent-delivery"; }
+  bool is_delivery() const { return origin == kDeliveryOrigin; }
   std::string display_text() const;
   // As the application gets it.
   BraskTurnQueuePrompt public_view() const;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <fstream>
 #include <functional>
@@ -18,7 +19,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct ScriptedConversation : Conversation {
-  std::vector<std::string> started;
+  std::vector<std::string> started, taken;
   std::optional<std::string> active = "first";
   std::function<void()> on_start = [] {};
 
@@ -26,6 +27,9 @@ struct ScriptedConversation : Conversation {
     on_start();
     started.push_back(prompt.input.text);
     active = prompt.turn_id;
+  }
+  bool has_taken(const std::string& turn_id) override {
+    return std::ranges::find(taken, turn_id) != taken.end();
   }
   std::optional<std::string> steer(UserInput) override { return std::nullopt; }
   void cancel(const std::string&) override {}
@@ -63,6 +67,30 @@ TEST_F(TurnQueueTest, GoesOnWhenTheDiskFailedAfterAStart) {
   end_turn();
   EXPECT_THAT(chat->started, ElementsAre("one", "two"));
   for (const auto& prompt : queue.list("s")) EXPECT_EQ(prompt.status, "dispatched");
+}
+
+// A process has died, and nobody knows how far it had got with them.
+TEST_F(TurnQueueTest, StartsWhatADeadProcessHasLeftAndNothingTwice) {
+  SavedDocument<BraskTurnQueueFile> file(files / "data" / "queue.json");
+  file.change([](BraskTurnQueueFile& all) {
+    for (BraskTurnQueuePrompt& it : all.prompts) it.status = "dispatching";
+  });
+  chat->taken = {"one"};
+  const auto statuses = [&] {
+    std::string all;
+    for (const auto& prompt : queue.list("s")) all += prompt.status + " ";
+    return all;
+  };
+  {
+    const auto alive =
+        FileLock::acquire(files / "data" / "queue.json.starts", FileLockMode::shared);
+    queue.recover();
+    EXPECT_EQ(statuses(), "dispatching dispatching ");
+  }
+  queue.recover();
+  EXPECT_EQ(statuses(), "dispatched pending ");
+  end_turn();
+  EXPECT_THAT(chat->started, ElementsAre("two"));
 }
 
 // Else the turn would begin in a session that is deleted already.

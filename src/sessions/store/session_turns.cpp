@@ -7,6 +7,7 @@
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_refresh.h"
+#include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/session_write_lock.h"
@@ -27,6 +28,17 @@ std::optional<SessionRelationship> child_relationship(const UserMessageData& mes
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid child session relationship: ") + error.what());
   }
+}
+
+// Whether the turn may be saved as far as it has been taken back. One that runs again is there
+// again.
+bool is_wanted(const fs::path& session, const DialogTurnData& turn, bool is_alive) {
+  RetiredTurns retired = RetiredTurns::read(session);
+  if (!retired.contains(turn.turn_id)) return true;
+  if (!is_alive) return false;
+  std::erase(retired.turn_ids, turn.turn_id);
+  write_json_text(RetiredTurns::path(session), write_record_pretty(retired) + "\n", {kOwnerOnly});
+  return true;
 }
 
 bool is_same(const DialogTurnData& a, const DialogTurnData& b) {
@@ -64,6 +76,9 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
                                                         DialogTurnData& turn,
                                                         const SessionScope& scope) {
   const auto relationship = child_relationship(turn.user_message);
+  if (!is_wanted(directory / turn.session_id, turn, is_alive_(turn.session_id, turn.turn_id))) {
+    return std::nullopt;
+  }
   const auto completed_at = completion_of(turn);
   std::optional<DialogTurnData> replaced;
   bool readable = true;

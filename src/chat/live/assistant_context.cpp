@@ -1,0 +1,103 @@
+#include "chat/live/assistant_context.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "models/engine_config.h"
+#include "workspaces/look/persona_prompt.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kAdoptIt =
+    "{}\n\nIMPORTANT: You are operating as this Brask assistant inside `{}`.\nAdopt the name, "
+    "persona, tone, boundaries, and user preferences defined in `IDENTITY.md`, `SOUL.md`, and "
+    "`USER.md` above when interacting with the user.";
+
+class AssistantPersona : public KernelExtension {
+ public:
+  explicit AssistantPersona(std::filesystem::path root) : root_(std::move(root)) {}
+
+  std::string_view id() const override { return "assistant-persona"; }
+
+  // It works without a persona, too.
+  void on_mount(ExtensionMountCtx& session) override {
+    try {
+      const auto persona = persona_prompt(root_);
+      if (persona) session.append_system_prompt(fill_in(kAdoptIt, *persona, root_.string()));
+    } catch (const Failure& failure) {
+      log_warning("chat",
+                  fill_in("Failed to build kernel assistant persona prompt: path={} error={}",
+                          root_.string(), failure.what()));
+    }
+  }
+
+ private:
+  const std::filesystem::path root_;
+};
+
+bool is_inside(const std::filesystem::path& path, const std::filesystem::path& directory) {
+  const auto end = directory.has_filename() ? directory.end() : std::prev(directory.end());
+  return std::mismatch(directory.begin(), end, path.begin(), path.end()).first == end;
+}
+
+std::string root_of(const WorkspaceStore& workspaces, const std::string& assistant,
+                    const std::optional<WorkspaceInfoDto>& workspace) {
+  if (workspace && workspace->is_assistant() &&
+      (workspace->id == assistant || workspace->assistant_id == assistant)) {
+    return workspace->root_path;
+  }
+  const auto found = workspaces.find_assistant_workspace(assistant);
+  if (!found) throw Failure("Unknown assistant workspace: " + assistant);
+  return found->root_path;
+}
+
+}  // namespace
+
+AssistantContext assistant_context(const WorkspaceStore& workspaces, const AssistantWish& wish,
+                                   const std::optional<std::string>& workspace_id,
+                                   const std::filesystem::path& directory) {
+  auto workspace = workspaces.find_workspace_any(workspace_id.value_or(""));
+  if (!workspace) workspace = workspaces.find_workspace_by_path(to_utf8(directory.native()));
+  AssistantContext context;
+  if (wish.id && !is_blank(*wish.id)) {
+    context.id = trim(*wish.id);
+  } else if (workspace && !workspace->assistant_id.value_or("").empty()) {
+    context.id = workspace->assistant_id;
+  } else if (workspace && workspace->is_assistant()) {
+    context.id = workspace->id;
+  }
+  if (!context.id) {
+    context.works_there = wish.is_workspace == true;
+    return context;
+  }
+  const std::filesystem::path root = root_of(workspaces, *context.id, workspace);
+  if (!root.is_absolute()) throw Failure("Assistant root must be an absolute path");
+  std::error_code error;
+  if (!std::filesystem::is_directory(root, error)) {
+    throw Failure("Assistant workspace is unavailable");
+  }
+  context.root = to_utf8(root.native());
+  context.works_there = wish.is_workspace != false && is_inside(directory, root);
+  return context;
+}
+
+void AssistantContext::apply_to(CorvaleConfig& config) const {
+  if (id) config.metadata["assistant_id"] = *id;
+  if (root) config.metadata["assistant_root"] = *root;
+  if (works_there) config.metadata["is_assistant_workspace"] = "true";
+}
+
+ExtensionRuntime::Extensions AssistantContext::persona(
+    const std::filesystem::path& directory) const {
+  if (root) return {std::make_shared<AssistantPersona>(*root)};
+  if (works_there) return {std::make_shared<AssistantPersona>(directory)};
+  return {};
+}
+
+}  // namespace brask

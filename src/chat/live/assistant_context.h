@@ -1,0 +1,38 @@
+// The assistant that a session is for. It knows who it is, and has memories of its own.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "agent/turn/extension_runtime.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+struct CorvaleConfig;
+
+// What a caller says of it. What isn't said follows from the workspace.
+struct AssistantWish {
+  std::optional<std::string> id = {};
+  std::optional<bool> is_workspace = {};  // whether the session works in its workspace
+};
+
+struct AssistantContext {
+  std::optional<std::string> id;
+  std::optional<std::string> root;  // of its workspace
+  bool works_there = false;
+
+  // Tells extensions of it.
+  void apply_to(CorvaleConfig& config) const;
+  // Nothing without an assistant.
+  ExtensionRuntime::Extensions persona(const std::filesystem::path& directory) const;
+};
+
+// Of a session that works in that directory, which may belong to a known workspace. Throws Failure
+// when there is no such assistant.
+AssistantContext assistant_context(const WorkspaceStore& workspaces, const AssistantWish& wish,
+                                   const std::optional<std::string>& workspace_id,
+                                   const std::filesystem::path& directory);
+
+}  // namespace brask

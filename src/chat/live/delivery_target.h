@@ -1,0 +1,24 @@
+// Where deliveries go: prompts that tell what delegated work has come to. The assistant that had
+// delegated it sums it up for the user, in the conversation where the work was asked for.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+class SessionStore;
+
+// What the metadata of such a prompt say of its origin.
+inline constexpr std::string_view kDeliveryOrigin = "brask-super-agent-delivery";
+// What the user sees in place of a text that is meant for the assistant.
+inline constexpr std::string_view kDeliveryLabel = "「协作交付」";
+
+inline constexpr std::string_view kNoDeliveryTarget = "Chief delivery target no longer exists";
+
+// Throws Failure unless the session is a conversation of that assistant on this machine, in the
+// workspace of that id, and still in use.
+void require_delivery_target(SessionStore& sessions, const std::string& session_id,
+                             const std::string& workspace_id);
+
+}  // namespace brask

@@ -1,0 +1,57 @@
+#include "chat/live/live_sessions.h"
+
+#include <gtest/gtest.h>
+
+#include "agent/turn/kernel_extension.h"
+#include "base/async/wait.h"
+#include "base/files/temporary_directory.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+namespace {
+
+struct LiveSessionsTest : testing::Test {
+  const TemporaryDirectory files;
+  const EventBus events{64};
+  ConfigStore config{files / "app.json"};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{config, known};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  const WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore store{workspaces};
+  LiveSessions sessions{config, store, models, usage};
+
+  LiveSessionsTest() {
+    config.set("ai.models",
+               JsonArray{{{"id", "m1"},
+                          {"provider", "openai"},
+                          {"model_name", "none"},
+                          {"base_url", "http://127.0.0.1:9"},
+                          {"api_key", "k"}}},
+               events);
+  }
+};
+
+// Opening a session takes its time.
+TEST_F(LiveSessionsTest, ATurnCanBeCancelledBeforeItHasReachedItsSession) {
+  struct Nothing : KernelExtension {
+    std::string_view id() const override { return "nothing"; }
+  };
+  auto heard = events.subscribe();
+  DialogCancelStatus status{};
+  sessions.add_extension([&] {
+    status = sessions.cancel_turn("s", "t");
+    return std::make_shared<Nothing>();
+  });
+  sessions.start_turn({.session_id = "s"}, " t ", {"Hello"}, {.user_input = "Hello"}, events);
+  EXPECT_EQ(status, DialogCancelStatus::cancelled);
+  std::string end;
+  while (!end.starts_with("agentic://dialog-turn-c")) end = std::get<0>(wait_for(heard))->name;
+  EXPECT_EQ(end, "agentic://dialog-turn-cancelled");
+}
+
+}  // namespace
+}  // namespace brask

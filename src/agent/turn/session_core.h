@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/history/session_tree.h"
+#include "agent/turn/call_trace.h"
 #include "agent/turn/extension_runtime.h"
 #include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
@@ -35,9 +36,14 @@ struct SessionCore {
   std::string instructions;  // the whole system prompt
   RejectedMembers rejected;
   PromptCacheWatch prompt_cache;
+  CallTrace trace{CallTrace::directory_of(directory)};
 
   // A request that sends these items.
   ModelRequest request(const WireItems& items) const;
+  // Keeps a trace of all that is sent to a model.
+  std::function<void(const SentRequest&)> tracer() {
+    return [this](const SentRequest& request) { trace.record(request, meta.turn); };
+  }
   void emit(KernelEvent event) const { ports.events->emit(std::move(event)); }
 
   // A reply costs something, whatever it was for.
@@ -50,6 +56,11 @@ struct SessionCore {
   void append_user(const SessionTurn& turn, const std::vector<Json>& parts, DisplayHint hint,
                    const std::string& what, std::optional<FactReceipt> facts = {});
 };
+
+// What the session has counted. That may be older than the history: a crash can come between the
+// two.
+SessionMeta load_counters(const std::filesystem::path& directory, const std::string& id,
+                          const SessionTree& history);
 
 inline Json text_part(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
 

@@ -88,7 +88,7 @@ PdfPage read_page(const pugi::xml_node& node, std::map<int, double>& sizes) {
       TextLine& last = page.lines.back();
       if (std::abs(top - last.top) * 2 < height && left >= last.right - height / 2) {
         // The columns of tables stay apart.
-        last.text += left - last.right > 2 * height ? " | " : " ";
+        last.text += left - last.right > height ? " | " : " ";
         last.text += trim(text);
         last.right = right;
         continue;

@@ -162,6 +162,7 @@ std::string markdown_of(std::string_view region, const std::string& url) {
   static const RE2 item("(?is)<li\\b[^>]*>(.*?)</li>");
   static const RE2 block(
       "(?is)</?(?:p|div|section|br|tr|table|blockquote|hr|ul|ol|dt|dd)\\b[^>]*>");
+  static const RE2 cells("(?i)</t[dh]\\s*>\\s*<t[dh]\\b[^>]*>");
   static const RE2 tag("<[^>]+>");
   static const RE2 line_end("[ \\t\\r\\f\\v]+\\n");
   static const RE2 gap("\\n{3,}");
@@ -191,6 +192,7 @@ std::string markdown_of(std::string_view region, const std::string& url) {
     const std::string inside = strip_tags_inline(view(groups[1]));
     return inside.empty() ? "" : "\n- " + encode_html_entities(inside);
   });
+  RE2::GlobalReplace(&text, cells, " | ");
   RE2::GlobalReplace(&text, block, "\n");
   RE2::GlobalReplace(&text, tag, "");
   text = decode_html_entities(text);

@@ -6,10 +6,12 @@
 #include <fstream>
 
 #include "agent/modes/review_tools.h"
+#include "agent/subagents/custom_agent.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 namespace {
@@ -92,6 +94,26 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+}
+
+// What extensions bring along counts as well.
+TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
+  const TemporaryDirectory home;
+  ::setenv("BRASK_DATA_DIR", home.path().c_str(), 1);
+  const auto directory = user_agents(StorageRoots::from_env().user_root);
+  std::filesystem::create_directories(directory);
+  const std::string head = "---\nkind: mode\ndescription: d\nname: ";
+  std::ofstream(directory / "a.md") << head + "Scout\ntools:\n  - read\n  - Glob\n---\nLook.";
+  std::ofstream(directory / "b.md") << head + "Worker\n---\nWork.";
+
+  Mounted scout("Scout", workspace);
+  EXPECT_TRUE(scout.has("Read"));
+  EXPECT_FALSE(scout.has("Write"));
+  EXPECT_EQ(scout.blocked("Read"), "");
+  EXPECT_EQ(scout.blocked("AgentSpawn"), "tool `AgentSpawn` is blocked by custom preset `Scout`");
+  EXPECT_EQ(scout.blocked("mcp__box__look"), "");  // nobody could have chosen that
+  EXPECT_EQ(Mounted("Worker", workspace).blocked("AgentSpawn"), "");
+  ::unsetenv("BRASK_DATA_DIR");
 }
 
 TEST_F(AgentModesTest, CheckWhatWasMade) {
@@ -226,6 +248,7 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   };
   EXPECT_TRUE(spawns("GeneralPurpose"));
   EXPECT_FALSE(spawns("Explore"));
+  EXPECT_FALSE(spawns("SwarmPlanner"));
 
   const ToolCtx context = context_in("/s");
   const auto call = [&](const char* tool, const Json& arguments) {
@@ -324,6 +347,13 @@ TEST(GitInspect, OnlyLooks) {
 }
 
 TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {
+  Mounted mode("review", workspace);
+  const auto spawns = [&](const char* agent) {
+    return mode.extensions.before_tool_call("AgentSpawn", "c", {{"agent", agent}}).blocked;
+  };
+  EXPECT_FALSE(spawns("Verifier"));
+  EXPECT_TRUE(spawns("SwarmPlanner"));
+
   const ToolCtx context = context_in("/s");
   const Json review = {{"slug", "Login"},
                        {"title", "Login"},

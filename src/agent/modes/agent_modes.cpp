@@ -189,7 +189,8 @@ HarnessPresetInfo info_of(const CustomPresetSpec& spec) {
 }
 
 void keep_from_writing(AgentMode& mode) {
-  mode.extensions.push_back(read_only_guard(mode.id));
+  // First, so that no hook runs for a call that must not.
+  mode.extensions.insert(mode.extensions.begin(), read_only_guard(mode.id));
   mode.only_reads = true;
 }
 

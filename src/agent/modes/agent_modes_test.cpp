@@ -11,6 +11,7 @@
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/git/test_repository.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -26,8 +27,9 @@ struct Mounted {
   ExtensionRuntime extensions;
 
   Mounted(std::string_view id, TestWorkspace& workspace,
-          const std::filesystem::path& session = "/nowhere") {
+          const std::filesystem::path& session = "/nowhere", HooksConfig hooks = {}) {
     CorvaleConfig config;
+    config.hooks = std::move(hooks);
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
     static const std::string kSession = "s";
@@ -94,6 +96,11 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+
+  write("quiet.json", R"({"id":"quiet","name":"x","basePreset":"corvale","readonly":true})");
+  Mounted quiet("quiet", workspace, "/nowhere", {.pre_bash = {HookSpec("touch ran")}});
+  EXPECT_EQ(quiet.blocked("bash"), "tool `bash` is disabled in read-only preset `quiet`");
+  EXPECT_FALSE(workspace.stat("ran").exists);
 }
 
 // What extensions bring along counts as well.
@@ -344,6 +351,34 @@ TEST(GitInspect, OnlyLooks) {
         failure_of([&] { result = build_readonly_git_command(it.subcommand, it.arguments); });
     EXPECT_THAT(result + fault, HasSubstr(it.command));
   }
+}
+
+TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
+  struct : PermissionPort {
+    ApprovalDecision authorize(const PermissionRequest&) override { return {}; }
+    FileTest kept_files(std::string_view, const std::string&, const std::string&) const override {
+      return [](const std::filesystem::path& file) { return file.filename() == "keys"; };
+    }
+  } permissions;
+  const TestRepository repository;
+  for (const char* name : {"keys", "code"}) repository.write(name, "old\n");
+  repository.commit();
+  for (const char* name : {"keys", "code"}) repository.write(name, "new\n");
+  LocalWorkspacePort workspace(repository.path());
+  const CorvaleConfig config;
+  const ToolCtx context{.config = config, .workspace = workspace, .permissions = &permissions};
+  const auto inspect = [&](const JsonArray& arguments) {
+    std::string text;
+    const std::string fault = failure_of([&] {
+      text =
+          git_inspect_tool()->execute({{"subcommand", "diff"}, {"args", arguments}}, context).text;
+    });
+    return text + fault;
+  };
+  EXPECT_THAT(inspect({}), HasSubstr("only in files that are named one by one behind `--`"));
+  EXPECT_THAT(inspect({"--", "keys"}), HasSubstr("the user keeps some files from being read"));
+  EXPECT_THAT(inspect({"--name-only"}), HasSubstr("code\nkeys"));
+  EXPECT_THAT(inspect({"--", "code"}), HasSubstr("-old\n+new"));
 }
 
 TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {

@@ -51,14 +51,18 @@ std::optional<BashPermissionPolicy> session_policy(const std::optional<std::stri
 }
 
 // What engines do besides for those who want it. A hook may be there to keep something from
-// happening, so none is passed over: throws JsonError when they can't be read.
+// happening, so none is passed over: throws Failure when they can't be read.
 void apply_extras(const Json& settings, CorvaleConfig& config) {
   const Json& ai = settings["ai"];
   config.progress_updates = ai["progress_updates"] == true;
   config.batch_read_files = ai["batch_read_files"] == true;
   const Json* hooks = ai.find("shell_hooks");
   if (hooks && settings["app"]["hooks"]["enabled"] != false) {
-    config.hooks = from_json<HooksConfig>(*hooks);
+    try {
+      config.hooks = from_json<HooksConfig>(*hooks);
+    } catch (const JsonError& error) {
+      throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
+    }
   }
 }
 

@@ -49,6 +49,10 @@ constexpr std::string_view kKnownWithValue[] = {
     "-U",        "--unified=", "--since=", "--until=",  "--after=", "--before=",
     "--author=", "--grep=",    "--date=",  "--format=", "--pretty="};
 
+bool is_number(std::string_view text) {
+  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+}
+
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 // What has to be known of the others.
@@ -234,12 +238,13 @@ class Reach {
     for (; word != end && word->text != "--"; ++word) {
       const std::string_view text = word->text;
       const auto begins = [&](std::string_view option) { return text.starts_with(option); };
-      const auto no_digit = text.find_first_not_of("0123456789", begins("-n") ? 2 : 1);
-      if (!begins("-")) {
-        if ((word - 1)->text != "-n") revisions.push_back(text);
+      if (text == "-n") {  // takes the next word, whatever that is
+        if (++word == end || !is_number(word->text)) return false;
+      } else if (!begins("-")) {
+        revisions.push_back(text);
       } else if (contains(kTellOfChanges, text)) {
         only_tells = true;
-      } else if ((text.size() == 1 || no_digit != text.npos) && !contains(kKnownOptions, text) &&
+      } else if (!is_number(text.substr(begins("-n") ? 2 : 1)) && !contains(kKnownOptions, text) &&
                  !std::ranges::any_of(kKnownWithValue, begins)) {
         return false;
       }

@@ -118,6 +118,7 @@ TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
 
            {"git diff", true},
            {"git diff --stat -p", true},
+           {"git diff -n --name-only", true},
            {"git diff --binary --stat", true},
            {"git diff -- private/b", true},
            {"git diff HEAD:private/b -- src/a", true},

@@ -121,6 +121,75 @@ TEST_F(ModesTest, ChangeWhileHelpersAreAtWork) {
             (JsonArray{root + "/milk", root + "/tea"}));
 }
 
+TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
+  write("a", "a\n");
+  std::filesystem::create_directories(workspace / ".brask/presets");
+  write(".brask/presets/quiet.json", R"({"id":"quiet","name":"Quiet","readonly":true})");
+  const auto all_files = [&] {
+    std::map<std::string, std::string> all;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(workspace)) {
+      if (entry.is_regular_file()) all[entry.path()] = read_file(entry.path()).value_or("");
+    }
+    return all;
+  };
+  const auto before = all_files();
+  const std::vector<std::pair<const char*, Json>> tries = {
+      {"Write", {{"path", "new"}, {"content", "x"}}},
+      {"Edit", {{"path", "a"}, {"old_string", "a"}, {"new_string", "b"}}},
+      {"Delete", {{"path", "a"}}},
+      {"ExecCommand", {{"command", "touch new"}, {"description", "d"}}},
+      {"bash", {{"command", "touch new"}, {"description", "d"}}},
+      {"memory_remember", {{"text", "We like tea."}}},
+      {"GitInspect", {{"subcommand", "diff"}, {"args", JsonArray{"--output=new"}}}},
+      {"AgentSpawn", {{"agent", "GeneralPurpose"}, {"prompt", "Write something"}}}};
+  for (const char* mode : {"plan", "research", "review", "quiet"}) {
+    switch_to(mode);
+    std::vector<ScriptedCall> calls;
+    for (const auto& [tool, arguments] : tries) {
+      const std::string id = std::string(mode) + std::to_string(calls.size());
+      calls.push_back({id, tool, arguments});
+      calls.push_back({id + "d", "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}});
+    }
+    model.reply(tool_calls(calls));
+    model.reply(text({"I can't."}));
+    ask("Change something");
+    EXPECT_EQ(final_text(), "I can't.");
+    EXPECT_EQ(all_files(), before) << mode;
+  }
+  EXPECT_EQ(model.requests(), 8u);  // nobody else was asked
+}
+
+TEST_F(ModesTest, KeepToTheToolsThatTheirFilesName) {
+  std::filesystem::create_directories(workspace / ".brask/presets");
+  std::filesystem::create_directories(workspace / ".brask/agents");
+  write(".brask/presets/desk.json",
+        R"({"id":"desk","name":"Desk","allowedTools":["Read","AgentSpawn"]})");
+  write(".brask/agents/peek.md",
+        "---\nname: peek\ndescription: looks\nreadonly: false\ntools:\n  - Read\n---\nLook.");
+  switch_to("desk");
+  const auto call = [](const char* id, const char* tool, const Json& arguments) {
+    return ScriptedCall{id, "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}};
+  };
+  model.reply(tool_call("w", "Write", {{"path", "new"}, {"content", "x"}}),
+              R"("content":"Write it")");
+  model.reply(text({"I have no such tool."}), R"("content":"Write it")");
+  model.reply(tool_calls({call("c1", "memory_search", {{"query", "tea"}}),
+                          call("c2", "AgentSpawn", {{"agent", "peek"}, {"prompt", "Write it"}})}));
+  model.reply(text({"Neither of us can."}));
+  ask("Write it down");
+  EXPECT_EQ(final_text(), "Neither of us can.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
+  model.request();
+  const Json of_helper = model.request().body();
+  ASSERT_EQ(of_helper["tools"].array()->size(), 1u);
+  EXPECT_THAT(told(), HasSubstr("unknown tool: Write"));
+  std::string all;
+  for (const std::string& message : messages(model.request())) all += message;
+  EXPECT_THAT(all,
+              HasSubstr("tool `memory_search` is not in allowedTools for custom preset `desk`"));
+  EXPECT_THAT(all, HasSubstr("I have no such tool."));
+}
+
 // The model service is also the proxy, and so everybody else.
 TEST_F(ModesTest, ResearchOnTheWeb) {
   const auto set = [&](const char* path, const Json& value) {

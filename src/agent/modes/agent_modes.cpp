@@ -42,10 +42,11 @@ Tools general_tools(const CorvaleConfig&) {
   return tools;
 }
 
-// What every mode that only reads begins with, and `more`.
-Tools reading_tools(Tools more) {
-  more.insert(more.begin(), {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()});
-  return more;
+// Those of modes that only read: what all have, around what is their own.
+Tools reading_tools(Tools own) {
+  own.insert(own.begin(), {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()});
+  own.insert(own.end(), {todo_write_tool(), ask_user_question_tool()});
+  return own;
 }
 
 std::string user_name() {
@@ -84,8 +85,7 @@ constexpr Mode kModes[] = {
      .tools =
          [](const CorvaleConfig&) {
            return reading_tools({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
-                                 inspect_image_tool(), todo_write_tool(),
-                                 ask_user_question_tool()});
+                                 inspect_image_tool()});
          },
      .extensions =
          [] {
@@ -102,8 +102,7 @@ constexpr Mode kModes[] = {
          [](const CorvaleConfig&) {
            return reading_tools({web_search_tool(false), web_fetch_tool(false),
                                  read_pdf_tool(false), inspect_image_tool(false),
-                                 research_notebook_tool(), todo_write_tool(),
-                                 ask_user_question_tool()});
+                                 research_notebook_tool()});
          },
      .extensions = [] { return Extensions{read_only_guard("research")}; }},
     {.id = "review",
@@ -115,8 +114,7 @@ constexpr Mode kModes[] = {
      .prompt = kReviewPrompt,
      .tools =
          [](const CorvaleConfig&) {
-           Tools tools = reading_tools({read_pdf_tool(), inspect_image_tool(), todo_write_tool(),
-                                        ask_user_question_tool()});
+           Tools tools = reading_tools({read_pdf_tool(), inspect_image_tool()});
            tools.insert(tools.begin(), {git_inspect_tool(), save_review_verdict_tool()});
            return tools;
          },

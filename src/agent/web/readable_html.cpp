@@ -29,10 +29,11 @@ constexpr std::size_t kMostFigures = 12;
 using Groups = std::array<re2::StringPiece, 3>;
 
 std::string_view view(re2::StringPiece piece) { return {piece.data(), piece.size()}; }
+re2::StringPiece piece(std::string_view text) { return {text.data(), text.size()}; }
 
 // Patterns never match nothing, so this gets on.
 void for_each_match(std::string_view text, const RE2& pattern, const auto& use) {
-  const re2::StringPiece all(text.data(), text.size());
+  const re2::StringPiece all = piece(text);
   const int count = std::min(pattern.NumberOfCapturingGroups(), 2) + 1;
   Groups groups;
   for (std::size_t at = 0;
@@ -55,19 +56,34 @@ std::string replace_each(std::string_view text, const RE2& pattern, const auto& 
 
 std::optional<std::string_view> first_match(std::string_view text, const RE2& pattern) {
   re2::StringPiece group;
-  if (!RE2::PartialMatch(re2::StringPiece(text.data(), text.size()), pattern, &group)) {
+  if (!RE2::PartialMatch(piece(text), pattern, &group)) {
     return std::nullopt;
   }
   return view(group);
 }
 
-std::string_view main_region(std::string_view page) {
+// The article of a page that is about one. Others have a list of them, and some have articles in
+// others, whose ends can't be told apart.
+std::optional<std::string_view> only_article(std::string_view page) {
   static const RE2 article("(?is)<article\\b[^>]*>(.*?)</article>");
+  static const RE2 begin("(?i)<article\\b");
+  std::optional<std::string_view> first;
+  std::size_t size = 0;
+  for_each_match(page, article, [&](const Groups& groups) {
+    if (!first) first = view(groups[1]);
+    size += groups[1].size();
+  });
+  if (!first || first->size() * 2 < size || RE2::PartialMatch(piece(*first), begin)) {
+    return std::nullopt;
+  }
+  return first;
+}
+
+std::string_view main_region(std::string_view page) {
   static const RE2 main("(?is)<main\\b[^>]*>(.*?)</main>");
   static const RE2 body("(?is)<body\\b[^>]*>(.*?)</body>");
   constexpr std::size_t kLeast = 200;
-  for (const RE2* pattern : {&article, &main}) {
-    const auto region = first_match(page, *pattern);
+  for (const auto& region : {only_article(page), first_match(page, main)}) {
     if (region && region->size() >= kLeast) return *region;
   }
   return first_match(page, body).value_or(page);

@@ -50,6 +50,15 @@ TEST(ReadableHtml, KeepsTheContentOfAPage) {
             "Filtered Content Figures (use `InspectImage` on demand to view):\n"
             "- [Figure 1] A cup — https://tea.example/cup.jpg");
   EXPECT_FALSE(page.js_only);
+  const std::string long_text(300, 'x');
+  const auto article = [&](const std::string& text) {
+    return "<article>" + long_text + text + "</article>";
+  };
+  const std::string list =
+      "<main>" + article("one") + article("two") + article("three") + "</main>";
+  EXPECT_THAT(extract_readable_html(list, "https://a").markdown, HasSubstr("three"));
+  const std::string nested = "<body>" + article(article("inside") + "the rest") + "</body>";
+  EXPECT_THAT(extract_readable_html(nested, "https://a").markdown, HasSubstr("the rest"));
   const std::string shell = "<body><script>" + std::string(1200, 'x') + "</script></body>";
   EXPECT_TRUE(extract_readable_html(shell, "https://a").js_only);
   EXPECT_EQ(decode_page("caf\xE9", "text/html; charset=ISO-8859-1"), "café");

@@ -159,14 +159,18 @@ class Figures {
 std::string without_boilerplate(std::string text) {
   static const auto patterns = [] {
     std::vector<std::unique_ptr<RE2>> all;
-    for (const std::string tag : {"script", "style", "noscript", "svg", "iframe", "nav", "footer",
-                                  "aside", "form", "button"}) {
+    for (const std::string tag :
+         {"script", "style", "noscript", "svg", "iframe", "nav", "footer", "aside", "button"}) {
       all.push_back(std::make_unique<RE2>("(?is)<" + tag + "\\b[^>]*>.*?</" + tag + ">"));
     }
     return all;
   }();
   for (const auto& pattern : patterns) RE2::GlobalReplace(&text, *pattern, "\n");
-  return text;
+  // On some sites the whole page is one.
+  static const RE2 form("(?is)<form\\b[^>]*>.*?</form>");
+  return replace_each(text, form, [&](const Groups& groups) {
+    return groups[0].size() * 2 > text.size() ? std::string(view(groups[0])) : "\n";
+  });
 }
 
 // What is final keeps its characters as entities, so that no later step takes them for tags.

@@ -59,6 +59,8 @@ TEST(ReadableHtml, KeepsTheContentOfAPage) {
   EXPECT_THAT(extract_readable_html(list, "https://a").markdown, HasSubstr("three"));
   const std::string nested = "<body>" + article(article("inside") + "the rest") + "</body>";
   EXPECT_THAT(extract_readable_html(nested, "https://a").markdown, HasSubstr("the rest"));
+  const std::string form = "<body><form>" + long_text + "<form>Search</form></form></body>";
+  EXPECT_THAT(extract_readable_html(form, "https://a").markdown, HasSubstr("xxx"));
   const std::string shell = "<body><script>" + std::string(1200, 'x') + "</script></body>";
   EXPECT_TRUE(extract_readable_html(shell, "https://a").js_only);
   EXPECT_EQ(decode_page("caf\xE9", "text/html; charset=ISO-8859-1"), "café");

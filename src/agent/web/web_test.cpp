@@ -223,6 +223,17 @@ TEST(WebTools, ReadAPdfInThreeScripts) {
   }
 }
 
+TEST(PdfText, FollowsTheColumnsOfAPaper) {
+  const std::string text = extract_pdf(document("paper.pdf")).text;
+  for (const char* content :
+       {"- [p.1] A Paper on Tea\n- [p.1] 1. Introduction\n- [p.1] 2. Method\n\n",
+        "kitchens of unequal temperature.\nThe rest of this paper is organised as fol-\nlows: "
+        "first ",
+        "Kitchen | Heat | Minutes\nNorth | 80 | 2\n"}) {
+    EXPECT_THAT(text, HasSubstr(content));
+  }
+}
+
 TEST(WebTools, FetchPagesAndTryAgain) {
   std::atomic<int> requests = 0;
   TestServer server([&](TestServer::Connection& connection) {

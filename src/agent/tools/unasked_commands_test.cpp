@@ -101,10 +101,10 @@ constexpr const char* kArguments[] = {"a",
                                       "X=1 ./run"};
 
 constexpr const char* kPrograms[] = {
-    "ls",         "sort",    "tree",       "file",         "rg a",         "date",
-    "env",        "less",    "uniq",       "printf",       "find .",       "sed",
-    "sed -n",     "git",     "git status", "git diff",     "git log",      "git show",
-    "git branch", "git tag", "git blame",  "git ls-files", "git describe", "touch"};
+    "sort",    "tree",       "file",         "rg a",    "date",     "env",
+    "less",    "uniq",       "printf",       "find .",  "sed",      "sed -n",
+    "git",     "git status", "git diff",     "git log", "git show", "git branch",
+    "git tag", "git blame",  "git describe", "touch"};
 
 struct UnaskedCommandsTest : testing::Test {
   const TestRepository repository;

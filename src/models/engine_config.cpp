@@ -29,6 +29,7 @@ std::optional<ProviderKind> find_kind(std::string_view name, std::span<const Kin
 }  // namespace
 
 template struct RecordCode<CorvaleConfig>;
+template struct RecordCode<HooksConfig>;
 template struct RecordCode<ModelPricing>;
 
 std::optional<ProviderKind> parse_provider_kind(std::string_view name) {

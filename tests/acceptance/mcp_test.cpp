@@ -88,6 +88,24 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
   EXPECT_THAT(write_json(model.request().body()["tools"]), HasSubstr(tool));
   EXPECT_THAT(model.request().bytes, HasSubstr("[MCP my box] Asks the user."));
   EXPECT_THAT(model.request().bytes, HasSubstr("blue"));
+
+  // A mode that only reads asks before it has a server do what may be more than that.
+  daemon.result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
+  daemon.result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  const auto call = [](const char* id, const char* name) {
+    return ScriptedCall{
+        id, "CallDeferredTool", {{"name", name}, {"arguments", {{"text", "Write this"}}}}};
+  };
+  model.reply(
+      tool_calls({call("call_3", "mcp__my_box__picture"), call("call_4", "mcp__my_box__echo")}));
+  model.reply(text({"Done."}));
+  daemon.result("start_dialog_turn", {{"sessionId", session},
+                                      {"turnId", "t2"},
+                                      {"userInput", "And now?"},
+                                      {"workspacePath", workspace}});
+  EXPECT_EQ(daemon.event("agentic://tool-confirmation-required")["toolCallId"], "call_4");
+  daemon.call("confirm_tool_execution", {{"toolCallId", "call_4"}});
+  EXPECT_EQ(daemon.event("agentic://dialog-turn-completed")["finalText"], "Done.");
 }
 
 TEST_F(McpTest, StartsFewServersAtOnceAndLeavesNone) {

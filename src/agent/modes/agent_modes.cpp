@@ -42,6 +42,13 @@ Tools general_tools(const CorvaleConfig&) {
   return tools;
 }
 
+// Those of modes that only read: what all have, around what is their own.
+Tools reading_tools(Tools own) {
+  own.insert(own.begin(), {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()});
+  own.insert(own.end(), {todo_write_tool(), ask_user_question_tool()});
+  return own;
+}
+
 std::string user_name() {
   const auto name = environment_value("USERNAME");
   return name ? *name : environment_value("USER").value_or("user");
@@ -77,17 +84,8 @@ constexpr Mode kModes[] = {
      .prompt = kPlanPrompt,
      .tools =
          [](const CorvaleConfig&) {
-           return Tools{read_tool(),
-                        ls_tool(),
-                        file_stats_tool(),
-                        glob_tool(),
-                        grep_tool(),
-                        web_search_tool(false),
-                        web_fetch_tool(false),
-                        read_pdf_tool(),
-                        inspect_image_tool(),
-                        todo_write_tool(),
-                        ask_user_question_tool()};
+           return reading_tools({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
+                                 inspect_image_tool()});
          },
      .extensions =
          [] {
@@ -102,18 +100,9 @@ constexpr Mode kModes[] = {
      .prompt = kResearchPrompt,
      .tools =
          [](const CorvaleConfig&) {
-           return Tools{read_tool(),
-                        ls_tool(),
-                        file_stats_tool(),
-                        glob_tool(),
-                        grep_tool(),
-                        web_search_tool(false),
-                        web_fetch_tool(false),
-                        read_pdf_tool(false),
-                        inspect_image_tool(false),
-                        research_notebook_tool(),
-                        todo_write_tool(),
-                        ask_user_question_tool()};
+           return reading_tools({web_search_tool(false), web_fetch_tool(false),
+                                 read_pdf_tool(false), inspect_image_tool(false),
+                                 research_notebook_tool()});
          },
      .extensions = [] { return Extensions{read_only_guard("research")}; }},
     {.id = "review",
@@ -125,19 +114,15 @@ constexpr Mode kModes[] = {
      .prompt = kReviewPrompt,
      .tools =
          [](const CorvaleConfig&) {
-           return Tools{git_inspect_tool(),
-                        save_review_verdict_tool(),
-                        read_tool(),
-                        ls_tool(),
-                        file_stats_tool(),
-                        glob_tool(),
-                        grep_tool(),
-                        read_pdf_tool(),
-                        inspect_image_tool(),
-                        todo_write_tool(),
-                        ask_user_question_tool()};
+           Tools tools = reading_tools({read_pdf_tool(), inspect_image_tool()});
+           tools.insert(tools.begin(), {git_inspect_tool(), save_review_verdict_tool()});
+           return tools;
          },
-     .extensions = [] { return Extensions{read_only_guard("review")}; }},
+     .extensions =
+         [] {
+           return Extensions{
+               read_only_guard("review", {"ReviewWorker", "ReviewJudge", "Explore", "Verifier"})};
+         }},
     {.id = "autopilot",
      .name = "Autopilot",
      .description =
@@ -178,7 +163,8 @@ AgentMode make_mode(const Mode& mode, const CorvaleConfig& config) {
                  .system_prompt = std::string(mode.prompt),
                  .tools = mode.tools(config),
                  .extensions = mode.extensions(),
-                 .on_its_own = mode.on_its_own};
+                 .on_its_own = mode.on_its_own,
+                 .only_reads = mode.readonly};
   made.extensions.push_back(progress_reminder());
   if (!mode.readonly && !config.hooks.empty()) made.extensions.push_back(shell_hooks());
   return made;
@@ -200,6 +186,12 @@ HarnessPresetInfo info_of(const CustomPresetSpec& spec) {
           .editable_transcript = is_base("corvale")};
 }
 
+void keep_from_writing(AgentMode& mode) {
+  // First, so that no hook runs for a call that must not.
+  mode.extensions.insert(mode.extensions.begin(), read_only_guard(mode.id));
+  mode.only_reads = true;
+}
+
 // A built-in mode as a user has changed it.
 AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
   const Mode* base = find_mode(mode_id(spec.base_preset));
@@ -214,9 +206,9 @@ AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
     return lists(spec.blocked_tools, name) ||
            (!spec.allowed_tools.empty() && !lists(spec.allowed_tools, name));
   });
-  if (spec.readonly) mode.extensions.push_back(read_only_guard(spec.id));
+  if (spec.readonly) keep_from_writing(mode);
   // A mode that only reads has nothing to check, and may not run the commands.
-  if (!spec.verify_commands.empty() && !info_of(spec).readonly) {
+  if (!spec.verify_commands.empty() && !mode.only_reads) {
     mode.extensions.push_back(verify_loop(spec.verify_commands, 3));
   }
   if (!spec.allowed_tools.empty() || !spec.blocked_tools.empty()) {
@@ -231,7 +223,12 @@ AgentMode make_mode(const CustomAgentDetail& agent, const CorvaleConfig& config)
   mode.id = agent.agent_id;
   if (!is_blank(agent.prompt)) mode.system_prompt = agent.prompt;
   std::erase_if(mode.tools, [&](const auto& tool) { return !lists(agent.tools, tool->name()); });
-  if (agent.readonly) mode.extensions.push_back(read_only_guard(agent.agent_id));
+  if (agent.readonly) keep_from_writing(mode);
+  // Some tools come with extensions. Those that the user could have chosen, and hasn't, aren't for
+  // this mode either.
+  auto left_out = default_tools_for_kind("mode");
+  std::erase_if(left_out, [&](const std::string& name) { return lists(agent.tools, name); });
+  if (!left_out.empty()) mode.extensions.push_back(tool_filter(mode.id, {}, std::move(left_out)));
   return mode;
 }
 

@@ -6,10 +6,13 @@
 #include <fstream>
 
 #include "agent/modes/review_tools.h"
+#include "agent/subagents/custom_agent.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 namespace {
@@ -24,8 +27,9 @@ struct Mounted {
   ExtensionRuntime extensions;
 
   Mounted(std::string_view id, TestWorkspace& workspace,
-          const std::filesystem::path& session = "/nowhere") {
+          const std::filesystem::path& session = "/nowhere", HooksConfig hooks = {}) {
     CorvaleConfig config;
+    config.hooks = std::move(hooks);
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
     static const std::string kSession = "s";
@@ -92,6 +96,31 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+
+  write("quiet.json", R"({"id":"quiet","name":"x","basePreset":"corvale","readonly":true})");
+  Mounted quiet("quiet", workspace, "/nowhere", {.pre_bash = {HookSpec("touch ran")}});
+  EXPECT_EQ(quiet.blocked("bash"), "tool `bash` is disabled in read-only preset `quiet`");
+  EXPECT_FALSE(workspace.stat("ran").exists);
+}
+
+// What extensions bring along counts as well.
+TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
+  const TemporaryDirectory home;
+  ::setenv("BRASK_DATA_DIR", home.path().c_str(), 1);
+  const auto directory = user_agents(StorageRoots::from_env().user_root);
+  std::filesystem::create_directories(directory);
+  const std::string head = "---\nkind: mode\ndescription: d\nname: ";
+  std::ofstream(directory / "a.md") << head + "Scout\ntools:\n  - read\n  - Glob\n---\nLook.";
+  std::ofstream(directory / "b.md") << head + "Worker\n---\nWork.";
+
+  Mounted scout("Scout", workspace);
+  EXPECT_TRUE(scout.has("Read"));
+  EXPECT_FALSE(scout.has("Write"));
+  EXPECT_EQ(scout.blocked("Read"), "");
+  EXPECT_EQ(scout.blocked("AgentSpawn"), "tool `AgentSpawn` is blocked by custom preset `Scout`");
+  EXPECT_EQ(scout.blocked("mcp__box__look"), "");  // nobody could have chosen that
+  EXPECT_EQ(Mounted("Worker", workspace).blocked("AgentSpawn"), "");
+  ::unsetenv("BRASK_DATA_DIR");
 }
 
 TEST_F(AgentModesTest, CheckWhatWasMade) {
@@ -226,6 +255,7 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   };
   EXPECT_TRUE(spawns("GeneralPurpose"));
   EXPECT_FALSE(spawns("Explore"));
+  EXPECT_FALSE(spawns("SwarmPlanner"));
 
   const ToolCtx context = context_in("/s");
   const auto call = [&](const char* tool, const Json& arguments) {
@@ -323,7 +353,42 @@ TEST(GitInspect, OnlyLooks) {
   }
 }
 
+TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
+  struct : PermissionPort {
+    ApprovalDecision authorize(const PermissionRequest&) override { return {}; }
+    FileTest kept_files(std::string_view, const std::string&, const std::string&) const override {
+      return [](const std::filesystem::path& file) { return file.filename() == "keys"; };
+    }
+  } permissions;
+  const TestRepository repository;
+  for (const char* name : {"keys", "code"}) repository.write(name, "old\n");
+  repository.commit();
+  for (const char* name : {"keys", "code"}) repository.write(name, "new\n");
+  LocalWorkspacePort workspace(repository.path());
+  const CorvaleConfig config;
+  const ToolCtx context{.config = config, .workspace = workspace, .permissions = &permissions};
+  const auto inspect = [&](const JsonArray& arguments) {
+    std::string text;
+    const std::string fault = failure_of([&] {
+      text =
+          git_inspect_tool()->execute({{"subcommand", "diff"}, {"args", arguments}}, context).text;
+    });
+    return text + fault;
+  };
+  EXPECT_THAT(inspect({}), HasSubstr("only in files that are named one by one behind `--`"));
+  EXPECT_THAT(inspect({"--", "keys"}), HasSubstr("the user keeps some files from being read"));
+  EXPECT_THAT(inspect({"--name-only"}), HasSubstr("code\nkeys"));
+  EXPECT_THAT(inspect({"--", "code"}), HasSubstr("-old\n+new"));
+}
+
 TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {
+  Mounted mode("review", workspace);
+  const auto spawns = [&](const char* agent) {
+    return mode.extensions.before_tool_call("AgentSpawn", "c", {{"agent", agent}}).blocked;
+  };
+  EXPECT_FALSE(spawns("Verifier"));
+  EXPECT_TRUE(spawns("SwarmPlanner"));
+
   const ToolCtx context = context_in("/s");
   const Json review = {{"slug", "Login"},
                        {"title", "Login"},

@@ -19,7 +19,8 @@ bool contains(const auto& names, std::string_view name) {
 
 class ReadOnlyGuard final : public KernelExtension {
  public:
-  explicit ReadOnlyGuard(std::string mode) : mode_(std::move(mode)) {}
+  ReadOnlyGuard(std::string mode, std::vector<std::string> helpers)
+      : mode_(std::move(mode)), helpers_(std::move(helpers)) {}
 
   std::string_view id() const override { return "brask.readonly_guard"; }
 
@@ -37,17 +38,19 @@ class ReadOnlyGuard final : public KernelExtension {
   }
 
  private:
-  // Other agents have tools of their own, so only those that just read may help.
+  // Other agents have tools of their own.
   ToolCallDecision before_spawning(const Json& arguments) const {
     const std::string agent(
         trim(first_member(arguments, {"agent", "agent_type"}).text().value_or("")));
     const auto known = load_subagent_catalog(workspace_);
     const auto found = known.find(agent);
-    if (found != known.end() && found->second.readonly) return {};
+    const bool may_help = helpers_.empty() || contains(helpers_, agent);
+    if (may_help && found != known.end() && found->second.readonly) return {};
     return {.blocked = fill_in("subagent `{}` is disabled in read-only preset `{}`", agent, mode_)};
   }
 
   const std::string mode_;
+  const std::vector<std::string> helpers_;
   std::filesystem::path workspace_;
 };
 
@@ -84,8 +87,9 @@ std::string_view canonical_tool(std::string_view name) {
   return name;
 }
 
-std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id) {
-  return std::make_shared<ReadOnlyGuard>(std::move(mode_id));
+std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id,
+                                                 std::vector<std::string> helpers) {
+  return std::make_shared<ReadOnlyGuard>(std::move(mode_id), std::move(helpers));
 }
 
 std::shared_ptr<KernelExtension> tool_filter(std::string mode_id, std::vector<std::string> allowed,

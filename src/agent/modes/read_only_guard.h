@@ -12,7 +12,9 @@
 namespace brask {
 
 // Whatever offers the tool, also a server that calls "memory_remember" "mcp_x_memory_remember".
-std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id);
+// Of other agents only those may help that just read, or those of them that are named.
+std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id,
+                                                 std::vector<std::string> helpers = {});
 
 // Names are the same in small and capital letters. Without allowed tools all are but the blocked
 // ones.

@@ -85,10 +85,17 @@ class GitInspectTool final : public KernelTool {
       }
     }
     const std::string command = build_readonly_git_command(*subcommand, words);
-    if (may_do_more_than_read(command, context.workspace.root_path())) {
-      throw ToolError(ToolError::Kind::permission_denied,
-                      "GitInspect shows no files that may hold keys, and runs no "
-                      "program that the settings of a repository name");
+    const auto kept = context.permissions
+                          ? context.permissions->kept_files("Read", ".", context.agent)
+                          : PermissionPort::FileTest();
+    if (may_do_more_than_read(command, context.workspace.root_path(), kept)) {
+      throw ToolError(
+          ToolError::Kind::permission_denied,
+          kept ? "the user keeps some files from being read, so GitInspect shows changes only in "
+                 "files that are named one by one behind `--` (`diff` and `log`; with `--stat` or "
+                 "`--name-only` they tell which files have changed)"
+               : "GitInspect shows no files that may hold keys, and runs no program that the "
+                 "settings of a repository name");
     }
     Environment environment = own_environment();
     forbid_foreign_programs(environment);

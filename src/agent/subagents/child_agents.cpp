@@ -65,9 +65,7 @@ Json ChildAgent::ids() const {
 }
 
 ChildAgents::ChildAgents(const ExtensionMountCtx& session, SubagentHost host)
-    : catalog(load_subagent_catalog(session.config.workdir)),
-      ports_(session.ports),
-      host_(std::move(host)) {}
+    : ports_(session.ports), host_(std::move(host)) {}
 
 SubagentRunResult ChildAgents::run(const ChildJob& job) {
   const std::size_t most = std::max<std::size_t>(host_.most_at_once(), 1);
@@ -100,9 +98,14 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
                              {"parentDialogTurnId", job.parent_turn},
                              {"parentToolCallId", job.parent_call},
                              {"subagentType", job.spec.id}};
-  atomic_write_json(
-      directory / "metadata.json",
-      {{"sessionId", job.session_id}, {"sessionKind", "subagent"}, {"relationship", relationship}});
+  try {
+    atomic_write_json(directory / "metadata.json", {{"sessionId", job.session_id},
+                                                    {"sessionKind", "subagent"},
+                                                    {"relationship", relationship}});
+  } catch (const std::exception& error) {
+    throw ToolError(ToolError::Kind::failed,
+                    std::string("Failed to record subagent identity: ") + error.what());
+  }
   const std::string turn = "turn_" + new_hex_id();
   const auto watched = host_.watch({.session_id = job.session_id,
                                     .turn_id = turn,
@@ -112,20 +115,28 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
                                     .relationship = relationship});
   SubagentRunResult result{
       .subagent = job.spec.id, .session_id = job.session_id, .model = config.model};
-  KernelSession session(
-      directory, job.session_id, {job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)},
-      config,
-      {.workspace = ports_.workspace,
-       .permissions = ports_.permissions,
-       .events = std::make_shared<ChildEvents>(watched, ports_.events, job.parent_turn),
-       .mutations = std::make_shared<ParentsMutations>(
-           ports_.mutations,
-           TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
+  std::optional<KernelSession> session;
+  try {
+    session.emplace(
+        directory, job.session_id,
+        AgentMode{job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)}, config,
+        KernelPorts{
+            .workspace = ports_.workspace,
+            .permissions = ports_.permissions,
+            .events = std::make_shared<ChildEvents>(watched, ports_.events, job.parent_turn),
+            .mutations = std::make_shared<ParentsMutations>(
+                ports_.mutations,
+                TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
+  } catch (const std::exception& error) {
+    result.status = to_word(TerminalStatus::error);
+    result.summary = std::string("failed to create subagent session: ") + error.what();
+    return result;
+  }
   TurnOutcome outcome =
-      session.run({.text = job.prompt, .turn_id = turn}, session.queue()->cancel_epoch());
+      session->run({.text = job.prompt, .turn_id = turn}, session->queue()->cancel_epoch());
   result.status = to_word(outcome.status);
   result.summary = std::move(outcome.text);
-  result.tool_calls = session.counters().tool_calls;
+  result.tool_calls = session->counters().tool_calls;
   return result;
 }
 

@@ -59,7 +59,10 @@ class ChildAgents {
 
   ChildAgents(const ExtensionMountCtx& session, SubagentHost host);
 
-  const std::map<std::string, SubagentSpec> catalog;
+  // The agents that can help, and whether only those do now that just read. These change between
+  // turns.
+  std::map<std::string, SubagentSpec> catalog;
+  bool only_readers = false;
 
   // Waits until there is a place, and then for the end.
   SubagentRunResult run(const ChildJob& job);

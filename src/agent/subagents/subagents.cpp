@@ -59,6 +59,7 @@ class AgentListTool final : public SubagentTool {
   ToolOutput execute(const Json&, const ToolCtx&) const override {
     JsonArray agents;
     for (const auto& [id, spec] : children_->catalog) {
+      if (children_->only_readers && !spec.readonly) continue;
       agents.push_back({{"id", id},
                         {"name", spec.name},
                         {"readonly", spec.readonly},
@@ -289,20 +290,30 @@ class AgentInterruptTool final : public SubagentTool {
 class SubagentExtension final : public KernelExtension {
  public:
   explicit SubagentExtension(SubagentHost host) : host_(std::move(host)) {}
+  ~SubagentExtension() override {
+    if (children_) children_->end_all();
+  }
 
   std::string_view id() const override { return "brask-subagents"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    children_ = std::make_shared<ChildAgents>(session, host_);
+    workspace_ = session.config.workdir;
+    // A mode that has no use for them doesn't end those that are at work.
+    if (!children_) children_ = std::make_shared<ChildAgents>(session, host_);
+    children_->catalog = load_subagent_catalog(workspace_);
     session.tools = {std::make_shared<AgentListTool>(children_),
                      std::make_shared<AgentSpawnTool>(children_),
                      std::make_shared<AgentWaitTool>(children_),
                      std::make_shared<AgentInterruptTool>(children_)};
   }
-  void on_unmount() override { children_->end_all(); }
+  void before_turn(BeforeTurnCtx& turn) override {
+    children_->catalog = load_subagent_catalog(workspace_);
+    children_->only_readers = turn.only_reads;
+  }
 
  private:
   const SubagentHost host_;
+  std::filesystem::path workspace_;
   SharedChildren children_;
 };
 

@@ -136,6 +136,11 @@ class ReadFilesTool final : public KernelTool {
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const auto paths = paths_of(arguments);
+    if (context.workspace.is_remote()) {
+      throw ToolError(ToolError::Kind::failed,
+                      "read_files only reads on this machine, and the workspace is on another one: "
+                      "use Read or the shell");
+    }
     Json document;
     try {
       document = {{"files", read_all(std::filesystem::canonical(context.config.workdir), paths)}};

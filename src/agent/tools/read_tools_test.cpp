@@ -193,6 +193,8 @@ TEST(ReadFilesTool, GivesTheBeginningsInOrder) {
     EXPECT_THAT(failure_of([&] { read("\"" + std::string(path) + "\""); }),
                 EndsWith("use relative paths with '/' and no parent or device components"));
   }
+  bench.workspace.remote = true;
+  EXPECT_THAT(failure_of([&] { read("\"a\""); }), EndsWith("use Read or the shell"));
 }
 
 }  // namespace

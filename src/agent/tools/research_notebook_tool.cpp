@@ -170,7 +170,7 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
   require_own_file(context, file);
   std::string path = context.workspace.root_path() / file;
   try {
-    context.workspace.write_file(file, report);
+    write_and_tell(context, file, report);
   } catch (const WorkspaceError&) {
     // Where the workspace takes nothing, the session's own directory does.
     const auto directory = context.session_directory / "reports";

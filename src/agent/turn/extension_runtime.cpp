@@ -84,7 +84,8 @@ ToolCallDecision ExtensionRuntime::before_tool_call(std::string_view tool, std::
     auto one = it.extension->before_tool_call(
         tool, call, decision.rewritten_arguments ? *decision.rewritten_arguments : arguments);
     if (one.blocked) return one;
-    if (one.rewritten_arguments) decision = std::move(one);
+    if (one.rewritten_arguments) decision.rewritten_arguments = std::move(one.rewritten_arguments);
+    decision.needs_user |= one.needs_user;
   }
   return decision;
 }

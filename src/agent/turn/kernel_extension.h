@@ -48,6 +48,7 @@ struct BeforeTurnCtx {
   const std::string& mode_id;
   const std::string& input;  // what the user says
   std::uint64_t turn_number = 0;
+  bool only_reads = false;  // so the mode has promised
 
   std::vector<std::string> extra_context = {};   // the model reads these before it
   std::optional<std::string> abort_reason = {};  // ends the turn at once
@@ -76,6 +77,7 @@ struct CompactionContribution {
 struct ToolCallDecision {
   std::optional<std::string> blocked = {};       // why the call must not run
   std::optional<Json> rewritten_arguments = {};  // in place of the model's
+  bool needs_user = false;                       // who decides, even where everything is allowed
 };
 
 // The model has said its last word.

@@ -212,7 +212,8 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .turn_id = turn.id,
                       .mode_id = mode_.id,
                       .input = input.text,
-                      .turn_number = turn.number};
+                      .turn_number = turn.number,
+                      .only_reads = mode_.only_reads};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   capture(turn, CheckpointPort::Boundary::before_turn);

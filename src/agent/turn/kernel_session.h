@@ -25,6 +25,7 @@ struct AgentMode {
   // The model is on its own: no other extensions join it, it hears after each round how full its
   // context is, and unless the workspace is remote it makes room there itself.
   bool on_its_own = false;
+  bool only_reads = false;  // it leaves the user's files as they are
 };
 
 // Its history lies in "session.jsonl" in the directory of the session, its counters in

@@ -129,7 +129,7 @@ class ToolCall {
       try {
         const auto decision = scope_.ports.permissions->authorize(
             {call_.id, name_, description, intents_, scope_.config.permission_policy, reads,
-             scope_.agent});
+             scope_.agent, needs_user_});
         if (!decision.approved()) return rejected(*decision.denied);
       } catch (const Cancelled&) {
         return rejected("turn cancelled");
@@ -156,6 +156,7 @@ class ToolCall {
     try {
       auto decision = scope_.extensions.before_tool_call(name_, call_.id, arguments_);
       if (decision.rewritten_arguments) arguments_ = *std::move(decision.rewritten_arguments);
+      needs_user_ = decision.needs_user;
       return std::move(decision.blocked);
     } catch (const Cancelled&) {
       return "turn cancelled";
@@ -229,6 +230,7 @@ class ToolCall {
   std::optional<std::string> effective_name_;
   Json arguments_;
   std::vector<PermissionIntent> intents_;
+  bool needs_user_ = false;
   Deadline start_;
 };
 

@@ -35,12 +35,32 @@ std::optional<char32_t> numbered_character(std::string_view body) {
 
 std::optional<char32_t> character_of(std::string_view body) {
   constexpr std::pair<std::string_view, char32_t> kNames[] = {
-      {"lt", '<'},   {"gt", '>'},       {"amp", '&'},      {"quot", '"'},     {"apos", '\''},
-      {"nbsp", ' '}, {"mdash", 0x2014}, {"ndash", 0x2013}, {"hellip", 0x2026}};
+      {"lt", '<'},        {"gt", '>'},       {"amp", '&'},      {"quot", '"'},
+      {"apos", '\''},     {"nbsp", ' '},     {"mdash", 0x2014}, {"ndash", 0x2013},
+      {"hellip", 0x2026}, {"lsquo", 0x2018}, {"rsquo", 0x2019}, {"sbquo", 0x201A},
+      {"ldquo", 0x201C},  {"rdquo", 0x201D}, {"bdquo", 0x201E}, {"bull", 0x2022},
+      {"euro", 0x20AC},   {"trade", 0x2122}, {"minus", 0x2212}, {"rarr", 0x2192}};
+  // From U+00A1 on.
+  constexpr std::string_view kLatin[] = {
+      "iexcl",  "cent",   "pound",  "curren", "yen",    "brvbar", "sect",   "uml",    "copy",
+      "ordf",   "laquo",  "not",    "shy",    "reg",    "macr",   "deg",    "plusmn", "sup2",
+      "sup3",   "acute",  "micro",  "para",   "middot", "cedil",  "sup1",   "ordm",   "raquo",
+      "frac14", "frac12", "frac34", "iquest", "Agrave", "Aacute", "Acirc",  "Atilde", "Auml",
+      "Aring",  "AElig",  "Ccedil", "Egrave", "Eacute", "Ecirc",  "Euml",   "Igrave", "Iacute",
+      "Icirc",  "Iuml",   "ETH",    "Ntilde", "Ograve", "Oacute", "Ocirc",  "Otilde", "Ouml",
+      "times",  "Oslash", "Ugrave", "Uacute", "Ucirc",  "Uuml",   "Yacute", "THORN",  "szlig",
+      "agrave", "aacute", "acirc",  "atilde", "auml",   "aring",  "aelig",  "ccedil", "egrave",
+      "eacute", "ecirc",  "euml",   "igrave", "iacute", "icirc",  "iuml",   "eth",    "ntilde",
+      "ograve", "oacute", "ocirc",  "otilde", "ouml",   "divide", "oslash", "ugrave", "uacute",
+      "ucirc",  "uuml",   "yacute", "thorn",  "yuml"};
+  static_assert(std::size(kLatin) == 0xFF - 0xA0);
   if (body.starts_with('#')) return numbered_character(body);
   const auto* found =
       std::ranges::find(kNames, body, &std::pair<std::string_view, char32_t>::first);
-  return found == std::end(kNames) ? std::nullopt : std::optional(found->second);
+  if (found != std::end(kNames)) return found->second;
+  const auto* latin = std::ranges::find(kLatin, body);
+  if (latin == std::end(kLatin)) return std::nullopt;
+  return static_cast<char32_t>(0xA1 + (latin - std::begin(kLatin)));
 }
 
 bool is_word(char c) {

@@ -59,6 +59,7 @@ struct TextLine {
   int top = 0;
   int height = 0;
   int right = 0;
+  bool is_bold = false;  // as a whole
 };
 
 struct PdfPage {
@@ -84,18 +85,20 @@ PdfPage read_page(const pugi::xml_node& node, std::map<int, double>& sizes) {
     const int top = child.attribute("top").as_int(), left = child.attribute("left").as_int();
     const int height = std::max(child.attribute("height").as_int(), 1);
     const int right = left + child.attribute("width").as_int();
+    const bool is_bold = child.first_child() == child.last_child() && child.child("b");
     if (!page.lines.empty()) {
       TextLine& last = page.lines.back();
       if (std::abs(top - last.top) * 2 < height && left >= last.right - height / 2) {
         // The columns of tables stay apart.
-        last.text += left - last.right > 2 * height ? " | " : " ";
+        last.text += left - last.right > height ? " | " : " ";
         last.text += trim(text);
         last.right = right;
+        last.is_bold = false;  // a heading is in one piece
         continue;
       }
     }
-    page.lines.push_back(
-        {std::string(trim(text)), sizes[child.attribute("font").as_int()], top, height, right});
+    page.lines.push_back({std::string(trim(text)), sizes[child.attribute("font").as_int()], top,
+                          height, right, is_bold});
   }
 
   std::size_t characters = 0, unreadable = 0;
@@ -126,23 +129,40 @@ std::vector<PdfPage> read_pages(const StagedPdf& pdf) {
   return pages;
 }
 
-// The size that most of the text has.
-double usual_size(const std::vector<PdfPage>& pages) {
-  std::map<double, std::size_t> characters;
+struct Letters {
+  double size = 0;
+  bool is_bold = false;
+
+  auto operator<=>(const Letters&) const = default;
+};
+
+// Those that most of the text has.
+Letters usual_letters(const std::vector<PdfPage>& pages) {
+  std::map<Letters, std::size_t> characters;
   for (const auto& page : pages) {
-    for (const auto& line : page.lines) characters[line.size] += line.text.size();
+    for (const auto& line : page.lines) {
+      characters[{line.size, line.is_bold}] += line.text.size();
+    }
   }
   const auto most =
       std::ranges::max_element(characters, {}, [](const auto& entry) { return entry.second; });
-  return most == characters.end() ? 0 : most->first;
+  return most == characters.end() ? Letters() : most->first;
 }
 
-std::string markdown_of(const PdfPage& page, double usual) {
+// Many papers have no larger letters for them.
+bool is_bold_heading(const TextLine& line, const Letters& usual) {
+  return line.is_bold && !usual.is_bold && line.size >= usual.size &&
+         count_characters(line.text) <= 80 &&
+         line.text.find_last_of(".:,;") != line.text.size() - 1;
+}
+
+std::string markdown_of(const PdfPage& page, const Letters& usual) {
   std::string text;
   const TextLine* before = nullptr;
   for (const TextLine& line : page.lines) {
-    const double larger = usual > 0 ? line.size / usual : 1;
-    const bool is_heading = larger >= 1.15 && count_characters(line.text) <= 140;
+    const double larger = usual.size > 0 ? line.size / usual.size : 1;
+    const bool is_heading =
+        (larger >= 1.15 && count_characters(line.text) <= 140) || is_bold_heading(line, usual);
     if (before) {
       const bool is_apart = line.top - before->top > 2 * line.height || line.top < before->top;
       text += is_apart || is_heading || before->size != line.size ? "\n\n" : "\n";
@@ -260,7 +280,7 @@ PdfReport extract_pdf(std::string_view document, const PdfRequest& request) {
   }
 
   const std::string count = std::to_string(report.page_count);
-  const double usual = usual_size(pages);
+  const Letters usual = usual_letters(pages);
   std::string sections;
   for (const std::uint32_t number : report.extracted) {
     const std::string text = markdown_of(pages[number - 1], usual);

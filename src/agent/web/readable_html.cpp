@@ -29,10 +29,11 @@ constexpr std::size_t kMostFigures = 12;
 using Groups = std::array<re2::StringPiece, 3>;
 
 std::string_view view(re2::StringPiece piece) { return {piece.data(), piece.size()}; }
+re2::StringPiece piece(std::string_view text) { return {text.data(), text.size()}; }
 
 // Patterns never match nothing, so this gets on.
 void for_each_match(std::string_view text, const RE2& pattern, const auto& use) {
-  const re2::StringPiece all(text.data(), text.size());
+  const re2::StringPiece all = piece(text);
   const int count = std::min(pattern.NumberOfCapturingGroups(), 2) + 1;
   Groups groups;
   for (std::size_t at = 0;
@@ -55,19 +56,34 @@ std::string replace_each(std::string_view text, const RE2& pattern, const auto& 
 
 std::optional<std::string_view> first_match(std::string_view text, const RE2& pattern) {
   re2::StringPiece group;
-  if (!RE2::PartialMatch(re2::StringPiece(text.data(), text.size()), pattern, &group)) {
+  if (!RE2::PartialMatch(piece(text), pattern, &group)) {
     return std::nullopt;
   }
   return view(group);
 }
 
-std::string_view main_region(std::string_view page) {
+// The article of a page that is about one. Others have a list of them, and some have articles in
+// others, whose ends can't be told apart.
+std::optional<std::string_view> only_article(std::string_view page) {
   static const RE2 article("(?is)<article\\b[^>]*>(.*?)</article>");
+  static const RE2 begin("(?i)<article\\b");
+  std::optional<std::string_view> first;
+  std::size_t size = 0;
+  for_each_match(page, article, [&](const Groups& groups) {
+    if (!first) first = view(groups[1]);
+    size += groups[1].size();
+  });
+  if (!first || first->size() * 2 < size || RE2::PartialMatch(piece(*first), begin)) {
+    return std::nullopt;
+  }
+  return first;
+}
+
+std::string_view main_region(std::string_view page) {
   static const RE2 main("(?is)<main\\b[^>]*>(.*?)</main>");
   static const RE2 body("(?is)<body\\b[^>]*>(.*?)</body>");
   constexpr std::size_t kLeast = 200;
-  for (const RE2* pattern : {&article, &main}) {
-    const auto region = first_match(page, *pattern);
+  for (const auto& region : {only_article(page), first_match(page, main)}) {
     if (region && region->size() >= kLeast) return *region;
   }
   return first_match(page, body).value_or(page);
@@ -143,14 +159,18 @@ class Figures {
 std::string without_boilerplate(std::string text) {
   static const auto patterns = [] {
     std::vector<std::unique_ptr<RE2>> all;
-    for (const std::string tag : {"script", "style", "noscript", "svg", "iframe", "nav", "footer",
-                                  "aside", "form", "button"}) {
+    for (const std::string tag :
+         {"script", "style", "noscript", "svg", "iframe", "nav", "footer", "aside", "button"}) {
       all.push_back(std::make_unique<RE2>("(?is)<" + tag + "\\b[^>]*>.*?</" + tag + ">"));
     }
     return all;
   }();
   for (const auto& pattern : patterns) RE2::GlobalReplace(&text, *pattern, "\n");
-  return text;
+  // On some sites the whole page is one.
+  static const RE2 form("(?is)<form\\b[^>]*>.*?</form>");
+  return replace_each(text, form, [&](const Groups& groups) {
+    return groups[0].size() * 2 > text.size() ? std::string(view(groups[0])) : "\n";
+  });
 }
 
 // What is final keeps its characters as entities, so that no later step takes them for tags.
@@ -162,6 +182,7 @@ std::string markdown_of(std::string_view region, const std::string& url) {
   static const RE2 item("(?is)<li\\b[^>]*>(.*?)</li>");
   static const RE2 block(
       "(?is)</?(?:p|div|section|br|tr|table|blockquote|hr|ul|ol|dt|dd)\\b[^>]*>");
+  static const RE2 cells("(?i)</t[dh]\\s*>\\s*<t[dh]\\b[^>]*>");
   static const RE2 tag("<[^>]+>");
   static const RE2 line_end("[ \\t\\r\\f\\v]+\\n");
   static const RE2 gap("\\n{3,}");
@@ -191,6 +212,7 @@ std::string markdown_of(std::string_view region, const std::string& url) {
     const std::string inside = strip_tags_inline(view(groups[1]));
     return inside.empty() ? "" : "\n- " + encode_html_entities(inside);
   });
+  RE2::GlobalReplace(&text, cells, " | ");
   RE2::GlobalReplace(&text, block, "\n");
   RE2::GlobalReplace(&text, tag, "");
   text = decode_html_entities(text);

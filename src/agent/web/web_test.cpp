@@ -8,6 +8,7 @@
 #include "agent/web/search_answers.h"
 #include "agent/web/web_tools.h"
 #include "base/failure_of.h"
+#include "base/files/read_file.h"
 #include "base/net/test_server.h"
 
 namespace brask {
@@ -49,6 +50,17 @@ TEST(ReadableHtml, KeepsTheContentOfAPage) {
             "Filtered Content Figures (use `InspectImage` on demand to view):\n"
             "- [Figure 1] A cup — https://tea.example/cup.jpg");
   EXPECT_FALSE(page.js_only);
+  const std::string long_text(300, 'x');
+  const auto article = [&](const std::string& text) {
+    return "<article>" + long_text + text + "</article>";
+  };
+  const std::string list =
+      "<main>" + article("one") + article("two") + article("three") + "</main>";
+  EXPECT_THAT(extract_readable_html(list, "https://a").markdown, HasSubstr("three"));
+  const std::string nested = "<body>" + article(article("inside") + "the rest") + "</body>";
+  EXPECT_THAT(extract_readable_html(nested, "https://a").markdown, HasSubstr("the rest"));
+  const std::string form = "<body><form>" + long_text + "<form>Search</form></form></body>";
+  EXPECT_THAT(extract_readable_html(form, "https://a").markdown, HasSubstr("xxx"));
   const std::string shell = "<body><script>" + std::string(1200, 'x') + "</script></body>";
   EXPECT_TRUE(extract_readable_html(shell, "https://a").js_only);
   EXPECT_EQ(decode_page("caf\xE9", "text/html; charset=ISO-8859-1"), "café");
@@ -159,6 +171,67 @@ TEST(WebTools, ReadDocumentsAndImagesOfTheWorkspace) {
           .text,
       "Attached image `tiny.gif` (gif, 16x64 px, 10 bytes) for direct visual inspection."
       "\nCaption: c");
+}
+
+std::string document(const std::string& name) {
+  return read_file(std::filesystem::path(STAND_INS "/documents") / name).value();
+}
+
+// A server that has one thing only.
+TestServer serving(const std::string& type, const std::string& body) {
+  return TestServer([=](TestServer::Connection& connection) {
+    while (!connection.request().empty()) {
+      connection.send("HTTP/1.1 200 OK\r\nContent-Type: " + type +
+                      "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    }
+  });
+}
+
+TEST(WebTools, ReadANewsSite) {
+  TestServer server = serving("text/html", document("news.html"));
+  ToolBench bench;
+  const ToolOutput output =
+      bench.run(*web_fetch_tool(), write_json({{"url", server.url() + "city/bridge"}}));
+  for (const char* content :
+       {"# Harbour bridge reopens after three years of repairs | The Evening Lantern\n"
+        "> Cars may cross again from Monday; trams follow in spring & tolls stay.\n",
+        "By [Mara Odúya](", "/by/m-oduya), 3 April 2031", "\n## What it has cost\n",
+        "“We found rust where no drawing showed any steel,” said the engineer Ines Köhler.",
+        "Year | Planned | Spent\n\n2029 | 10 | 14\n\n2030 | 8 | 21",
+        "- May: buses (lines 3 & 8)\n- Spring 2032: trams\n", "/maps/detour.pdf).",
+        "- [Figure 1] The bridge on Thursday, seen from the old quay",
+        "- [Figure 2] Plan of the lanes on the new deck — https://img.lantern.example/plan-"}) {
+    EXPECT_THAT(output.text, HasSubstr(content));
+  }
+  for (const char* other : {"cookies", "World", "Read more", "Half price", "Share", "votes",
+                            "read this", "Ferry", "<", "&l"}) {
+    EXPECT_THAT(output.text, Not(HasSubstr(other)));
+  }
+  EXPECT_EQ(std::as_const(*output.structured)["needs_browser"], false);
+}
+
+TEST(WebTools, ReadAPdfInThreeScripts) {
+  ToolBench bench;
+  bench.workspace.add({{"tea.pdf", document("tea.pdf")}});
+  const ToolOutput output = bench.run(*read_pdf_tool(), R"({"source":"tea.pdf"})");
+  for (const char* content :
+       {"# PDF: Tea at Home — Чай — 茶\nPages: 3 | Type: TextBased | ", "- [p.1] Water\n",
+        "- [p.2] Чай дома\n- [p.3] 在家泡茶\n", "Kind | Heat | Minutes\nGreen | 80 C | 2\n",
+        "Мягкая вода раскрывает вкус зелёного чая.", "Сорт | Минуты\nЗелёный | 2\n",
+        "软水能带出绿茶的味道。", "种类 | 分钟\n绿茶 | 2\n红茶 | 4"}) {
+    EXPECT_THAT(output.text, HasSubstr(content));
+  }
+}
+
+TEST(PdfText, FollowsTheColumnsOfAPaper) {
+  const std::string text = extract_pdf(document("paper.pdf")).text;
+  for (const char* content :
+       {"- [p.1] A Paper on Tea\n- [p.1] 1. Introduction\n- [p.1] 2. Method\n\n",
+        "kitchens of unequal temperature.\nThe rest of this paper is organised as fol-\nlows: "
+        "first ",
+        "Kitchen | Heat | Minutes\nNorth | 80 | 2\n"}) {
+    EXPECT_THAT(text, HasSubstr(content));
+  }
 }
 
 TEST(WebTools, FetchPagesAndTryAgain) {

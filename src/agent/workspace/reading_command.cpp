@@ -38,6 +38,21 @@ constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-file
 // And with these it shows what is in files, as they are or were.
 constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
 
+// Options of "diff", "log" and "blame" that don't change which files they show. The first ones have
+// them tell no more than names and numbers.
+constexpr std::string_view kTellOfChanges[] = {"--stat",      "--numstat",     "--shortstat",
+                                               "--name-only", "--name-status", "--summary"};
+constexpr std::string_view kKnownOptions[] = {
+    "--cached", "--staged", "--oneline",   "--graph",        "--reverse", "--all", "-p",
+    "--patch",  "--merges", "--no-merges", "--first-parent", "-w",        "-b"};
+constexpr std::string_view kKnownWithValue[] = {
+    "-U",        "--unified=", "--since=", "--until=",  "--after=", "--before=",
+    "--author=", "--grep=",    "--date=",  "--format=", "--pretty="};
+
+bool is_number(std::string_view text) {
+  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+}
+
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 // What has to be known of the others.
@@ -156,6 +171,10 @@ class Reach {
     if (contains(kTellNames, name)) return false;
     if (is_anywhere_) return true;
 
+    if (secrets_.may_be_anywhere() && shows_nothing_kept(command)) {
+      return Reach(directory_, {}).may_do_more_than_read(command);
+    }
+
     Words words = Words(command.words).subspan(1);
     const auto* known = std::ranges::find(kReaders, name, &Reader::program);
     const Reader reader = known == std::end(kReaders) ? Reader{} : *known;
@@ -205,6 +224,60 @@ class Reach {
   }
 
  private:
+  // Whether git shows changes without what is in files, or only in files that stand behind "--".
+  bool shows_nothing_kept(const SimpleCommand& command) const {
+    const CommandWord* subcommand = subcommand_of_git(command);
+    if (!subcommand || !contains(kShowChanges, subcommand->text) || subcommand->text == "show") {
+      return false;  // that one also shows files as they are
+    }
+    bool only_tells = subcommand->text == "log";
+    bool shows_patches = subcommand->text == "blame";
+    std::vector<std::string_view> revisions;
+    const CommandWord* const end = command.words.data() + command.words.size();
+    const CommandWord* word = subcommand + 1;
+    for (; word != end && word->text != "--"; ++word) {
+      const std::string_view text = word->text;
+      const auto begins = [&](std::string_view option) { return text.starts_with(option); };
+      if (text == "-n") {  // takes the next word, whatever that is
+        if (++word == end || !is_number(word->text)) return false;
+      } else if (!begins("-")) {
+        revisions.push_back(text);
+      } else if (contains(kTellOfChanges, text)) {
+        only_tells = true;
+      } else if (!is_number(text.substr(begins("-n") ? 2 : 1)) && !contains(kKnownOptions, text) &&
+                 !std::ranges::any_of(kKnownWithValue, begins)) {
+        return false;
+      }
+      shows_patches |= text == "-p" || text == "--patch" || begins("-U") || begins("--unified=");
+    }
+    if (only_tells && !shows_patches) return true;
+    return end - word > 1 &&
+           std::ranges::all_of(revisions, [&](auto it) { return is_commits(it); }) &&
+           std::all_of(word + 1, end, [&](const auto& file) { return is_no_kept_file(file); });
+  }
+
+  // Other objects, such as "HEAD:file", would be shown as they are.
+  bool is_commits(std::string_view range) const {
+    while (!range.empty()) {
+      const std::size_t dots = std::min(range.find(".."), range.size());
+      const std::string name(range.substr(0, dots));
+      range.remove_prefix(dots);
+      range.remove_prefix(std::min(range.find_first_not_of('.'), range.size()));
+      const auto found = [&] {
+        return run_git(directory_, {"rev-parse", "-q", "--verify", name + "^{commit}"}).text;
+      };
+      if (!name.empty() && is_blank(found())) return false;
+    }
+    return true;
+  }
+
+  bool is_no_kept_file(const CommandWord& word) const {
+    const path place = directory_ / word.text;
+    std::error_code error;
+    return !word.expands && word.text.find_first_of(":*?[\\~") == word.text.npos &&
+           !std::filesystem::is_directory(place, error) && !secrets_.hold(place);
+  }
+
   bool git_does_more(std::string_view subcommand) const {
     if (secrets_.may_be_anywhere() && contains(kShowChanges, subcommand)) return true;
     if (!contains(kLookAtFiles, subcommand)) return false;
@@ -352,6 +425,7 @@ void forbid_foreign_programs(Environment& environment) {
       // A directory of a repository can look like a repository itself, with settings of its own.
       {"safe.bareRepository", "explicit"},
       {"core.hooksPath", "/dev/null"},
+      {"diff.autoRefreshIndex", "false"},  // it would write the index
       // Changes in submodules and those of merges would be shown with programs of theirs.
       {"diff.submodule", "short"},
       {"log.diffMerges", "separate"},

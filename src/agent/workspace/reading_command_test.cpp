@@ -100,6 +100,42 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
   }
 }
 
+TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
+  const TestRepository repository;
+  repository.write("src/a", "1");
+  repository.write("private/b", "1");
+  repository.commit();
+  const auto kept = [&](const std::filesystem::path& file) {
+    return file.string().find("private") != std::string::npos;
+  };
+  for (const auto& [line, shows] : std::vector<std::pair<const char*, bool>>{
+           {"git status", false},
+           {"git log --oneline -n5 --since=2020-01-01", false},
+           {"git diff --stat HEAD", false},
+           {"git diff -U5 HEAD -- src/a src/gone", false},
+           {"git log -p -n 3 HEAD..main -- src/a", false},
+           {"git blame -- src/a", false},
+
+           {"git diff", true},
+           {"git diff --stat -p", true},
+           {"git diff -n --name-only", true},
+           {"git diff --binary --stat", true},
+           {"git diff -- private/b", true},
+           {"git diff HEAD:private/b -- src/a", true},
+           {"git diff HEAD..HEAD:private/b -- src/a", true},
+           {"git diff -- src", true},
+           {"git diff -- ':/'", true},
+           {"git diff -- 'pri*'", true},
+           {"git diff --", true},
+           {"git log -p", true},
+           {"git log -L1,2:private/b", true},
+           {"git log --follow -p -- src/a", true},
+           {"git show --stat HEAD:private/b", true},
+           {"git blame private/b", true}}) {
+    EXPECT_EQ(may_do_more_than_read(line, repository.path(), kept), shows) << line;
+  }
+}
+
 // Each of these settings has git run a program, though the command only reads.
 TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
   const TestRepository sources, repository;

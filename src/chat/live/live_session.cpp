@@ -46,8 +46,8 @@ void LiveSession::submit(Turn turn) {
   kernel_->accepted().add(turn.input);
   auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
-    kernel_->set_mode(std::move(turn.mode));
     kernel_->set_config(std::move(turn.config));
+    kernel_->set_mode(std::move(turn.mode));
     kernel_->run(std::move(turn.input), epoch);
   };
   Task<> finished;

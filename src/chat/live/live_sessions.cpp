@@ -49,6 +49,22 @@ std::optional<BashPermissionPolicy> session_policy(const std::optional<std::stri
   return word ? parse_permission_policy(*word) : std::nullopt;
 }
 
+// What engines do besides for those who want it. A hook may be there to keep something from
+// happening, so none is passed over: throws Failure when they can't be read.
+void apply_extras(const Json& settings, CorvaleConfig& config) {
+  const Json& ai = settings["ai"];
+  config.progress_updates = ai["progress_updates"] == true;
+  config.batch_read_files = ai["batch_read_files"] == true;
+  const Json* hooks = ai.find("shell_hooks");
+  if (hooks && settings["app"]["hooks"]["enabled"] != false) {
+    try {
+      config.hooks = from_json<HooksConfig>(*hooks);
+    } catch (const JsonError& error) {
+      throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
+    }
+  }
+}
+
 void apply_limits(const Json& ai, CorvaleConfig& config) {
   if (const auto rounds = ai["max_rounds"].natural()) {
     config.max_turns = std::clamp<std::uint64_t>(*rounds, 1, 500);
@@ -220,6 +236,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
       .apply_to(config);
   const auto settings = config_.document();
   apply_limits((*settings)["ai"], config);
+  apply_extras(*settings, config);
   config.permission_policy = permission_policy(*settings);
   config.compaction = compaction_settings((*settings)["ai"], metadata,
                                           store_.session_config(request.session_id, request.scope));
@@ -323,9 +340,10 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
   const auto session = find_open(session_id);
   CorvaleConfig place;
   place.workdir = sessions_.lock()->at(session_id).workdir;
-  AgentMode next = agent_mode(mode, place);
+  agent_mode(mode, place);  // throws when there is none
   chosen_modes_.lock()->insert_or_assign(session_id, mode);
-  session->while_idle([&](KernelSession& kernel) { kernel.set_mode(std::move(next)); });
+  session->while_idle(
+      [&](KernelSession& kernel) { kernel.set_mode(agent_mode(mode, kernel.config())); });
   KernelSessionSummary summary = session->summary();
   summary.preset_id = mode;
   return summary;

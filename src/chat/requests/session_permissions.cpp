@@ -65,7 +65,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   }
   const auto rule = effect_of(rules, request.tool_name, intents, root_);
   if (rule == PermissionEffect::deny) return denied_by("permission rule");
-  const bool asks = rule == PermissionEffect::ask;
+  const bool asks = rule == PermissionEffect::ask || request.needs_user;
   if (request.intents.empty() && !asks) return ApprovalDecision::approve();
 
   const Moment now = now_();

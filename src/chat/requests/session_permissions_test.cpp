@@ -24,9 +24,13 @@ struct SessionPermissionsTest : testing::Test {
   // What is decided without asking; "asks" otherwise, and then the user answers.
   std::string authorize(const std::string& tool, std::vector<PermissionIntent> intents,
                         std::vector<std::string> reads = {},
-                        PermissionReply reply = PermissionReply::reject) {
-    const PermissionRequest request{
-        "call", tool, "", std::move(intents), BashPermissionPolicy::smart, std::move(reads)};
+                        PermissionReply reply = PermissionReply::reject, bool needs_user = false) {
+    const PermissionRequest request{.call_id = "call",
+                                    .tool_name = tool,
+                                    .description = "",
+                                    .intents = std::move(intents),
+                                    .reads = std::move(reads),
+                                    .needs_user = needs_user};
     auto task = spawn([&] { return port.authorize(request).denied.value_or("approved"); });
     while (!task.finished() && broker->pending().empty()) sleep_for(std::chrono::milliseconds(1));
     if (!broker->resolve("call", reply)) return task.join();
@@ -86,6 +90,16 @@ TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {
 }
 
 // The same files can be read in other ways than with the tool that a rule names.
+TEST_F(SessionPermissionsTest, AsksWhatOnlyTheUserCanDecide) {
+  broker->set_session_mode("s", DaemonPermissionMode::full_access);
+  const auto call = [&](PermissionReply reply) {
+    return authorize("mcp__box__echo", {CustomIntent{"mcp_call", "box/echo"}}, {}, reply, true);
+  };
+  EXPECT_EQ(call(PermissionReply::once), "asks");
+  EXPECT_EQ(call(PermissionReply::always), "asks");
+  EXPECT_EQ(call(PermissionReply::reject), "approved");
+}
+
 TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   using enum PermissionEffect;
   EXPECT_FALSE(port.kept_files("Grep", ".", ""));

@@ -64,6 +64,7 @@ class McpToolsExtension final : public KernelExtension {
   std::string_view id() const override { return "brask-mcp-tools"; }
 
   void before_turn(BeforeTurnCtx& turn) override {
+    only_reads_ = turn.only_reads;
     const auto tools = hub_.tools();
     if (tools == offered_ && turn.mode_id == mode_id_) return;
     offered_ = tools;
@@ -77,10 +78,19 @@ class McpToolsExtension final : public KernelExtension {
     });
   }
 
+  // What a server does is its own affair, so a mode can promise only what the server does.
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
+    if (!only_reads_ || !offered_) return {};
+    const auto found =
+        std::ranges::find(*offered_, tool, [](const auto& it) { return it->name(); });
+    return {.needs_user = found != offered_->end() && !(*found)->only_reads()};
+  }
+
  private:
   const McpHub& hub_;
   McpHub::Tools offered_;
   std::string mode_id_;
+  bool only_reads_ = false;
 };
 
 }  // namespace
@@ -97,7 +107,8 @@ McpTool::McpTool(const McpHub& hub, std::string server_id, std::string server_na
       tool_(tool.name),
       name_(qualified_mcp_name(server_id_, tool_)),
       description_(tool.description.value_or("")),
-      input_schema_(tool.input_schema) {
+      input_schema_(tool.input_schema),
+      only_reads_(tool.only_reads) {
   if (!input_schema_.object()) input_schema_ = {{"type", "object"}, {"properties", JsonObject()}};
 }
 

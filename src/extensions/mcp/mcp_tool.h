@@ -22,6 +22,8 @@ class McpTool final : public KernelTool {
           const McpToolInfo& tool);
 
   const std::string& server_name() const { return server_name_; }
+  // As far as its server says so.
+  bool only_reads() const { return only_reads_; }
   // For lists that people see.
   Json chat_entry() const;
 
@@ -41,6 +43,7 @@ class McpTool final : public KernelTool {
   const std::string name_;
   const std::string description_;
   Json input_schema_;
+  const bool only_reads_;
 };
 
 // What a model reads of the result of a "tools/call".

@@ -41,7 +41,8 @@ std::vector<McpToolInfo> read_mcp_tools(const Json& items, const std::string& se
                                            ? first_member(item, {"inputSchema", "input_schema"})
                                            : Json{{"type", "object"}},
                        .server_id = server_id,
-                       .ui_resource_uri = text_of(item["_meta"]["ui"]["resourceUri"])};
+                       .ui_resource_uri = text_of(item["_meta"]["ui"]["resourceUri"]),
+                       .only_reads = item["annotations"]["readOnlyHint"] == true};
   });
 }
 

@@ -16,6 +16,7 @@ struct McpToolInfo {
   Json input_schema;
   std::optional<std::string> server_id = {};
   std::optional<std::string> ui_resource_uri = {};
+  bool only_reads = false;  // as the server says; nobody is shown this
 
   static void fields(auto& f, auto& it) {
     f("name", it.name, required);

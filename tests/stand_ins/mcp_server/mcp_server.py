@@ -20,7 +20,7 @@ TEXT = {"type": "object", "properties": {"text": {"type": "string"}}}
 TOOLS = [
     {"name": "echo", "description": "Says the same.", "inputSchema": TEXT},
     {"name": "ask.user", "description": "Asks the user.", "inputSchema": TEXT},
-    {"name": "picture", "inputSchema": "none"},
+    {"name": "picture", "inputSchema": "none", "annotations": {"readOnlyHint": True}},
     {"name": "hang"}, {"name": "die"}, {"name": "babble"}, {"name": "close"},
 ]
 options = None

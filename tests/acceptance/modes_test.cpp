@@ -1,0 +1,272 @@
+// The modes of agents, in conversations that go through several of them.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/read_file.h"
+#include "chat_fixture.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+struct ModesTest : ChatTest {
+  ModesTest() {
+    daemon->result("set_session_permission_mode",
+                   {{"sessionId", session}, {"mode", "full_access"}});
+  }
+  void switch_to(const char* mode) {
+    daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", mode}});
+  }
+  // What the model reads next that it hasn't said itself.
+  std::string told() { return messages(model.request()).back(); }
+};
+
+TEST_F(ModesTest, WorkOffAPlanInOneTurn) {
+  switch_to("plan");
+  model.reply(tool_call("p1", "SavePlan",
+                        {{"slug", "Tea"},
+                         {"title", "Tea"},
+                         {"goal", "Brew tea"},
+                         {"decisions", JsonArray{{{"question", "Milk?"}, {"choice", "No"}}}},
+                         {"steps", JsonArray{"Boil", "Pour"}},
+                         {"verification", JsonArray{"Cup is full"}}}));
+  model.reply(text({"Saved."}));
+  ask("Plan some tea");
+  EXPECT_EQ(final_text(), "Saved.");
+  for (int i = 0; i < 2; ++i) model.request();
+
+  switch_to("autopilot");
+  const auto fill = [](const char* id, const char* content) {
+    return ScriptedCall{id, "Write", {{"path", "cup"}, {"content", content}}};
+  };
+  const auto finish = [](const char* id, const char* milestone) {
+    return ScriptedCall{id,
+                        "UpdateAutopilotMilestone",
+                        {{"id", milestone}, {"status", "done"}, {"evidence", "the cup"}}};
+  };
+  model.reply(
+      tool_calls({{"a1",
+                   "ConfigureAutopilotGoal",
+                   {{"planPath", ".brask/plans/tea.md"}, {"verificationMode", "command"}}},
+                  {"a2", "ConfigureVerifyChecks", {{"commands", JsonArray{"grep full cup"}}}},
+                  fill("a3", "half"),
+                  finish("a4", "m1")}));
+  model.reply(text({"Is it enough?"}));
+  model.reply(tool_calls({fill("a5", "full")}));
+  model.reply(text({"Now it is."}));
+  model.reply(tool_calls({finish("a6", "m2")}));
+  model.reply(text({"Your tea."}));
+  ask("Do it");
+  EXPECT_EQ(final_text(), "Your tea.");
+
+  for (int i = 0; i < 2; ++i) model.request();
+  EXPECT_THAT(told(), HasSubstr("[VerifyLoop check 1/6 FAILED, generation 1]\n"
+                                "Check `grep full cup` failed (exit=Some(1), "));
+  model.request();
+  EXPECT_THAT(told(), HasSubstr("[Autopilot round 1/24] Goal not yet complete (doneMeans: Cup is "
+                                "full)"));
+  const std::string state =
+      *read_file(files / "data/kernel_sessions" / session / ".state/autopilot.json");
+  EXPECT_THAT(state, HasSubstr(R"("lockedDecisions":["**Milk?** → **No**"])"));
+  EXPECT_THAT(state,
+              HasSubstr(R"({"id":"m2","title":"Pour","status":"done","evidence":"the cup"})"));
+}
+
+TEST_F(ModesTest, ChangeWhileHelpersAreAtWork) {
+  const auto spawn = [](const char* id, const char* prompt) {
+    return ScriptedCall{
+        id,
+        "CallDeferredTool",
+        {{"name", "AgentSpawn"},
+         {"arguments", {{"agent", "GeneralPurpose"}, {"prompt", prompt}, {"background", true}}}}};
+  };
+  for (const char* name : {"tea", "milk"}) {
+    const std::string prompt = R"("content":"Fetch )" + std::string(name) + "\"";
+    model.reply(tool_call("w", "Write", {{"path", name}, {"content", "here"}}), prompt);
+    model.reply(event_stream()
+                    .pause(std::chrono::milliseconds(500))
+                    .delta({{"content", "Brought " + std::string(name)}})
+                    .finish("stop"),
+                prompt);
+  }
+  model.reply(tool_calls({spawn("s1", "Fetch tea"), spawn("s2", "Fetch milk")}));
+  model.reply(text({"They are on their way."}));
+  ask("Get tea and milk");
+  EXPECT_EQ(final_text(), "They are on their way.");
+  switch_to("corvale");  // which has no use for them
+  switch_to("plan");
+
+  JsonArray tasks;
+  while (tasks.size() < 2) {
+    tasks.clear();
+    for (const std::string& message : messages(model.request())) {
+      const auto id = message.find("with task_id `bg_");
+      if (id != message.npos) tasks.emplace_back(message.substr(id + 14, 35));
+    }
+  }
+  model.reply(tool_call("w1", "CallDeferredTool",
+                        {{"name", "AgentWait"}, {"arguments", {{"task_ids", tasks}}}}));
+  model.reply(text({"Both are here."}));
+  ask("Where are they?");
+  EXPECT_EQ(final_text(), "Both are here.");
+  std::string brought;
+  while (brought.find("Brought ") == brought.npos) brought = told();
+  EXPECT_THAT(brought, HasSubstr("Brought tea"));
+  EXPECT_THAT(brought, HasSubstr("Brought milk"));
+
+  const std::string root = std::filesystem::canonical(workspace);
+  EXPECT_EQ(daemon->result("get_session_files",
+                           {{"sessionId", session}, {"workspacePath", workspace.string()}}),
+            (JsonArray{root + "/milk", root + "/tea"}));
+}
+
+TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
+  write("a", "a\n");
+  std::filesystem::create_directories(workspace / ".brask/presets");
+  write(".brask/presets/quiet.json", R"({"id":"quiet","name":"Quiet","readonly":true})");
+  const auto all_files = [&] {
+    std::map<std::string, std::string> all;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(workspace)) {
+      if (entry.is_regular_file()) all[entry.path()] = read_file(entry.path()).value_or("");
+    }
+    return all;
+  };
+  const auto before = all_files();
+  const std::vector<std::pair<const char*, Json>> tries = {
+      {"Write", {{"path", "new"}, {"content", "x"}}},
+      {"Edit", {{"path", "a"}, {"old_string", "a"}, {"new_string", "b"}}},
+      {"Delete", {{"path", "a"}}},
+      {"ExecCommand", {{"command", "touch new"}, {"description", "d"}}},
+      {"bash", {{"command", "touch new"}, {"description", "d"}}},
+      {"memory_remember", {{"text", "We like tea."}}},
+      {"GitInspect", {{"subcommand", "diff"}, {"args", JsonArray{"--output=new"}}}},
+      {"AgentSpawn", {{"agent", "GeneralPurpose"}, {"prompt", "Write something"}}}};
+  for (const char* mode : {"plan", "research", "review", "quiet"}) {
+    switch_to(mode);
+    std::vector<ScriptedCall> calls;
+    for (const auto& [tool, arguments] : tries) {
+      const std::string id = std::string(mode) + std::to_string(calls.size());
+      calls.push_back({id, tool, arguments});
+      calls.push_back({id + "d", "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}});
+    }
+    model.reply(tool_calls(calls));
+    model.reply(text({"I can't."}));
+    ask("Change something");
+    EXPECT_EQ(final_text(), "I can't.");
+    EXPECT_EQ(all_files(), before) << mode;
+  }
+  EXPECT_EQ(model.requests(), 8u);  // nobody else was asked
+}
+
+TEST_F(ModesTest, KeepToTheToolsThatTheirFilesName) {
+  std::filesystem::create_directories(workspace / ".brask/presets");
+  std::filesystem::create_directories(workspace / ".brask/agents");
+  write(".brask/presets/desk.json",
+        R"({"id":"desk","name":"Desk","allowedTools":["Read","AgentSpawn"]})");
+  write(".brask/agents/peek.md",
+        "---\nname: peek\ndescription: looks\nreadonly: false\ntools:\n  - Read\n---\nLook.");
+  switch_to("desk");
+  const auto call = [](const char* id, const char* tool, const Json& arguments) {
+    return ScriptedCall{id, "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}};
+  };
+  model.reply(tool_call("w", "Write", {{"path", "new"}, {"content", "x"}}),
+              R"("content":"Write it")");
+  model.reply(text({"I have no such tool."}), R"("content":"Write it")");
+  model.reply(tool_calls({call("c1", "memory_search", {{"query", "tea"}}),
+                          call("c2", "AgentSpawn", {{"agent", "peek"}, {"prompt", "Write it"}})}));
+  model.reply(text({"Neither of us can."}));
+  ask("Write it down");
+  EXPECT_EQ(final_text(), "Neither of us can.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
+  model.request();
+  const Json of_helper = model.request().body();
+  ASSERT_EQ(of_helper["tools"].array()->size(), 1u);
+  EXPECT_THAT(told(), HasSubstr("unknown tool: Write"));
+  std::string all;
+  for (const std::string& message : messages(model.request())) all += message;
+  EXPECT_THAT(all,
+              HasSubstr("tool `memory_search` is not in allowedTools for custom preset `desk`"));
+  EXPECT_THAT(all, HasSubstr("I have no such tool."));
+}
+
+// The model service is also the proxy, and so everybody else.
+TEST_F(ModesTest, ResearchOnTheWeb) {
+  const auto set = [&](const char* path, const Json& value) {
+    daemon->result("set_config", {{"path", path}, {"value", value}});
+  };
+  set("ai.proxy", {{"enabled", true}, {"url", model.url("")}});
+  set("ai.models", JsonArray{{{"id", "m1"},
+                              {"name", "Model one"},
+                              {"provider", "openai"},
+                              {"model_name", "coder-2"},
+                              {"base_url", model.url()},
+                              {"api_key", "secret-key"},
+                              {"context_window", 128'000},
+                              {"skip_ssl_verify", true},
+                              {"enabled", true}}});
+  switch_to("research");
+  const auto serve = [&](const char* path, const char* type, const std::string& body) {
+    model.reply(
+        ScriptedReply()
+            .head(200, {{"Content-Type", type}, {"Content-Length", std::to_string(body.size())}})
+            .write(body),
+        std::string("GET ") + path);
+  };
+  const auto document = [](const char* name) {
+    return *read_file(std::filesystem::path(STAND_INS "/documents") / name);
+  };
+  serve("/html/?q=harbour%20bridge", "text/html",
+        R"(<div class="results"><div class="result results_links web-result">
+           <h2 class="result__title"><a rel="nofollow" class="result__a" href="//duckduckgo.com/l/?uddg=https%3A%2F%2Flantern.example%2Fcity%2Fbridge&amp;rut=4f">Harbour <b>bridge</b> reopens</a></h2>
+           <a class="result__snippet" href="//duckduckgo.com/l/?uddg=x">Cars may cross &hellip;</a></div></div>)");
+  serve("/city/bridge", "text/html; charset=utf-8", document("news.html"));
+  serve("/tea.pdf", "application/pdf", document("tea.pdf"));
+  serve("/cup.png", "image/png", document("cup.png"));
+  model.reply(
+      tool_calls({{"w1", "WebSearch", {{"query", "harbour bridge"}}},
+                  {"w2", "WebFetch", {{"url", "https://lantern.example/city/bridge"}}},
+                  {"w3", "ReadPdf", {{"source", "https://lantern.example/tea.pdf"}}},
+                  {"w4", "InspectImage", {{"source", "https://lantern.example/cup.png"}}}}));
+  model.reply(text({"It is open."}));
+  ask("Can I cross the bridge?");
+  EXPECT_EQ(final_text(), "It is open.");
+  std::string read;
+  while (read.find("tool: ") == read.npos) {
+    const ServedRequest request = model.request();
+    if (request.bytes.starts_with("POST ")) {
+      for (const std::string& message : messages(request)) read += message + "\n";
+    }
+  }
+  for (const char* content :
+       {"[1] Harbour bridge reopens (web:ddg)\n    URL: https://lantern.example/city/bridge\n",
+        "Year | Planned | Spent", "绿茶 | 2",
+        "Attached image `https://lantern.example/cup.png` (png"}) {
+    EXPECT_THAT(read, HasSubstr(content));
+  }
+}
+
+TEST_F(ModesTest, HeedWhatTheUserHasSet) {
+  const auto set = [&](const char* path, const Json& value) {
+    daemon->result("set_config", {{"path", path}, {"value", value}});
+  };
+  const auto use_shell = [&] {
+    model.reply(tool_call("b", "bash", {{"command", "touch new"}, {"description", "Try"}}));
+    model.reply(text({"Done."}));
+    ask("Make something");
+    EXPECT_EQ(final_text(), "Done.");
+    return model.request();
+  };
+  set("ai.progress_updates", true);
+  set("ai.batch_read_files", true);
+  set("ai.shell_hooks", {{"pre_bash", JsonArray{"grep -q touch && echo nothing new && false"}}});
+  switch_to("corvale");
+  const std::string first = messages(use_shell())[0];
+  EXPECT_THAT(first, HasSubstr("Tools: bash, read_files"));
+  EXPECT_THAT(first, HasSubstr("## Progress updates"));
+  EXPECT_THAT(model.request().bytes, HasSubstr("[blocked by hook] nothing new"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
+}
+
+}  // namespace
+}  // namespace brask

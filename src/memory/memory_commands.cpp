@@ -199,7 +199,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
   router.add("memory_cloud_embedding_set_config", [=, &engine](Call& call) {
     const auto here = memory(call);
     const auto view = engine.embeddings.change(read_embedding_config(call));
-    if (view.enabled && view.has_api_key) {
+    if (view.enabled) {  // a service on this machine needs no key
       here.embed_soon([events = call.events()] {
         events.emit("memory://updated", {{"action", "embedding_backfill_completed"}});
       });

@@ -10,6 +10,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "memory/history/consolidate.h"
+#include "memory/index/part_search.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
 
@@ -277,7 +278,8 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
   const std::string query(first_characters(response.query, kLongest));
   const auto limit = std::clamp<std::uint64_t>(request.limit.value_or(kUsual), 1, kMost);
   const auto searched = snapshot(request.scope);
-  MemoryFilter filter{.durability = request.durability,
+  MemoryFilter filter{.topics = topic_files(query, searched),
+                      .durability = request.durability,
                       .include_superseded = request.include_superseded.value_or(false),
                       .limit = std::max(4 * limit, kFewestCandidates)};
   for (const auto& scope : searched) filter.scopes.emplace_back(scope->scope, scope->key);
@@ -304,9 +306,9 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
   MemoryIndex::Similar similar;
   engine_.with_index([&](MemoryIndex& index) {
     index.update(searched);
-    words = index.find(query, filter);
+    words = index.find(query, searched, filter);
     note_ids(words);
-    if (meaning) similar = index.find_similar(query, *meaning, filter, ids);
+    if (meaning) similar = index.find_similar(*meaning, filter, ids);
   });
   note_ids(similar.pools);
   if (meaning && similar.pools.general.empty()) {

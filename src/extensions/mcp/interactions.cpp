@@ -15,8 +15,9 @@ constexpr auto kPatience = std::chrono::minutes(5);
 // Of a directory.
 std::string file_url(const std::filesystem::path& directory) {
   constexpr std::string_view kPlain = "/-_.~!$&'()*+,;=:@";
+  const std::string path = directory / "";
   std::string url = "file://";
-  for (const char c : (directory / "").native()) {
+  for (const char c : path) {
     const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
                           (c >= '0' && c <= '9') || kPlain.find(c) != kPlain.npos;
     url += is_plain ? std::string(1, c) : "%" + padded(static_cast<unsigned char>(c), 2, 16);

@@ -33,10 +33,9 @@ struct QuickServer {
 void BM_CallTool(benchmark::State& state) {
   const QuickServer server;
   const auto client = server.hub.client("s");
-  const std::string text(static_cast<std::size_t>(state.range(0)), 'x');
-  for (auto _ : state) client->call("tools/call", Json{{"name", "a"}, {"arguments", text}});
+  for (auto _ : state) client->call("tools/call", {{"name", "a"}});
 }
-BENCHMARK(BM_CallTool)->Arg(10)->Arg(100'000)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(BM_CallTool)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 void BM_BeginTurnWithSameTools(benchmark::State& state) {
   const QuickServer server;

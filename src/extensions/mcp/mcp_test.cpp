@@ -7,6 +7,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "extensions/mcp/client.h"
+#include "extensions/mcp/interactions.h"
 #include "extensions/mcp/mcp_config.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "extensions/mcp/server_entry.h"
@@ -89,6 +90,21 @@ TEST(McpClient, TakesNoSessionFromWhoeverItIsLedTo) {
   const McpClient client(read_mcp_server_entry("s", {{"url", server.url("/")}}), {});
   EXPECT_THAT(*asked.lock(), testing::AllOf(testing::HasSubstr("notifications/initialized"),
                                             testing::Not(testing::HasSubstr("theirs"))));
+}
+
+TEST(McpInteractions, TellWhereTheUserWorks) {
+  const TemporaryDirectory files;
+  const std::string project = files / "a project";
+  std::filesystem::create_directory(project);
+  WorkspaceStore workspaces(StorageRoots::from_user_root(files / "user"));
+  auto update = workspaces.begin_catalog_update();
+  update.catalog.workspaces["a"] = {.id = "a", .root_path = project};
+  update.catalog.workspaces["b"] = {.id = "b", .root_path = project + "/gone"};
+  update.commit();
+  const Json roots = McpInteractions(workspaces).answer({}, "roots/list", {}, EventBus(16));
+  EXPECT_EQ(roots,
+            Json({{"roots", JsonArray{{{"uri", "file://" + files.path().native() + "/a%20project/"},
+                                       {"name", "a project"}}}}}));
 }
 
 struct McpConfigTest : testing::Test {

@@ -91,6 +91,7 @@ struct MemoryUpkeep::Place {
   std::string path;
   MemoryScope scope;
   MemoryView memory;
+  bool has_sessions;  // a linked git worktree has those of its main workspace
 };
 
 struct MemoryUpkeep::Candidate {
@@ -124,19 +125,26 @@ void MemoryUpkeep::start(const EventBus& events) {
 
 std::vector<MemoryUpkeep::Place> MemoryUpkeep::places() const {
   std::vector<Place> places;
-  const auto catalog = sessions_.workspaces().catalog_snapshot();
-  for (const auto& [id, workspace] : catalog->workspaces) {
+  const auto add = [&](const WorkspaceInfoDto& workspace, bool has_sessions) {
     std::error_code error;
     const bool here = !workspace.has_remote_identity() && workspace.root_path.starts_with('/') &&
                       std::filesystem::is_directory(workspace.root_path, error);
     const auto is_same = [&](const Place& place) { return place.path == workspace.root_path; };
-    if (!here || std::ranges::any_of(places, is_same)) continue;
+    if (!here || std::ranges::any_of(places, is_same)) return;
     const bool assistant = workspace.is_assistant();
     MemoryEngine::Place place;
     (assistant ? place.assistant : place.workspace) = workspace.root_path;
     places.push_back({workspace.root_path,
                       assistant ? MemoryScope::assistant : MemoryScope::project,
-                      engine_.view(engine_.roots_for(place))});
+                      engine_.view(engine_.roots_for(place)), has_sessions});
+  };
+  const WorkspaceStore& workspaces = sessions_.workspaces();
+  const auto catalog = workspaces.catalog_snapshot();
+  for (const auto& [id, workspace] : catalog->workspaces) {
+    const auto project = workspaces.resolve_project_storage_info(id);
+    const bool shares = project && project->root_path != workspace.root_path;
+    add(workspace, !shares);
+    if (shares) add(*project, true);
   }
   return places;
 }
@@ -146,6 +154,7 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
   std::vector<Candidate> all;
   const auto state = state_.get();
   for (const Place& place : places) {
+    if (!place.has_sessions) continue;
     for (SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
       const std::uint64_t activity = activity_of(session);
       const std::uint64_t rest = now - std::min(activity, now);

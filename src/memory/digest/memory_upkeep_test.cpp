@@ -45,13 +45,17 @@ TEST(Transcript, HoldsWhatWasSaidAndNoSecrets) {
 TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   TemporaryDirectory directory;
   const auto roots = StorageRoots::from_user_root(directory.path());
-  const auto workspace = directory.path() / "shop";
+  const auto workspace = directory.path() / "shop", linked = directory.path() / "shop-fix";
   std::filesystem::create_directories(workspace);
+  std::filesystem::create_directories(linked);
   const EventBus events(16);
   WorkspaceStore workspaces(roots);
   SessionStore sessions(workspaces);
   auto update = workspaces.begin_catalog_update();
   update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
+  // It has the same conversations.
+  auto& worktree = update.catalog.workspaces["w0"] = {.id = "w0", .root_path = linked};
+  worktree.worktree = Json{{"isMain", false}, {"mainWorkspaceId", "w1"}};
   update.commit();
   const SessionScope scope{.workspace_path = workspace};
   sessions.save_turn(turn(0, "We never deploy on Mondays", "Understood."), scope, events);

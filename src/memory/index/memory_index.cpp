@@ -10,8 +10,10 @@
 #include <map>
 
 #include "base/files/json_file.h"
+#include "base/text/ascii.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "memory/index/part_search.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
 
@@ -104,6 +106,8 @@ constexpr std::string_view kIsRule =
     "OR instr(char(31)||e.tags||char(31),char(31)||'rule'||char(31))>0 "
     "OR instr(char(31)||e.tags||char(31),char(31)||'rules'||char(31))>0)";
 
+constexpr std::string_view kIsPreferred = "e.scope IN ('project','assistant')";
+
 std::string joined(const std::vector<std::string>& parts, std::string_view between) {
   std::string all;
   for (const auto& part : parts) {
@@ -147,22 +151,6 @@ std::string condition(const MemoryFilter& filter) {
   return where;
 }
 
-// The words of a query as they may stand in the name of a topic's file.
-std::vector<std::string> topic_words(std::string_view query) {
-  constexpr std::size_t kMost = 16;
-  auto words = query_terms(query);
-  if (words.size() > kMost) words.resize(kMost);
-  for (std::string& word : words) word = "-" + slug_of(word) + "-";
-  return words;
-}
-
-std::string topic_condition(const std::vector<std::string>& words) {
-  if (words.empty()) return "0";
-  const std::vector<std::string> each(
-      words.size(), "instr('-'||substr(e.file_path,8,length(e.file_path)-10)||'-',?)>0");
-  return "(e.file_path LIKE 'topics/%.md' AND (" + joined(each, " OR ") + "))";
-}
-
 // Fills the places of condition() and the limit behind it.
 void bind_filter(Query& query, int place, const MemoryFilter& filter) {
   for (const auto& [scope, key] : filter.scopes) {
@@ -171,16 +159,6 @@ void bind_filter(Query& query, int place, const MemoryFilter& filter) {
   }
   if (filter.durability) query.bind(place++, to_word(*filter.durability));
   query.bind(place, filter.limit);
-}
-
-std::vector<MemoryCandidate> hits_of(Query& query, float factor) {
-  std::vector<MemoryCandidate> hits;
-  while (query.next()) {
-    hits.push_back({.entry = entry_in(query),
-                    .rank = hits.size() + 1,
-                    .score = factor * static_cast<float>(query.real(kScoreColumn))});
-  }
-  return hits;
 }
 
 bool has_column(Database& database, std::string_view name) {
@@ -379,82 +357,80 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
   return static_cast<std::size_t>(changes);
 }
 
-CandidatePools MemoryIndex::find(std::string_view query, const MemoryFilter& filter) {
-  CandidatePools pools{
-      .general = find_general(query, "1", filter),
-      .rules = find_general(query, std::string(kIsRule), filter),
-      .preferred = find_general(query, "e.scope IN ('project','assistant')", filter)};
-  add_topics(query, filter, pools);
-  return pools;
-}
-
-MemoryIndex::Hits MemoryIndex::find_general(std::string_view query, const std::string& extra,
-                                            const MemoryFilter& filter) {
+CandidatePools MemoryIndex::find(std::string_view query, const MemorySnapshot& snapshot,
+                                 const MemoryFilter& filter) {
   constexpr std::size_t kMostTokens = 24, kShortest = 2;
   const auto terms = shortened(query_terms(query));
   if (terms.empty() || filter.scopes.empty()) return {};
-  const std::string where = condition(filter) + " AND " + extra;
-  Hits hits = std::ranges::all_of(terms, is_indexed) ? find_words(terms, where, filter)
-                                                     : find_parts(terms, " AND ", where, filter);
-  if (hits.empty() && terms.size() > 1) hits = find_parts(terms, " OR ", where, filter);
-  if (!hits.empty()) return hits;
-  auto tokens = shortened(query_tokens(query));
-  std::erase_if(tokens, [](const auto& token) { return count_characters(token) < kShortest; });
-  if (tokens.size() > kMostTokens) tokens.resize(kMostTokens);
-  if (tokens.empty() || tokens == terms) return {};
-  return find_parts(tokens, " OR ", where, filter);
+  const auto entries = entries_of(snapshot);
+  const bool has_rules = std::ranges::any_of(
+      entries, [](const LocatedEntry* located) { return is_rule(located->entry); });
+  const bool has_preferred = std::ranges::any_of(filter.scopes, [](const auto& scope) {
+    return scope.first == MemoryScope::project || scope.first == MemoryScope::assistant;
+  });
+
+  CandidatePools pools;
+  std::optional<PartHits> parts;
+  if (std::ranges::all_of(terms, is_indexed)) {
+    pools.general = find_words(terms, "1", filter);
+    if (has_rules) pools.rules = find_words(terms, kIsRule, filter);
+    if (has_preferred) pools.preferred = find_words(terms, kIsPreferred, filter);
+  } else {
+    parts = find_parts(terms, snapshot, filter);
+    pools = std::move(parts->all);
+  }
+  // Each pool that has nothing gets what fits less well.
+  const auto has_gap = [&] {
+    return pools.general.empty() || (has_rules && pools.rules.empty()) ||
+           (has_preferred && pools.preferred.empty());
+  };
+  const auto fill = [&](CandidatePools&& others) {
+    for (const auto pool :
+         {&CandidatePools::general, &CandidatePools::rules, &CandidatePools::preferred}) {
+      if ((pools.*pool).empty()) pools.*pool = std::move(others.*pool);
+    }
+  };
+  if (terms.size() > 1 && has_gap()) {
+    if (!parts) parts = find_parts(terms, snapshot, filter);
+    fill(std::move(parts->any));
+  }
+  if (has_gap()) {
+    auto tokens = shortened(query_tokens(query));
+    std::erase_if(tokens, [&](const std::string& token) {
+      const auto is_same = [&](const auto& term) { return equal_ignoring_case(term, token); };
+      return count_characters(token) < kShortest || std::ranges::any_of(terms, is_same);
+    });
+    if (tokens.size() > kMostTokens) tokens.resize(kMostTokens);
+    if (!tokens.empty()) fill(find_parts(tokens, snapshot, filter).any);
+  }
+
+  CandidatePools topics = find_topics(snapshot, filter);
+  for (const auto pool : {&CandidatePools::rules, &CandidatePools::preferred}) {
+    for (MemoryCandidate& hit : topics.*pool) {
+      const auto is_same = [&](const auto& other) { return other.entry.id == hit.entry.id; };
+      if (std::ranges::none_of(pools.*pool, is_same)) (pools.*pool).push_back(std::move(hit));
+    }
+  }
+  return pools;
 }
 
 MemoryIndex::Hits MemoryIndex::find_words(const std::vector<std::string>& terms,
-                                          const std::string& where, const MemoryFilter& filter) {
-  Query query(*database_, "SELECT " + std::string(kColumns) +
-                              ", bm25(entries_fts, 8, 4, 3) AS rank " +
-                              "FROM entries e JOIN entries_fts ON entries_fts.rowid = e.rowid " +
-                              "WHERE entries_fts MATCH ? AND " + where +
-                              " ORDER BY rank, e.pinned DESC, e.id LIMIT ?");
+                                          std::string_view extra, const MemoryFilter& filter) {
+  // The database would rather look up each entry in the index of words.
+  Query query(*database_,
+              "SELECT " + std::string(kColumns) + ", bm25(entries_fts, 8, 4, 3) AS rank " +
+                  "FROM entries_fts CROSS JOIN entries e ON entries_fts.rowid = e.rowid " +
+                  "WHERE entries_fts MATCH ? AND " + condition(filter) + " AND " +
+                  std::string(extra) + " ORDER BY rank, e.pinned DESC, e.id LIMIT ?");
   query.bind(1, all_of(terms));
   bind_filter(query, 2, filter);
-  return hits_of(query, -1);
-}
-
-MemoryIndex::Hits MemoryIndex::find_parts(const std::vector<std::string>& terms,
-                                          std::string_view between, const std::string& where,
-                                          const MemoryFilter& filter) {
-  std::vector<std::string> scores, matches;
-  for (std::size_t at = 1; at <= terms.size(); ++at) {
-    const auto like = [&](const std::string& column) {
-      return "e." + column + " LIKE ?" + std::to_string(at) + " ESCAPE '\\'";
-    };
-    const std::string title = like("title"), text = like("text"), tags = like("tags");
-    matches.push_back("(" + title + " OR " + text + " OR " + tags + ")");
-    scores.push_back("(3.0*(" + title + ")+(" + text + ")+0.5*(" + tags + "))");
+  Hits hits;
+  while (query.next()) {
+    hits.push_back({.entry = entry_in(query),
+                    .rank = hits.size() + 1,
+                    .score = -static_cast<float>(query.real(kScoreColumn))});
   }
-  // Reading all entries takes long, so the index of words tells first where those terms are that it
-  // knows.
-  std::vector<std::string> indexed;
-  if (between == " AND ") {
-    std::ranges::copy_if(terms, std::back_inserter(indexed), is_indexed);
-  }
-  const std::string among =
-      indexed.empty() ? ""
-                      : "e.rowid IN (SELECT rowid FROM entries_fts WHERE entries_fts MATCH ?) AND ";
-  Query query(*database_, "SELECT " + std::string(kColumns) + ", (" + joined(scores, "+") + ")/" +
-                              std::to_string(3 * terms.size()) + " AS relevance FROM entries e " +
-                              "WHERE (" + joined(matches, between) + ") AND " + among + where +
-                              " ORDER BY relevance DESC, e.pinned DESC, e.updated_at DESC, e.id" +
-                              " LIMIT ?");
-  int place = 0;
-  for (const std::string& term : terms) {
-    std::string pattern = "%";
-    for (const char c : term) {
-      if (c == '%' || c == '_' || c == '\\') pattern += '\\';
-      pattern += c;
-    }
-    query.bind(++place, pattern + "%");
-  }
-  if (!indexed.empty()) query.bind(++place, all_of(indexed));
-  bind_filter(query, place + 1, filter);
-  return hits_of(query, 1);
+  return hits;
 }
 
 std::optional<std::string> MemoryIndex::note(std::string_view name) {
@@ -509,23 +485,22 @@ bool MemoryIndex::add_vectors(const std::string& model, const std::string& finge
   return true;
 }
 
-MemoryIndex::Similar MemoryIndex::find_similar(std::string_view text, const Meaning& meaning,
-                                               const MemoryFilter& filter,
+MemoryIndex::Similar MemoryIndex::find_similar(const Meaning& meaning, const MemoryFilter& filter,
                                                const std::set<std::string>& known) {
   constexpr float kLeast = 0.15F;
   Similar found;
   if (filter.scopes.empty()) return found;
-  const auto topics = topic_words(text);
+  const std::vector<std::string> places(filter.topics.size(), "?");
   Query query(*database_, "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
-                              ",0), (e.scope IN ('project','assistant') OR " +
-                              topic_condition(topics) + "), m.vector FROM embeddings m " +
+                              ",0), (" + std::string(kIsPreferred) + " OR " + "e.file_path IN (" +
+                              joined(places, ",") + ")), m.vector FROM embeddings m " +
                               "JOIN entries e ON e.id = m.entry_id AND " +
                               "e.content_hash = m.content_hash WHERE m.model = ? AND " +
                               "m.dimensions = ? AND length(m.vector) = 4 * m.dimensions AND " +
                               "(SELECT value FROM meta WHERE key = 'embedding_fingerprint') = ? " +
                               "AND " + condition(filter) + " LIMIT ?");
   int place = 0;
-  for (const std::string& word : topics) query.bind(++place, word);
+  for (const std::string& file : filter.topics) query.bind(++place, file);
   query.bind(++place, meaning.model);
   query.bind(++place, meaning.vector.size());
   query.bind(++place, meaning.fingerprint);
@@ -563,30 +538,6 @@ MemoryIndex::Similar MemoryIndex::find_similar(std::string_view text, const Mean
   }
   std::erase_if(found.vectors, [&](const auto& vector) { return !wanted.contains(vector.first); });
   return found;
-}
-
-// What lies in a file whose name has a word of the query, wherever else that word is.
-void MemoryIndex::add_topics(std::string_view text, const MemoryFilter& filter,
-                             CandidatePools& pools) {
-  const auto words = topic_words(text);
-  if (words.empty() || filter.scopes.empty()) return;
-  Query query(*database_,
-              "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
-                  ",0) AS rule FROM entries e WHERE " + topic_condition(words) + " AND " +
-                  condition(filter) +
-                  " ORDER BY rule DESC, e.pinned DESC, e.updated_at DESC, e.id LIMIT ?");
-  int place = 0;
-  for (const std::string& word : words) query.bind(++place, word);
-  bind_filter(query, place + 1, filter);
-  const auto add = [](Hits& hits, const MemoryCandidate& hit) {
-    const auto is_same = [&](const auto& other) { return other.entry.id == hit.entry.id; };
-    if (std::ranges::none_of(hits, is_same)) hits.push_back(hit);
-  };
-  for (std::uint64_t rank = 1; query.next(); ++rank) {
-    const MemoryCandidate hit{entry_in(query), rank, 1.0F};
-    if (query.integer(kScoreColumn) != 0) add(pools.rules, hit);
-    add(pools.preferred, hit);
-  }
 }
 
 }  // namespace brask

@@ -16,6 +16,7 @@ namespace brask {
 // What a search looks through.
 struct MemoryFilter {
   std::vector<std::pair<MemoryScope, std::string>> scopes;  // with their keys
+  std::set<std::string> topics;                             // files that have to do with the query
   std::optional<MemoryDurability> durability;
   bool include_superseded = false;
   std::size_t limit = 20;
@@ -39,7 +40,10 @@ class MemoryIndex {
   // number of entries that are new, other or gone.
   std::size_t update(const MemorySnapshot& snapshot, bool all = false);
 
-  CandidatePools find(std::string_view query, const MemoryFilter& filter);
+  // Those of the snapshot that have the words of the query, or some of them, or lie in a file about
+  // one of them. The index has to be in line with it.
+  CandidatePools find(std::string_view query, const MemorySnapshot& snapshot,
+                      const MemoryFilter& filter);
 
   // What entries mean is kept as vectors. Those of one service at a time: the fingerprint of
   // another one empties the table.
@@ -65,7 +69,7 @@ class MemoryIndex {
     CandidatePools pools;
     MemoryVectors vectors;  // of these, and of `known`
   };
-  Similar find_similar(std::string_view query, const Meaning& meaning, const MemoryFilter& filter,
+  Similar find_similar(const Meaning& meaning, const MemoryFilter& filter,
                        const std::set<std::string>& known);
 
   // What the last consolidation has done, as its commit tells.
@@ -77,12 +81,8 @@ class MemoryIndex {
 
   void make_tables();
   bool covers(const MemorySnapshot& snapshot);
-  Hits find_words(const std::vector<std::string>& terms, const std::string& where,
+  Hits find_words(const std::vector<std::string>& terms, std::string_view extra,
                   const MemoryFilter& filter);
-  Hits find_parts(const std::vector<std::string>& terms, std::string_view joined,
-                  const std::string& where, const MemoryFilter& filter);
-  Hits find_general(std::string_view query, const std::string& where, const MemoryFilter& filter);
-  void add_topics(std::string_view query, const MemoryFilter& filter, CandidatePools& pools);
 
   std::optional<Database> database_;
   const std::filesystem::path path_;

@@ -184,7 +184,8 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
   }
   add_text(id, fill_in("\n[{}] {}\n", mode, content));
   return change(id, [&](WorkerSummaryView& view) {
-    if (!view.is_over()) view.status = "working";
+    if (view.is_over()) return;  // it was quick
+    view.status = "working";
     view.last_report = shortened(content, kLongestReport);
   });
 }
@@ -282,7 +283,7 @@ void Workers::run(const std::string& id, const std::string& prompt) {
   try {
     report = work(id, prompt);
     if (is_blank(report)) report = "Completed worker task: " + view->title;
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     report = failure.what();
     status = report == "cancelled" ? "stopped" : "failed";
     if (status == "stopped") report = "Worker cancelled";

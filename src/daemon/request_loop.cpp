@@ -25,8 +25,8 @@ constexpr int kMostAtOnce = 256;
 // How long a handler may go on after it was cancelled.
 constexpr auto kLastWords = std::chrono::seconds(5);
 
-// What comes last has to hold: keys that are typed into one terminal, values that are set or saved
-// again and again. Such requests go one after the other, in the order in which they came.
+// What comes last has to hold: keys that are typed into one terminal, files and values that are
+// written again and again. Such requests go one after the other, in the order in which they came.
 using InOrder = KeyedMutex<std::string>;
 
 struct Order {
@@ -36,7 +36,7 @@ struct Order {
 std::optional<Order> order_of(const RpcRequestFrame& frame) {
   static constexpr std::array<std::string_view, 3> kTyping = {
       "terminal_write", "terminal_send_command", "terminal_resize"};
-  static constexpr std::array<std::string_view, 3> kSaving = {"save", "set", "update"};
+  static constexpr std::array<std::string_view, 4> kSaving = {"save", "set", "update", "write"};
   const auto is_among = [](const auto& names, std::string_view name) {
     return std::ranges::find(names, name) != names.end();
   };
@@ -44,12 +44,22 @@ std::optional<Order> order_of(const RpcRequestFrame& frame) {
   const bool is_typing = is_among(kTyping, method);
   if (!is_typing && !is_among(kSaving, method.substr(0, method.find('_')))) return std::nullopt;
   const Json* const wrapped = frame.params.find("request");
-  const auto session = first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
-                                  {"sessionId", "session_id", "id"});
+  const auto about = first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
+                                {"sessionId", "session_id", "id", "path"});
   // A terminal that nobody reads takes keys all the same, and each of them has a place here.
-  return Order{std::string(is_typing ? "terminal" : method) + " " + session.value_or(""),
+  return Order{std::string(is_typing ? "terminal" : method) + " " + about.value_or(""),
                std::chrono::seconds(is_typing ? 1 : 10)};
 }
+
+// A place among the requests of one order.
+struct Queued {
+  Queued(std::shared_ptr<InOrder> all, const Order& order)
+      : all(std::move(all)), place(*this->all, order.subject), latest(after(order.patience)) {}
+
+  const std::shared_ptr<InOrder> all;  // has to go last
+  InOrder::Place place;
+  const Deadline latest;
+};
 
 // One running request and its one answer. The handler's task writes it, or the
 // loop that ends does: whoever claims it first.
@@ -162,18 +172,17 @@ class RequestLoop {
   void start(RpcRequestFrame frame, Permit permit) {
     const auto request = std::make_shared<Request>(std::move(frame));
     running_.push_back(request);
-    std::unique_ptr<InOrder::Place> place;
-    const auto order = order_of(request->frame);
-    if (order) place = std::make_unique<InOrder::Place>(*in_order_, order->subject);
-    const Deadline latest = after(order ? order->patience : Duration::zero());
+    std::unique_ptr<Queued> queued;
+    if (const auto order = order_of(request->frame)) {
+      queued = std::make_unique<Queued>(in_order_, *order);
+    }
     // Uses nothing of the loop itself, which a stuck handler outlives.
     tasks_.spawn([request, permit = std::move(permit), &router = router_, &events = events_,
-                  &output = output_, &ending = ending_, in_order = in_order_,
-                  place = std::move(place), latest] {
+                  &output = output_, &ending = ending_, queued = std::move(queued)] {
       Reply reply = kEnding;
       try {
         std::optional<std::variant<InOrder::Held, std::monostate>> turn;
-        if (place) turn.emplace(wait_any(*place, at(latest)));
+        if (queued) turn.emplace(wait_any(queued->place, at(queued->latest)));
         reply = router.dispatch(request->frame.method, std::move(request->frame.params), events);
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was

@@ -46,6 +46,7 @@
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
 #include "terminals/terminal_commands.h"
+#include "work/worker_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
@@ -161,6 +162,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_init_commands(router, services.chats, services.sessions, services.config);
   add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
                                services.models, services.usage});
+  add_worker_commands(router, services.workers);
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

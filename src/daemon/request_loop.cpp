@@ -25,19 +25,41 @@ constexpr int kMostAtOnce = 256;
 // How long a handler may go on after it was cancelled.
 constexpr auto kLastWords = std::chrono::seconds(5);
 
-// Requests that type into the same terminal go one after the other, in the order in which they
-// came: each key may be one. A program that reads nothing holds up nobody for longer than this.
-constexpr auto kLongestTurn = std::chrono::seconds(1);
-using Typing = KeyedMutex<std::string>;
+// What comes last has to hold: keys that are typed into one terminal, files and values that are
+// written again and again. Such requests go one after the other, in the order in which they came.
+using InOrder = KeyedMutex<std::string>;
 
-std::optional<std::string> terminal_to_type_into(const RpcRequestFrame& frame) {
-  static constexpr std::array<std::string_view, 3> kCommands = {
+struct Order {
+  std::string subject;  // what they have in common
+  Duration patience;    // one that hangs holds up nobody for longer
+};
+std::optional<Order> order_of(const RpcRequestFrame& frame) {
+  static constexpr std::array<std::string_view, 3> kTyping = {
       "terminal_write", "terminal_send_command", "terminal_resize"};
-  if (std::ranges::find(kCommands, frame.method) == kCommands.end()) return std::nullopt;
+  static constexpr std::array<std::string_view, 4> kSaving = {"save", "set", "update", "write"};
+  const auto is_among = [](const auto& names, std::string_view name) {
+    return std::ranges::find(names, name) != names.end();
+  };
+  const std::string_view method = frame.method;
+  const bool is_typing = is_among(kTyping, method);
+  if (!is_typing && !is_among(kSaving, method.substr(0, method.find('_')))) return std::nullopt;
   const Json* const wrapped = frame.params.find("request");
-  return first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
-                    {"sessionId", "session_id", "id"});
+  const auto about = first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
+                                {"sessionId", "session_id", "id", "path"});
+  // A terminal that nobody reads takes keys all the same, and each of them has a place here.
+  return Order{std::string(is_typing ? "terminal" : method) + " " + about.value_or(""),
+               std::chrono::seconds(is_typing ? 1 : 10)};
 }
+
+// A place among the requests of one order.
+struct Queued {
+  Queued(std::shared_ptr<InOrder> all, const Order& order)
+      : all(std::move(all)), place(*this->all, order.subject), latest(after(order.patience)) {}
+
+  const std::shared_ptr<InOrder> all;  // has to go last
+  InOrder::Place place;
+  const Deadline latest;
+};
 
 // One running request and its one answer. The handler's task writes it, or the
 // loop that ends does: whoever claims it first.
@@ -150,18 +172,17 @@ class RequestLoop {
   void start(RpcRequestFrame frame, Permit permit) {
     const auto request = std::make_shared<Request>(std::move(frame));
     running_.push_back(request);
-    std::unique_ptr<Typing::Place> place;
-    if (const auto terminal = terminal_to_type_into(request->frame)) {
-      place = std::make_unique<Typing::Place>(*typing_, *terminal);
+    std::unique_ptr<Queued> queued;
+    if (const auto order = order_of(request->frame)) {
+      queued = std::make_unique<Queued>(in_order_, *order);
     }
     // Uses nothing of the loop itself, which a stuck handler outlives.
     tasks_.spawn([request, permit = std::move(permit), &router = router_, &events = events_,
-                  &output = output_, &ending = ending_, typing = typing_,
-                  place = std::move(place)] {
+                  &output = output_, &ending = ending_, queued = std::move(queued)] {
       Reply reply = kEnding;
       try {
-        std::optional<std::variant<Typing::Held, std::monostate>> turn;
-        if (place) turn.emplace(wait_any(*place, at(after(kLongestTurn))));
+        std::optional<std::variant<InOrder::Held, std::monostate>> turn;
+        if (queued) turn.emplace(wait_any(queued->place, at(queued->latest)));
         reply = router.dispatch(request->frame.method, std::move(request->frame.params), events);
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was
@@ -181,7 +202,7 @@ class RequestLoop {
   Watched<bool>& ending_;
   Permits places_{kMostRequests};
   Permits control_places_{kMostControlRequests};
-  const std::shared_ptr<Typing> typing_ = std::make_shared<Typing>();
+  const std::shared_ptr<InOrder> in_order_ = std::make_shared<InOrder>();
   std::string answers_;  // of our own, to be written together
   std::vector<std::shared_ptr<Request>> running_;
   TaskGroup<> tasks_;

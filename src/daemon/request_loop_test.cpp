@@ -27,6 +27,10 @@ class RequestLoopTest : public testing::Test {
     };
     router_.add("slow", wait);
     router_.add("cancel_slow", wait);
+    router_.add("save_it", [this](Call& call) {
+      *saved_.lock() = call.raw_params();
+      return Json();
+    });
     router_.add("cancelled", [](Call&) -> Json { throw Cancelled(); });
     router_.add("daemon_ping", [](Call&) { return Json("pong"); });
     router_.add("daemon_shutdown", [this](Call&) {
@@ -78,6 +82,7 @@ class RequestLoopTest : public testing::Test {
   LineReader reader_{answers_.read.get(), kMostRequestBytes};
   const EventBus events_{0};
   Watched<bool> ending_;
+  Guarded<Json> saved_;
   Watched<bool> gate_;
   Watched<int> inside_;
   Router router_;
@@ -131,6 +136,14 @@ TEST_F(RequestLoopTest, KeepsPlacesForControlRequestsAndThePingWhileEverythingIs
   EXPECT_EQ(answers.size(), kMostRequests + kMostControlRequests);
   EXPECT_EQ(answers.at("slow31"), "\"done\"");
   EXPECT_TRUE(loop_.join());
+}
+
+TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
+  for (int round = 0; round < 20; ++round) {
+    for (int i = 1; i < kMostRequests; ++i) call("save", "save_it", std::to_string(i));
+    for (int i = 1; i < kMostRequests; ++i) answer();
+    EXPECT_EQ(*saved_.lock(), Json(kMostRequests - 1));
+  }
 }
 
 TEST_F(RequestLoopTest, ShutdownAnswersEveryRunningRequestOnceAndReadsNoFurther) {

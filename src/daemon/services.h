@@ -34,6 +34,7 @@
 #include "settings/storage_roots.h"
 #include "ssh/ssh_commands.h"
 #include "terminals/terminals.h"
+#include "work/workers.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
@@ -94,6 +95,7 @@ struct Services {
   RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
+  Workers workers{chats, workspaces, events};
 };
 
 }  // namespace brask

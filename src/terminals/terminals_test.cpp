@@ -201,6 +201,25 @@ TEST_F(TerminalsTest, RunCommandsWithALimit) {
   EXPECT_LT(Clock::now() - begun, 10s);
 }
 
+// Each key is a request, and there is room for so many only.
+TEST_F(TerminalsTest, RefuseWhatIsTypedBehindInputThatNobodyReads) {
+  open("a");
+  type("a", "stty raw; echo runs=$((1+1)); sleep 1004\r");
+  see("a", "runs=2");
+  const auto write = [&](const std::string& data) {
+    return call("terminal_write", {{"id", "a"}, {"data", data}});
+  };
+  auto paste = spawn([&] { return write(std::string(1 << 20, 'x')); });
+  const Json refusal("! Terminal session 'a' is not accepting input");
+  Json answer;
+  for (const Deadline soon = after(20s); answer != refusal && Clock::now() < soon;) {
+    answer = write("x");
+  }
+  EXPECT_EQ(answer, refusal);
+  call("terminal_kill", {{"id", "a"}});
+  EXPECT_EQ(paste.join(), refusal);
+}
+
 TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   const TestMachine machine;
   machine.connect(connections_);

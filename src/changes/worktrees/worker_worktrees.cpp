@@ -1,0 +1,243 @@
+#include "changes/worktrees/worker_worktrees.h"
+
+#include <cstring>
+#include <filesystem>
+#include <set>
+
+#include "base/crypto/random.h"
+#include "base/files/confined.h"
+#include "base/git/ignore_line.h"
+#include "base/git/run_git.h"
+#include "base/git/worktree_list.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "changes/worktrees/project_git.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kFolder = ".brask-worktrees";
+
+std::string end_of(const ExitStatus& status) {
+  if (status.signal == 0) return "exit status: " + std::to_string(status.code);
+  const char* const name = ::sigabbrev_np(status.signal);
+  return "signal: " + std::to_string(status.signal) +
+         (name ? std::string(" (SIG") + name + ")" : "");
+}
+
+Output try_git(const std::string& directory, std::vector<std::string> arguments,
+               const GitOptions& options = {}) {
+  const std::string command = arguments.front();
+  try {
+    return run_git(directory, std::move(arguments), options);
+  } catch (const std::exception& error) {
+    throw Failure(fill_in("Failed to invoke git {}: {}", command, error.what()));
+  }
+}
+
+// What git wrote, without the end of its last line.
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                bool changes = false) {
+  const std::string command = arguments.front();
+  Output output = try_git(directory, std::move(arguments), {.changes = changes});
+  if (!output.status.success()) {
+    throw Failure(
+        fill_in("git {} failed ({}): {}", command, end_of(output.status), git_complaint(output)));
+  }
+  output.text.erase(output.text.find_last_not_of("\r\n") + 1);
+  return std::move(output.text);
+}
+
+// The same, with words before what went wrong.
+std::string git_for(const std::string& failure, const std::string& directory,
+                    std::vector<std::string> arguments, bool changes = false) {
+  try {
+    return git(directory, std::move(arguments), changes);
+  } catch (const Failure& error) {
+    throw Failure(failure + ": " + error.what());
+  }
+}
+
+std::string canonical_text(const fs::path& path) {
+  std::error_code error;
+  const fs::path canonical = fs::canonical(path, error);
+  return to_utf8((error ? path : canonical).native());
+}
+
+std::string common_directory(const std::string& root) {
+  return git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+}
+
+// Small letters, digits and single dashes, at most `most` of them. Other characters count for
+// nothing.
+std::string slug(std::string_view text, std::size_t most) {
+  std::string slug;
+  for (const char c : trim(text)) {
+    if (slug.size() == most) break;
+    const char lower = to_lower(c);
+    if ((lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9')) {
+      slug += lower;
+    } else if (std::string_view(" -./_").find(c) != std::string_view::npos && !slug.empty() &&
+               !slug.ends_with('-')) {
+      slug += '-';
+    }
+  }
+  if (slug.ends_with('-')) slug.pop_back();
+  return slug;
+}
+
+std::string random_name() { return new_hex_id().substr(0, 8); }
+
+// The name, or else with the first number from 2 on with which it isn't taken.
+std::string free_name(const std::string& name, const auto& is_taken) {
+  std::string free = name;
+  for (int number = 2; is_taken(free); ++number) free = name + "-" + std::to_string(number);
+  return free;
+}
+
+// It may be no link to elsewhere.
+fs::path folder_in(const std::string& root) {
+  const fs::path settings = fs::path(common_directory(root)) / "info";
+  try {
+    fs::create_directories(settings);
+  } catch (const std::exception& error) {
+    throw Failure(std::string("Failed to create git info dir: ") + error.what());
+  }
+  try {
+    add_ignore_line(settings / "exclude", std::string(kFolder) + "/");
+  } catch (const std::exception& error) {
+    throw Failure(std::string("Failed to update git exclude file: ") + error.what());
+  }
+  try {
+    confined::Directory::open(root).mkdir_all(kFolder);
+  } catch (const std::exception& error) {
+    throw Failure(std::string("Failed to create worktrees directory: ") + error.what());
+  }
+  return fs::path(root) / kFolder;
+}
+
+// None in what is no text, or too long to be read by anybody.
+std::size_t count_lines(const fs::path& file) {
+  constexpr std::uintmax_t kLongest = 16 << 20;
+  try {
+    if (fs::file_size(file) > kLongest) return 0;
+    const auto text = read_regular_file(file);
+    return text && is_utf8(*text) ? split_lines(*text).size() : 0;
+  } catch (const std::exception&) {
+    return 0;
+  }
+}
+
+// Where the differences of a working tree begin.
+std::string find_base(const std::string& worktree, const std::optional<std::string>& base) {
+  const auto fork = [&](const std::string& from) {
+    const Output output = try_git(worktree, {"merge-base", "--end-of-options", from, "HEAD"});
+    return output.status.success() ? std::string(trim(output.text)) : "";
+  };
+  if (base && !is_blank(*base)) {
+    if (std::string commit = fork(*base); !commit.empty()) return commit;
+    const Output output = try_git(worktree, {"rev-parse", "--verify", "--end-of-options", *base});
+    return output.status.success() ? std::string(trim(output.text)) : "HEAD";
+  }
+  const Output listed = try_git(worktree, kListWorktrees);
+  const auto all = read_worktree_list(listed.text);
+  const std::string commit = all.empty() || !all[0].branch ? "" : fork(*all[0].branch);
+  return commit.empty() ? "HEAD" : commit;
+}
+
+}  // namespace
+
+std::string worker_branch_name(std::string_view text, std::string_view worker_id) {
+  constexpr std::size_t kMostOfText = 44, kMostOfId = 36;
+  text = trim(text);
+  for (const std::string_view beginning : {"refs/heads/", "brask/"}) {
+    if (text.starts_with(beginning)) text.remove_prefix(beginning.size());
+  }
+  std::string name = slug(text, kMostOfText);
+  if (name.empty()) name = slug(worker_id, kMostOfId);
+  return "brask/" + (name.empty() ? "worker-" + random_name() : name);
+}
+
+std::string worker_worktree_id(std::string_view worker_id) {
+  std::string name = slug(worker_id, 40);
+  if (name.starts_with("wt-")) return name;
+  return "wt-" + (name.empty() ? random_name() : name);
+}
+
+WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
+  if (is_blank(wish.place)) {
+    throw Failure("Repository root path is required to create an isolated worktree");
+  }
+  WorkerWorktree made;
+  made.root =
+      canonical_text(git_for("Target directory is not a Git repository",
+                             std::string(trim(wish.place)), {"rev-parse", "--show-toplevel"}));
+  const auto turn = repositories_.lock(canonical_text(common_directory(made.root)));
+  const std::string base = wish.base_ref.value_or("HEAD");
+  made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
+                             {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
+  const fs::path folder = folder_in(made.root);
+  made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
+    return fs::exists(fs::symlink_status(folder / name));
+  });
+  made.branch = free_name(worker_branch_name(wish.branch.value_or(""), wish.worker_id),
+                          [&](const std::string& name) { return branch_exists(made.root, name); });
+  git_for("Failed to create isolated Git worktree", made.root,
+          {"worktree", "add", "-b", made.branch, folder / made.id, made.base_commit}, true);
+  made.path = canonical_text(folder / made.id);
+  return made;
+}
+
+void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
+  const auto turn = repositories_.lock(canonical_text(common_directory(worktree.root)));
+  std::error_code ignored;
+  try_git(worktree.root, {"worktree", "remove", "--force", "--", worktree.path}, {.changes = true});
+  fs::remove_all(worktree.path, ignored);
+  try_git(worktree.root, {"worktree", "prune"}, {.changes = true});
+  fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
+  const Output head = try_git(worktree.root, {"symbolic-ref", "HEAD"});
+  if (trim(head.text) == "refs/heads/" + worktree.branch ||
+      !branch_exists(worktree.root, worktree.branch)) {
+    return;
+  }
+  git_for(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch),
+          worktree.root, {"branch", "-D", "--", worktree.branch}, true);
+}
+
+WorktreeDifferences worktree_differences(const std::string& worktree,
+                                         const std::optional<std::string>& base) {
+  std::error_code error;
+  if (!fs::is_directory(worktree, error)) {
+    throw Failure("Worktree directory does not exist: " + worktree);
+  }
+  const std::string from = find_base(worktree, base);
+  const auto names = [&](std::vector<std::string> arguments) {
+    const Output output = try_git(worktree, std::move(arguments));
+    std::vector<std::string> names;
+    if (!output.status.success()) return names;
+    for (const std::string_view name : split_records(output.text)) names.push_back(to_utf8(name));
+    return names;
+  };
+  const auto changed = names({"diff", "--no-ext-diff", "--name-only", "-z", from, "--"});
+  std::set<std::string> files(changed.begin(), changed.end());
+  const Output statistics = try_git(worktree, {"diff", "--no-ext-diff", "--stat", from, "--"});
+  WorktreeDifferences all;
+  if (statistics.status.success()) all.statistics = to_utf8(statistics.text);
+  all.statistics.erase(all.statistics.find_last_not_of(" \n") + 1);
+  for (const std::string& name : names({"ls-files", "--others", "--exclude-standard", "-z"})) {
+    if (!files.insert(name).second) continue;
+    if (!all.statistics.empty()) all.statistics += "\n";
+    all.statistics += fill_in(" {} | +{} (new file)", name, count_lines(fs::path(worktree) / name));
+  }
+  all.files.assign(files.begin(), files.end());
+  return all;
+}
+
+}  // namespace brask

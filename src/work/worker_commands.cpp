@@ -1,0 +1,74 @@
+#include "work/worker_commands.h"
+
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+template <class Request>
+Request read(const Call& call) {
+  try {
+    return call.params().is_null() ? Request() : call.read<Request>();
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid request parameters: ") + error.what());
+  }
+}
+
+std::string needed(const std::string& text, const char* name) {
+  if (is_blank(text)) throw Failure(std::string("Missing '") + name + "' parameter");
+  return std::string(trim(text));
+}
+
+std::optional<WorkerSummaryView> send(Workers& workers, const WorkerSendRequest& request,
+                                      const std::string& mode) {
+  const std::string id = needed(request.worker_id, "workerId");
+  return workers.send(id, needed(request.content, "content"), mode);
+}
+
+}  // namespace
+
+void add_worker_commands(Router& router, Workers& workers) {
+  router.add("brask_worker_list", [&](Call& call) {
+    WorkerListFilter filter;
+    try {
+      filter = read<WorkerListFilter>(call);
+    } catch (const Failure&) {
+      // Whoever asks in a way that isn't known sees all.
+    }
+    return to_json(workers.list(filter));
+  });
+  router.add("brask_worker_start", [&](Call& call) {
+    return to_json(workers.start(read<WorkerStartRequest>(call), true));
+  });
+  router.add("brask_worker_dispatch", [&](Call& call) {
+    const auto request = read<WorkerStartRequest>(call);
+    if (is_blank(request.title.value_or(""))) throw Failure("Worker title is required");
+    return to_json(workers.start(request, false));
+  });
+  router.add("brask_worker_steer", [&](Call& call) {
+    return Json(send(workers, read<WorkerSendRequest>(call), "steer").has_value());
+  });
+  router.add("brask_worker_send", [&](Call& call) {
+    const auto request = read<WorkerSendRequest>(call);
+    const std::string_view mode = trim(request.mode ? std::string_view(*request.mode) : "");
+    const auto worker = send(workers, request, mode.empty() ? "steer" : std::string(mode));
+    if (!worker) {
+      throw Failure("Worker not found or already terminal: " +
+                    std::string(trim(request.worker_id)));
+    }
+    return to_json(*worker);
+  });
+  router.add("brask_worker_stop", [&](Call& call) {
+    const auto request = read<WorkerStopRequest>(call);
+    const std::string reason(trim(request.reason ? std::string_view(*request.reason) : ""));
+    return Json(workers.stop(needed(request.worker_id, "workerId"),
+                             reason.empty() ? "Stopped by user" : reason));
+  });
+  router.add("brask_worker_read", [&](Call& call) {
+    const auto request = read<WorkerReadRequest>(call);
+    return to_json(workers.read(needed(request.worker_id, "workerId"), request.tail));
+  });
+}
+
+}  // namespace brask

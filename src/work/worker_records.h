@@ -1,0 +1,147 @@
+// What the application sends and gets for its workers.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+struct WorkerSummaryView {
+  std::string id;
+  std::optional<std::string> item_id;
+  std::string title;
+  std::string status = "starting";
+  std::optional<std::string> session_id;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> worktree_path;
+  std::optional<std::string> branch;
+  std::string engine = "Standard";
+  std::optional<std::string> last_report;
+  std::string started_at;
+  std::string updated_at;
+  std::optional<std::string> worktree_id;
+  std::optional<std::string> model;
+  std::string kind = "standalone";
+
+  // Nothing becomes of it any more.
+  bool is_over() const {
+    return status == "failed" || status == "stopped" || status == "completed";
+  }
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("itemId", it.item_id);
+    f("title", it.title);
+    f("status", it.status);
+    f("sessionId", it.session_id);
+    f("workspaceId", it.workspace_id);
+    f("worktreePath", it.worktree_path);
+    f("branch", it.branch);
+    f("engine", it.engine);
+    f("lastReport", it.last_report);
+    f("startedAt", it.started_at);
+    f("updatedAt", it.updated_at);
+    f("worktreeId", it.worktree_id);
+    f("model", it.model);
+    f("kind", it.kind);
+  }
+};
+
+// With what it has said and done.
+struct WorkerReadView {
+  WorkerSummaryView worker;
+  std::string transcript;
+  bool transcript_truncated = false;
+  std::vector<std::string> files_changed;
+  std::optional<std::string> diff_stats;
+
+  static void fields(auto& f, auto& it) {
+    f("worker", it.worker);
+    f("transcript", it.transcript);
+    f("transcriptTruncated", it.transcript_truncated);
+    f("filesChanged", it.files_changed, omit_if(it.files_changed.empty()));
+    f("diffStats", it.diff_stats);
+  }
+};
+
+struct WorkerListFilter {
+  std::optional<bool> all;  // also those that are over; they are unless this is false
+  std::optional<std::string> status;
+  std::optional<std::string> item_id;
+
+  static void fields(auto& f, auto& it) {
+    f("all", it.all);
+    f("status", it.status);
+    f("itemId", it.item_id);
+  }
+};
+
+struct WorkerStartRequest {
+  std::optional<std::string> worker_id;
+  std::optional<std::string> title;
+  std::optional<std::string> prompt;
+  std::optional<std::string> item_id;
+  std::optional<std::string> session_id;
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> worktree_path;
+  std::optional<std::string> workspace_root;
+  std::optional<std::string> branch;
+  std::optional<std::string> base_ref;
+  std::optional<std::string> engine;
+  std::optional<std::string> model;
+  bool isolate = false;  // in a working tree of its own
+
+  static void fields(auto& f, auto& it) {
+    f("workerId", it.worker_id, alias("worker_id"));
+    f("title", it.title);
+    f("prompt", it.prompt);
+    f("itemId", it.item_id, alias("item_id"));
+    f("sessionId", it.session_id, alias("session_id"));
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("worktreePath", it.worktree_path, alias("worktree_path"));
+    f("workspaceRoot", it.workspace_root, alias("workspace_root"));
+    f("branch", it.branch);
+    f("baseRef", it.base_ref, alias("base_ref"));
+    f("engine", it.engine);
+    f("model", it.model, alias("modelId"), alias("model_id"));
+    f("isolate", it.isolate);
+  }
+};
+
+struct WorkerSendRequest {
+  std::string worker_id;
+  std::string content;
+  std::optional<std::string> mode;
+
+  static void fields(auto& f, auto& it) {
+    f("workerId", it.worker_id, alias("worker_id"));
+    f("content", it.content);
+    f("mode", it.mode);
+  }
+};
+
+struct WorkerStopRequest {
+  std::string worker_id;
+  std::optional<std::string> reason;
+
+  static void fields(auto& f, auto& it) {
+    f("workerId", it.worker_id, alias("worker_id"));
+    f("reason", it.reason);
+  }
+};
+
+struct WorkerReadRequest {
+  std::string worker_id;
+  std::optional<std::uint64_t> tail;  // in lines
+
+  static void fields(auto& f, auto& it) {
+    f("workerId", it.worker_id, alias("worker_id"));
+    f("tail", it.tail, alias("tailLines"), alias("tail_lines"));
+  }
+};
+
+}  // namespace brask

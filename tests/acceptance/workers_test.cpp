@@ -1,0 +1,66 @@
+// Agents that work in the background.
+#include <gmock/gmock.h>
+
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "chat_fixture.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+class WorkersTest : public ChatTest {
+ protected:
+  // What is told of a worker when it has got that far.
+  Json when(std::string_view status) {
+    for (;;) {
+      const Json worker = daemon->event("brask://worker-updated");
+      if (worker.is_null() || worker["status"].text() == status) return worker;
+    }
+  }
+
+  const TestRepository project;
+};
+
+TEST_F(WorkersTest, WorkBesideTheUser) {
+  project.write("notes", "mine");
+  project.commit();
+  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "theirs"}}}}));
+  model.reply(text({"All ", "done"}));
+  const Json started =
+      daemon->result("brask_worker_start", {{"prompt", "Change the notes\nNow"},
+                                            {"workspaceRoot", project.path().string()},
+                                            {"isolate", true}});
+  EXPECT_EQ(started["title"], "Change the notes");
+  EXPECT_EQ(started["branch"], "brask/change-the-notes");
+  const Json done = when("completed");
+  EXPECT_EQ(done["lastReport"], "All done");
+  const Json read = daemon->result("brask_worker_read", {{"workerId", done["id"]}});
+  EXPECT_EQ(read["transcript"], "All done");
+  EXPECT_EQ(read["filesChanged"], JsonArray{"notes"});
+  EXPECT_EQ(read_file(std::string(*done["worktreePath"].text()) + "/notes"), "theirs");
+  EXPECT_EQ(read_file(project / "notes"), "mine");
+  EXPECT_EQ(daemon->result("brask_worker_stop", {{"workerId", done["id"]}}), false);
+
+  // One that waits for what it is told, and is stopped at it.
+  const Json waiting = daemon->result(
+      "brask_worker_dispatch",
+      {{"title", "Later"}, {"workspaceRoot", project.path().string()}, {"isolate", true}});
+  model.reply(stall());
+  daemon->result("brask_worker_send", {{"workerId", waiting["id"]}, {"content", "Look around"}});
+  model.request();  // of the first
+  model.request();
+  EXPECT_THAT(model.request().bytes, HasSubstr("Look around"));
+  EXPECT_EQ(
+      daemon->result("brask_worker_stop", {{"workerId", waiting["id"]}, {"reason", "Enough"}}),
+      true);
+  const Json all = daemon->result("brask_worker_list", {{"status", "STOPPED"}});
+  ASSERT_EQ(all.array()->size(), 1u);
+  EXPECT_EQ((*all.array())[0]["lastReport"], "Enough");
+  EXPECT_FALSE(std::filesystem::exists(std::string(*waiting["worktreePath"].text())));
+  EXPECT_EQ(project.git({"branch", "--format=%(refname:short)"}), "brask/change-the-notes\nmain");
+}
+
+}  // namespace
+}  // namespace brask

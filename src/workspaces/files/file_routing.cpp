@@ -1,11 +1,12 @@
 #include "workspaces/files/file_routing.h"
 
-#include <algorithm>
 #include <array>
 
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "workspaces/files/remote_operations.h"
+#include "workspaces/files/save_file.h"
 
 namespace brask {
 
@@ -15,29 +16,6 @@ constexpr std::array kIdentity = {
     "workspaceId",   "workspace_id",       "workspacePath",        "workspace_path", "connectionId",
     "connection_id", "remoteConnectionId", "remote_connection_id", "remote",         "isRemote",
     "remoteSshHost", "remote_ssh_host",    "controllerLocal"};
-
-// What can be done with files on other machines, as soon as they are connected.
-constexpr std::array kRemoteCommands = {"read_file_content",
-                                        "write_file_content",
-                                        "create_file",
-                                        "create_directory",
-                                        "delete_file",
-                                        "delete_directory",
-                                        "rename_file",
-                                        "check_file_exists",
-                                        "check_path_exists",
-                                        "get_file_metadata",
-                                        "explorer_get_children",
-                                        "get_directory_children",
-                                        "list_directory_children",
-                                        "get_directory_children_paginated"};
-
-[[noreturn]] void refuse_remote(const std::string& command, const std::string& connection) {
-  if (std::ranges::find(kRemoteCommands, command) == kRemoteCommands.end()) {
-    throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
-  }
-  throw Failure(fill_in("SSH '{}': SSH connection '{}' is not connected", connection, connection));
-}
 
 // The application says so when it means this machine.
 void read_empty_connection(Json& request) {
@@ -78,15 +56,34 @@ FileRouting::Catalog FileRouting::catalog() const {
   return result;
 }
 
-FileOwner FileRouting::ownership(const Json& request) const { return catalog()->resolve(request); }
+FileOwner FileRouting::ownership(const Json& request) const {
+  const auto known = catalog();
+  const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
+  return opened.empty() ? known->resolve(request)
+                        : known->with_opened(opened, request).resolve(request);
+}
+
+Json FileRouting::call_remote(const std::string& command, const Json& request,
+                              const std::string& connection) const {
+  const RemoteOperation operation = remote_operation(command, request);
+  try {
+    if (!hosts_) throw Failure(fill_in("SSH connection '{}' is not connected", connection));
+    return operation(*hosts_->find(connection));
+  } catch (const FileConflict&) {
+    throw;  // the editor goes by its text
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("SSH '{}': {}", connection, failure.what()));
+  }
+}
 
 void FileRouting::ensure_local(const std::string& command,
                                const std::optional<std::string>& workspace_id,
                                const std::filesystem::path& path) const {
-  const auto known = catalog();
   Json request = {{"path", to_utf8(path.native())}};
-  if (workspace_id && known->has_workspace(*workspace_id)) request["workspaceId"] = *workspace_id;
-  if (known->resolve(request).host.connection) {
+  if (workspace_id && catalog()->has_workspace(*workspace_id)) {
+    request["workspaceId"] = *workspace_id;
+  }
+  if (ownership(request).host.connection) {
     throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
   }
 }
@@ -134,11 +131,14 @@ void FileRouting::add(Router& router, std::initializer_list<const char*> names,
       Json request = unwrap_file_request(call.raw_params());
       if (name == "get_directory_children") read_empty_connection(request);
       const FileOwner owner = ownership(request);
-      if (owner.host.connection) refuse_remote(name, *owner.host.connection);
+      const auto& connection = owner.host.connection;
       if (owner.root) {
-        if (!owner.root->starts_with('/')) throw Failure("Invalid local workspace root");
+        if (!connection && !owner.root->starts_with('/')) {
+          throw Failure("Invalid local workspace root");
+        }
         request["workspacePath"] = *owner.root;
       }
+      if (connection) return call_remote(name, request, *connection);
       return command(request, call.events());
     });
   }

@@ -72,19 +72,12 @@ std::vector<Child> children_of(const fs::path& directory) {
   return children;
 }
 
-// Without its dot; nothing when there is none.
-std::optional<std::string> extension_of(std::string_view name) {
-  const std::size_t dot = name.rfind('.');
-  if (dot == name.npos || dot == 0 || !is_utf8(name.substr(dot))) return std::nullopt;
-  return std::string(name.substr(dot + 1));
-}
-
 ExplorerNodeDto node_of(const fs::path& directory, const Child& child) {
   const fs::path path = directory / child.name;
   ExplorerNodeDto node{.path = to_utf8(path.native()),
                        .name = to_utf8(child.name),
                        .is_directory = child.is_directory};
-  if (!node.is_directory) node.extension = extension_of(child.name);
+  if (!node.is_directory) node.extension = file_extension(child.name);
   struct stat status;
   if (::stat(path.c_str(), &status) != 0) return node;
   if (!node.is_directory) node.size = status.st_size;
@@ -116,6 +109,26 @@ std::vector<ExplorerNodeDto> tree_in(const fs::path& directory, std::uint64_t de
 
 }  // namespace
 
+std::optional<std::string> file_extension(std::string_view name) {
+  const std::size_t dot = name.rfind('.');
+  if (dot == name.npos || dot == 0 || !is_utf8(name.substr(dot))) return std::nullopt;
+  return std::string(name.substr(dot + 1));
+}
+
+PageRange PageRange::of(const Json& request) {
+  return {.offset = request["offset"].natural().value_or(0),
+          .limit = request["limit"].natural().value_or(100)};
+}
+
+Json to_json(const DirectoryPage& page, PageRange range) {
+  const auto [offset, limit] = range;
+  return {{"children", to_json(page.children)},
+          {"total", page.total},
+          {"hasMore", offset < page.total && limit < page.total - offset},
+          {"offset", offset},
+          {"limit", limit}};
+}
+
 DirectoryPage list_directory(const fs::path& directory, std::uint64_t offset, std::uint64_t limit) {
   check_directory(directory);
   const auto children = children_of(directory);
@@ -146,7 +159,7 @@ std::vector<std::string> list_directory_files(const fs::path& directory,
   if (!fs::exists(fs::status(directory, error))) return {};
   check_directory(directory);
   const auto is_wanted = [&](const std::string& name) {
-    const auto extension = extension_of(name);
+    const auto extension = file_extension(name);
     return extensions.empty() || std::ranges::any_of(extensions, [&](std::string_view wanted) {
              wanted.remove_prefix(std::min(wanted.find_first_not_of('.'), wanted.size()));
              return extension && equal_ignoring_case(*extension, wanted);

@@ -80,6 +80,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                         services.activity);
   add_ssh_commands(router, services.ssh);
   add_remote_file_commands(router, services.ssh);
+  add_remote_transfer_commands(router, services.ssh, services.remote_transfers);
   add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
@@ -191,6 +192,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
   lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
+  lifecycle.stop.push_back(
+      {"Files from and to other machines", [&] { services.remote_transfers.close(); }});
 }
 
 }  // namespace brask

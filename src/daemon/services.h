@@ -58,6 +58,7 @@ struct Services {
   WorkspaceStore workspaces{roots};
   WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
   SshConnections ssh{roots};
+  RemoteTransfers remote_transfers;
   RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   const SshHosts ssh_hosts{ssh, remote_workspaces};
   const FileRouting file_routing{workspaces, workspace_ext_state, &ssh_hosts};

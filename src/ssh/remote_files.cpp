@@ -69,19 +69,24 @@ std::string RemoteFiles::read(const std::string& path) const {
   return target_.read(about("read remote file", path), "cat -- " + shell_quote(path));
 }
 
-void RemoteFiles::write(const std::string& path, const std::string& content,
-                        const std::optional<std::string>& expected_hash) const {
-  // Beside its place first. A copy of the old file has the right mode.
-  const std::string script = "p=" + shell_quote(path) + "\nn=" + std::to_string(content.size()) +
-                             "\nh=" + shell_quote(expected_hash.value_or("any")) + R"sh(
+std::string write_script(const std::string& path, const WriteRules& rules) {
+  // Beside its place first, with the old file's mode and owner.
+  return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
+         "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
+         "\nm=" + (rules.make_parents ? "y" : "n") + R"sh(
 case "$p" in */*) ;; *) p="./$p" ;; esac
 r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
 [ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
 d=${p%/*}
-mkdir -p -- "${d:-/}" || exit
+[ $m = n ] || mkdir -p -- "${d:-/}" || exit
 t="$d/.brask-transfer.$$"
 leave() { rm -f -- "$t"; exit "$1"; }
-if [ -e "$p" ]; then cp -p -- "$p" "$t"; else : > "$t"; fi || leave 1
+trap 'leave 1' HUP INT TERM
+if [ -e "$p" ]; then
+  cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t"
+else
+  : > "$t"
+fi || leave 1
 cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] || { echo 'The file did not arrive whole' >&2; leave 1; }
 if [ "$h" != any ]; then
   if [ ! -e "$p" ]; then [ -z "$h" ] || leave 65
@@ -92,6 +97,12 @@ if [ "$h" != any ]; then
 fi
 mv -f -- "$t" "$p" || leave 1
 )sh";
+}
+
+void RemoteFiles::write(const std::string& path, const std::string& content,
+                        const std::optional<std::string>& expected_hash) const {
+  const std::string script = write_script(
+      path, {.size = content.size(), .expected_hash = expected_hash, .make_parents = true});
   // Others who have read the same text wait, and are refused then.
   static auto& writers = *new KeyedMutex<std::string>();
   const auto turn = writers.lock((target_.ssh ? target_.ssh->host : "") + ":" + path);

@@ -9,6 +9,15 @@
 
 namespace brask {
 
+struct WriteRules {
+  std::uint64_t size = 0;
+  std::optional<std::string> expected_hash = std::nullopt;
+  bool make_parents = false;
+};
+// Reads a file from its input, and puts it into its place when all of it is there. A file that was
+// there keeps its mode and owner, and a link stays one.
+std::string write_script(const std::string& path, const WriteRules& rules);
+
 // Everything throws Failure, with what the other side said.
 class RemoteFiles : public RemoteHost {
  public:
@@ -17,7 +26,6 @@ class RemoteFiles : public RemoteHost {
   const CommandTarget& target() const { return target_; }
 
   std::string read(const std::string& path) const override;
-  // The file keeps its mode, and a link stays one.
   void write(const std::string& path, const std::string& content,
              const std::optional<std::string>& expected_hash = std::nullopt) const override;
   void create(const std::string& path, const std::string& content) const override;

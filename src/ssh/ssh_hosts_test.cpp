@@ -1,7 +1,8 @@
 #include "ssh/ssh_hosts.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "base/crypto/encoding.h"
@@ -20,6 +21,7 @@ namespace {
 class SshHostsTest : public testing::Test, public TestMachine {
  protected:
   void SetUp() override {
+    ::signal(SIGPIPE, SIG_IGN);  // as the program does
     connect(connections_);
     std::filesystem::create_directory(files / "app");
     workspaces_.change([&](RemoteWorkspaces& all) {
@@ -30,6 +32,7 @@ class SshHostsTest : public testing::Test, public TestMachine {
       all.active = all.entries.back();
     });
     add_file_commands(router_, routing_, catalog_);
+    add_remote_transfer_commands(router_, connections_, transfers_);
   }
 
   // With "$" for the directory of the workspace.
@@ -50,6 +53,7 @@ class SshHostsTest : public testing::Test, public TestMachine {
   WorkspaceStore catalog_{roots_};
   const WorkspaceExtState remote_{workspace_ext_state_path(roots_)};
   const FileRouting routing_{catalog_, remote_, &hosts_};
+  RemoteTransfers transfers_;
   Router router_;
   const EventBus events_{64};
 };
@@ -111,6 +115,64 @@ TEST_F(SshHostsTest, FileCommandsReachTheOtherMachine) {
   EXPECT_EQ(ask("delete_file", R"({"path": "$/e/f/a"})"),
             "SSH 'c1': SSH connection 'c1' is not connected");
   EXPECT_TRUE(std::filesystem::exists(files / "app/e/f/a"));
+}
+
+std::size_t count_in(const std::filesystem::path& directory) {
+  return static_cast<std::size_t>(
+      std::distance(std::filesystem::directory_iterator(directory), {}));
+}
+
+TEST_F(SshHostsTest, FilesTravelWhole) {
+  std::string bytes(3'000'000, 'x');
+  bytes += "end";
+  std::ofstream(files / "big") << bytes;
+  std::ofstream(files / "app/tool") << "old";
+  std::filesystem::permissions(files / "app/tool", std::filesystem::perms(0750));
+  const std::string here = R"({"connectionId": "c1", "transferId": "t", "localPath": "$/../)";
+  auto heard = events_.subscribe();
+  EXPECT_EQ(ask("remote_upload_from_local_path", here + R"(big", "remotePath": "$/tool"})"),
+            R"({"wasDirectory":false})");
+  EXPECT_EQ(read_file(files / "app/tool"), bytes);
+  EXPECT_EQ(std::filesystem::status(files / "app/tool").permissions(),
+            std::filesystem::perms(0750));
+  std::string last;
+  while (const auto event = heard.try_take()) {
+    last = std::get<0>(*event)->name + write_json(std::get<0>(*event)->payload);
+  }
+  EXPECT_EQ(last, R"(upload_progress{"total":3000003,"transferId":"t","uploaded":3000003})");
+
+  EXPECT_EQ(ask("remote_download_to_local_path", here + R"(new/copy", "remotePath": "$/tool"})"),
+            "null");
+  EXPECT_EQ(read_file(files / "new/copy"), bytes);
+  EXPECT_THAT(ask("remote_download_to_local_path", here + R"(new/copy", "remotePath": "$/no"})"),
+              testing::HasSubstr("transport exited with exit status: 1: cat: "));
+  EXPECT_THAT(ask("remote_upload_from_local_path", here + R"(big", "remotePath": "$"})"),
+              testing::HasSubstr("Is a directory"));
+  EXPECT_EQ(ask("remote_upload_from_local_path", here + R"(new", "remotePath": "$/new"})"),
+            "remote_upload_from_local_path: Directory upload over standalone SSH requires an SFTP "
+            "transport");
+  EXPECT_EQ(read_file(files / "new/copy"), bytes);
+  EXPECT_EQ(count_in(files / "new"), 1U);
+  EXPECT_EQ(count_in(files / "app"), 1U);
+}
+
+TEST_F(SshHostsTest, ATransferEndsWhenItIsCancelled) {
+  const std::string endless = R"({"connectionId": "c1", "transferId": "t",
+      "localPath": "$/../new/copy", "remotePath": "/dev/zero"})";
+  auto heard = events_.subscribe();
+  auto running = spawn([&] { return ask("remote_download_to_local_path", endless); });
+  wait_for(heard);
+  EXPECT_EQ(ask("remote_download_to_local_path", endless), "Transfer 't' is already active");
+  EXPECT_EQ(ask("cancel_transfer", R"({"transferId": "t"})"), "null");
+  EXPECT_EQ(running.join(), "remote_download_to_local_path: Transfer cancelled");
+  EXPECT_EQ(count_in(files / "new"), 0U);
+
+  // The wish may be quicker than the transfer. It holds once.
+  ask("cancel_transfer", R"({"transferId": "t"})");
+  EXPECT_EQ(ask("remote_download_to_local_path", endless), "Transfer cancelled");
+  EXPECT_THAT(ask("remote_download_to_local_path", R"({"connectionId": "c1", "transferId": "t",
+      "localPath": "$/x", "remotePath": "$/no"})"),
+              testing::HasSubstr("exit status: 1"));
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "workspaces/files/file_routing.h"
 
+#include <algorithm>
 #include <array>
+#include <string_view>
 
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -16,6 +18,31 @@ constexpr std::array kIdentity = {
     "workspaceId",   "workspace_id",       "workspacePath",        "workspace_path", "connectionId",
     "connection_id", "remoteConnectionId", "remote_connection_id", "remote",         "isRemote",
     "remoteSshHost", "remote_ssh_host",    "controllerLocal"};
+
+// How commands that work on this machine only say so, unless they say it like all others.
+struct LocalCommandTexts {
+  std::string_view command;
+  const char* not_here;
+  const char* no_workspace;
+};
+constexpr const char* kNoProvider = "'{}' requires a remote workspace provider for SSH paths";
+constexpr const char* kNoIndex = "Quarrix is not supported for remote workspaces";
+constexpr const char* kNoRoot =
+    "Unable to resolve workspace root: provide 'workspaceId' or 'workspacePath'";
+constexpr LocalCommandTexts kTexts[] = {
+    {"workspace_file_upload", kNoProvider, "No active workspace"},
+    {"start_search_filenames_stream", kNoProvider, "No active workspace"},
+    {"start_search_file_contents_stream", kNoProvider, "No active workspace"},
+    {"search_get_repo_status", kNoIndex, kNoRoot},
+    {"search_build_index", kNoIndex, kNoRoot},
+    {"search_rebuild_index", kNoIndex, kNoRoot},
+    {"", "'{}' is not supported for SSH workspaces", kNoRoot},
+};
+
+const LocalCommandTexts& texts_of(std::string_view command) {
+  return *std::ranges::find_if(
+      kTexts, [&](const auto& it) { return it.command == command || it.command.empty(); });
+}
 
 // The application says so when it means this machine.
 void read_empty_connection(Json& request) {
@@ -84,7 +111,8 @@ void FileRouting::ensure_local(const std::string& command,
     request["workspaceId"] = *workspace_id;
   }
   if (ownership(request).host.connection) {
-    throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
+    const std::string text = texts_of(command).not_here;
+    throw Failure(text.find("{}") == text.npos ? text : fill_in(text, command));
   }
 }
 
@@ -118,7 +146,7 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
     // The current workspace would be a wrong one.
     throw Failure(fill_in("Workspace not found: '{}'", *id));
   } else if (!id) {
-    throw Failure("Unable to resolve workspace root: provide 'workspaceId' or 'workspacePath'");
+    throw Failure(texts_of(command).no_workspace);
   }
   ensure_local(command, id, root);
   return root;

@@ -259,7 +259,7 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
 }
 
 FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& opened,
-                                     const Json& request) const {
+                                     const Json& request, const std::string& ours) const {
   FileCatalog all = *this;
   const Json& remote = request["remote"];
   const Text id = common_identity({&request, &remote}, kWorkspaceId);
@@ -283,6 +283,7 @@ FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& o
   if (id) return all;
 
   for (const std::string& path : paths) {
+    if (path_is_within(path, ownership_key(ours))) continue;
     std::size_t depth = 0;
     std::vector<const OpenedRemoteDirectory*> innermost;
     for (const OpenedRemoteDirectory& it : opened) {

@@ -38,9 +38,9 @@ class FileCatalog {
   FileOwner resolve(const Json& request) const;
 
   // With those directories of other machines that a request may mean, by its paths or its
-  // workspace. Throws Failure when a path could be in several of them.
-  FileCatalog with_opened(const std::vector<OpenedRemoteDirectory>& opened,
-                          const Json& request) const;
+  // workspace. What lies in `ours` is on this one. Throws Failure when a path could be in several.
+  FileCatalog with_opened(const std::vector<OpenedRemoteDirectory>& opened, const Json& request,
+                          const std::string& ours) const;
 
  private:
   struct Registration {

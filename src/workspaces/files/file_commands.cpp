@@ -127,7 +127,9 @@ Json file_tree(const Json& request, const EventBus&) {
                             : required_local_path(request, {"rootPath", "root_path",
                                                             "workspacePath", "workspace_path"});
   const auto depth = first_natural(request, {"maxDepth", "max_depth"}).value_or(8);
-  return JsonArray{to_json(build_file_tree(root, std::min<std::uint64_t>(depth, 50)))};
+  JsonArray answer;
+  answer.push_back(to_json(build_file_tree(root, std::min<std::uint64_t>(depth, 50))));
+  return answer;
 }
 
 // What was written is safe by now, so nothing here makes the command fail.

@@ -7,6 +7,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "settings/assistant_workspaces.h"
 #include "workspaces/files/remote_operations.h"
 #include "workspaces/files/save_file.h"
 
@@ -86,8 +87,11 @@ FileRouting::Catalog FileRouting::catalog() const {
 FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
   const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
-  return opened.empty() ? known->resolve(request)
-                        : known->with_opened(opened, request).resolve(request);
+  return opened.empty()
+             ? known->resolve(request)
+             : known
+                   ->with_opened(opened, request, assistant_workspace_base_dir(workspaces_.roots()))
+                   .resolve(request);
 }
 
 Json FileRouting::call_remote(const std::string& command, const Json& request,
@@ -109,6 +113,15 @@ void FileRouting::ensure_local(const std::string& command,
   Json request = {{"path", to_utf8(path.native())}};
   if (workspace_id && catalog()->has_workspace(*workspace_id)) {
     request["workspaceId"] = *workspace_id;
+  }
+  // These commands know this machine only. So a path that is a workspace here counts as such, also
+  // when another machine has one of the same name.
+  Json here = request;
+  here["isRemote"] = false;
+  try {
+    return void(ownership(here));
+  } catch (const Failure&) {
+    // There is none, and it is found out below what stands in the way.
   }
   if (ownership(request).host.connection) {
     const std::string text = texts_of(command).not_here;

@@ -81,6 +81,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                         services.activity);
   add_ssh_commands(router, services.ssh);
   add_remote_file_commands(router, services.ssh);
+  add_remote_transfer_commands(router, services.ssh, services.remote_transfers);
   add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
@@ -94,7 +95,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
-  add_index_commands(router, services.config, services.workspaces, services.file_routing);
+  add_index_commands(router, services.config, services.file_routing);
   add_watch_commands(router, services.file_watch, services.file_routing);
   add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
   add_file_commands(router, services.file_routing, services.workspaces);
@@ -194,6 +195,8 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
   lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
+  lifecycle.stop.push_back(
+      {"Files from and to other machines", [&] { services.remote_transfers.close(); }});
 }
 
 }  // namespace brask

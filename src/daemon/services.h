@@ -32,7 +32,7 @@
 #include "settings/activity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
-#include "ssh/ssh_commands.h"
+#include "ssh/ssh_hosts.h"
 #include "terminals/terminals.h"
 #include "work/workers.h"
 #include "workspaces/catalog/workspace_ext_state.h"
@@ -58,7 +58,11 @@ struct Services {
   SubscriptionAccounts subscriptions{roots.user_root / "chat_ai" / "subscriptions.json"};
   WorkspaceStore workspaces{roots};
   WorkspaceExtState workspace_ext_state{workspace_ext_state_path(roots)};
-  const FileRouting file_routing{workspaces, workspace_ext_state};
+  SshConnections ssh{roots};
+  RemoteTransfers remote_transfers;
+  RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
+  const SshHosts ssh_hosts{ssh, remote_workspaces};
+  const FileRouting file_routing{workspaces, workspace_ext_state, &ssh_hosts};
   const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
   const UserPlaces places{roots};
   FileSearches file_searches;
@@ -90,9 +94,7 @@ struct Services {
   ControlConversation control_conversation{
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
-  SshConnections ssh{roots};
   Terminals terminals{workspaces, ssh};
-  RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
   Workers workers{chats, workspaces, events};

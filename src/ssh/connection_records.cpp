@@ -1,6 +1,7 @@
 #include "ssh/connection_records.h"
 
 #include "base/json/record_code.h"
+#include "workspaces/files/remote_host.h"
 
 template struct brask::RecordCode<brask::SshConnectionConfig>;
 template struct brask::RecordCode<brask::SavedConnection>;

@@ -239,26 +239,6 @@ struct RemoteWorkspaces {
   }
 };
 
-struct RemoteFileEntry {
-  std::string name;
-  std::string path;
-  bool is_dir = false;
-  bool is_file = false;
-  bool is_symlink = false;
-  std::optional<std::uint64_t> size;
-  std::optional<std::uint64_t> modified;  // in seconds since 1970
-
-  static void fields(auto& f, auto& it) {
-    f("name", it.name);
-    f("path", it.path);
-    f("isDir", it.is_dir);
-    f("isFile", it.is_file);
-    f("isSymlink", it.is_symlink);
-    f("size", it.size);
-    f("modified", it.modified);
-  }
-};
-
 struct PortForwardRequest {
   std::string connection_id;
   std::uint16_t remote_port = 0;

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <tuple>
 
+#include "base/async/fair_mutex.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "workspaces/files/save_file.h"
 
 namespace brask {
 
@@ -21,45 +23,22 @@ std::string about(const char* what, const std::string& path) {
   return std::string("Failed to ") + what + " '" + path + "'";
 }
 
-// Type, type behind a link, size, time and name, for as many as there are.
-constexpr std::string_view kPrint = R"( -printf '%y\t%Y\t%s\t%T@\t%f\0')";
-
-}  // namespace
-
-std::string RemoteFiles::read(const std::string& path) const {
-  return target_.read(about("read remote file", path), "cat -- " + shell_quote(path));
+// Defines "one", which prints what is known of a path: "l" for a link, the type of what it names,
+// size, time and name. Only GNU's find can tell all that of many files at once.
+constexpr std::string_view kPrint = R"sh(
+gnu() { find . -maxdepth 0 -printf '' 2>/dev/null; }
+print() { find -L "$@" \( -xtype l -printf l -o -printf - \) -printf '\t%y\t%s\t%T@\t%f\0'; }
+one() {
+  if [ -d "$1" ]; then k=d; elif [ -f "$1" ]; then k=f; else k=o; fi
+  if [ -L "$1" ]; then l=l; else l=-; fi
+  set -- "$1" $({ stat -L -c '%s %Y' "$1" || stat -c '%s %Y' "$1" || stat -L -f '%z %m' "$1" ||
+    stat -f '%z %m' "$1"; } 2>/dev/null)
+  printf '%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$2" "$3" "${1##*/}"
 }
-
-void RemoteFiles::write(const std::string& path, const std::string& content) const {
-  // Beside its place first. A copy of the old file has the right mode.
-  const std::string script =
-      "p=" + shell_quote(path) + "\nn=" + std::to_string(content.size()) + R"sh(
-case "$p" in */*) ;; *) p="./$p" ;; esac
-r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
-[ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
-d=${p%/*}
-mkdir -p -- "${d:-/}" || exit
-t="$d/.brask-transfer.$$"
-if [ -e "$p" ]; then cp -p -- "$p" "$t"; else : > "$t"; fi || exit
-cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] && mv -f -- "$t" "$p" && exit
-rm -f -- "$t"
-echo 'The file did not arrive whole' >&2
-exit 1
 )sh";
-  const Output output = target_.run(script, content, std::chrono::seconds(120));
-  if (!output.status.success()) {
-    throw Failure(about("write remote file", path) + ": " + said(output));
-  }
-}
 
-bool RemoteFiles::exists(const std::string& path) const {
-  return target_.run("test -e " + shell_quote(path)).status.success();
-}
-
-std::vector<RemoteFileEntry> RemoteFiles::entries(const Output& output,
-                                                  const std::string& directory) const {
+std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string& directory) {
   std::vector<RemoteFileEntry> all;
-  std::string_view rest = output.text;
   const auto field = [&](char end) {
     const std::size_t at = std::min(rest.find(end), rest.size());
     const std::string_view field = rest.substr(0, at);
@@ -67,41 +46,122 @@ std::vector<RemoteFileEntry> RemoteFiles::entries(const Output& output,
     return field;
   };
   while (!rest.empty()) {
-    const std::string_view own = field('\t'), followed = field('\t'), size = field('\t'),
+    const std::string_view link = field('\t'), type = field('\t'), size = field('\t'),
                            time = field('\t');
     const std::string name = to_utf8(field('\0'));
-    RemoteFileEntry entry{.name = name,
-                          .path = directory + (directory.ends_with('/') ? "" : "/") + name,
-                          .is_dir = followed == "d",
-                          .is_file = followed == "f",
-                          .is_symlink = own == "l"};
-    entry.size = parse_number<std::uint64_t>(size);
-    entry.modified = parse_number<std::uint64_t>(time.substr(0, time.find('.')));
-    all.push_back(std::move(entry));
+    all.push_back({.name = name,
+                   .path = directory + (directory.ends_with('/') ? "" : "/") + name,
+                   .is_dir = type == "d",
+                   .is_file = type == "f",
+                   .is_symlink = link == "l",
+                   .size = parse_number<std::uint64_t>(size),
+                   .modified = parse_number<std::uint64_t>(time.substr(0, time.find('.')))});
   }
   return all;
 }
 
+// How a script says that a file isn't what its writer has read.
+constexpr int kRemoved = 65, kExists = 66, kChanged = 67;
+
+}  // namespace
+
+std::string RemoteFiles::read(const std::string& path) const {
+  return target_.read(about("read remote file", path), "cat -- " + shell_quote(path));
+}
+
+std::string write_script(const std::string& path, const WriteRules& rules) {
+  // Beside its place first, with the old file's mode and owner.
+  return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
+         "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
+         "\nm=" + (rules.make_parents ? "y" : "n") + R"sh(
+case "$p" in */*) ;; *) p="./$p" ;; esac
+r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
+[ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
+d=${p%/*}
+[ $m = n ] || mkdir -p -- "${d:-/}" || exit
+t="$d/.brask-transfer.$$"
+leave() { rm -f -- "$t"; exit "$1"; }
+trap 'leave 1' HUP INT TERM
+if [ -e "$p" ]; then
+  cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t"
+else
+  : > "$t"
+fi || leave 1
+cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] || { echo 'The file did not arrive whole' >&2; leave 1; }
+if [ "$h" != any ]; then
+  if [ ! -e "$p" ]; then [ -z "$h" ] || leave 65
+  elif [ -z "$h" ]; then leave 66
+  elif now=$( (sha256sum < "$p" || shasum -a 256 < "$p") 2>/dev/null); then
+    [ "${now%% *}" = "$h" ] || leave 67
+  fi
+fi
+mv -f -- "$t" "$p" || leave 1
+)sh";
+}
+
+void RemoteFiles::write(const std::string& path, const std::string& content,
+                        const std::optional<std::string>& expected_hash) const {
+  const std::string script = write_script(
+      path, {.size = content.size(), .expected_hash = expected_hash, .make_parents = true});
+  // Others who have read the same text wait, and are refused then.
+  static auto& writers = *new KeyedMutex<std::string>();
+  const auto turn = writers.lock((target_.ssh ? target_.ssh->host : "") + ":" + path);
+  const Output output = target_.run(script, content, std::chrono::seconds(120));
+  switch (output.status.code) {
+    case 0:
+      return;
+    case kRemoved:
+      throw FileConflict(FileConflict::Kind::removed);
+    case kExists:
+      throw FileConflict(FileConflict::Kind::exists);
+    case kChanged:
+      throw FileConflict(FileConflict::Kind::changed);
+    default:
+      throw Failure(about("write remote file", path) + ": " + said(output));
+  }
+}
+
+void RemoteFiles::create(const std::string& path, const std::string& content) const {
+  try {
+    write(path, content, "");
+  } catch (const FileConflict&) {
+    throw Failure("File already exists: '" + path + "'");
+  }
+}
+
+bool RemoteFiles::exists(const std::string& path) const {
+  return target_.run("test -e " + shell_quote(path)).status.success();
+}
+
 std::optional<RemoteFileEntry> RemoteFiles::look_at(const std::string& path) const {
-  const Output output =
-      target_.run("p=" + shell_quote(path) + "\n[ -e \"$p\" ] || [ -L \"$p\" ] || " +
-                  "exit 44\ncase \"$p\" in -*) p=\"./$p\" ;; esac\n" + "find \"$p\" -maxdepth 0" +
-                  std::string(kPrint));
+  const Output output = target_.run("p=" + shell_quote(path) + R"sh(
+case "$p" in -*) p="./$p" ;; esac
+[ -e "$p" ] || [ -L "$p" ] || exit 44)sh" +
+                                    std::string(kPrint) +
+                                    "if gnu; then print \"$p\" -maxdepth 0; else one \"$p\"; fi");
   if (output.status.code == 44) return std::nullopt;
-  auto found = entries(output, "");
+  auto found = entries_in(output.text, "");
   if (found.size() != 1) throw Failure(about("inspect remote path", path) + ": " + said(output));
   found[0].path = path;
   return std::move(found[0]);
 }
 
 std::vector<RemoteFileEntry> RemoteFiles::list(const std::string& path) const {
-  const Output output = target_.run("cd -- " + shell_quote(path) + " && find . -mindepth 1 " +
-                                    "-maxdepth 1" + std::string(kPrint));
+  const Output output =
+      target_.run("cd -- " + shell_quote(path) + " || exit" + std::string(kPrint) + R"sh(
+if gnu; then
+  print . -mindepth 1 -maxdepth 1
+else
+  for f in .* *; do
+    case "$f" in .|..) continue ;; esac
+    [ ! -e "$f" ] && [ ! -L "$f" ] || one "./$f"
+  done
+fi)sh");
   // Single entries may be hidden from us.
   if (!output.status.success() && output.text.empty()) {
     throw Failure(about("list remote dir", path) + ": " + said(output));
   }
-  auto all = entries(output, path);
+  auto all = entries_in(output.text, path);
   std::ranges::sort(all, {},
                     [](const auto& entry) { return std::tuple(!entry.is_dir, entry.name); });
   return all;
@@ -110,6 +170,28 @@ std::vector<RemoteFileEntry> RemoteFiles::list(const std::string& path) const {
 void RemoteFiles::make_directory(const std::string& path, bool parents) const {
   target_.read(about("create remote dir", path),
                "mkdir " + std::string(parents ? "-p " : "") + "-- " + shell_quote(path));
+}
+
+void RemoteFiles::remove_file(const std::string& path) const {
+  target_.read(about("remove file", path), "p=" + shell_quote(path) + R"sh(
+if [ -d "$p" ] && [ ! -L "$p" ]; then echo 'Is a directory' >&2; exit 1; fi
+rm -- "$p" < /dev/null)sh");
+}
+
+void RemoteFiles::remove_directory(const std::string& path, bool recursive) const {
+  std::string there = path;
+  while (there.ends_with('/')) there.pop_back();
+  if (!recursive) {
+    return void(target_.read(about("remove directory", path), "rmdir -- " + shell_quote(there)));
+  }
+  const std::string name = there.substr(there.rfind('/') + 1);
+  if (!there.starts_with('/') || name == "." || name == "..") {
+    throw Failure("Recursive deletion requires an absolute non-root directory path");
+  }
+  target_.read(about("remove remote directory", there), "p=" + shell_quote(there) + R"sh(
+if [ -L "$p" ] || [ -d "$p" ]; then exec rm -rf -- "$p"; fi
+if [ -e "$p" ]; then echo 'Not a directory'; else echo 'No such directory'; fi >&2
+exit 1)sh");
 }
 
 void RemoteFiles::remove(const std::string& path, bool recursive) const {

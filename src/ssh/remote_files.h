@@ -5,36 +5,44 @@
 #include <vector>
 
 #include "ssh/command_target.h"
+#include "workspaces/files/remote_host.h"
 
 namespace brask {
 
+struct WriteRules {
+  std::uint64_t size = 0;
+  std::optional<std::string> expected_hash = std::nullopt;
+  bool make_parents = false;
+};
+// Reads a file from its input, and puts it into its place when all of it is there. A file that was
+// there keeps its mode and owner, and a link stays one.
+std::string write_script(const std::string& path, const WriteRules& rules);
+
 // Everything throws Failure, with what the other side said.
-class RemoteFiles {
+class RemoteFiles : public RemoteHost {
  public:
   explicit RemoteFiles(CommandTarget target) : target_(std::move(target)) {}
 
   const CommandTarget& target() const { return target_; }
 
-  std::string read(const std::string& path) const;
-  // The file has its old content or the new, whatever happens to the connection. It keeps its mode,
-  // and a link stays one.
-  void write(const std::string& path, const std::string& content) const;
+  std::string read(const std::string& path) const override;
+  void write(const std::string& path, const std::string& content,
+             const std::optional<std::string>& expected_hash = std::nullopt) const override;
+  void create(const std::string& path, const std::string& content) const override;
 
-  bool exists(const std::string& path) const;
-  // Nothing when there is no such path. A link is told from what it names only by `is_symlink`.
-  std::optional<RemoteFileEntry> look_at(const std::string& path) const;
+  bool exists(const std::string& path) const override;
+  std::optional<RemoteFileEntry> look_at(const std::string& path) const override;
   // Directories first, then by name.
-  std::vector<RemoteFileEntry> list(const std::string& path) const;
+  std::vector<RemoteFileEntry> list(const std::string& path) const override;
 
-  void make_directory(const std::string& path, bool parents) const;
-  // What isn't there is removed already.
+  void make_directory(const std::string& path, bool parents) const override;
+  void remove_file(const std::string& path) const override;
+  void remove_directory(const std::string& path, bool recursive) const override;
+  // A file or a directory. What isn't there is removed already.
   void remove(const std::string& path, bool recursive) const;
-  // Never into a directory of that name.
-  void rename(const std::string& from, const std::string& to) const;
+  void rename(const std::string& from, const std::string& to) const override;
 
  private:
-  std::vector<RemoteFileEntry> entries(const Output& output, const std::string& directory) const;
-
   const CommandTarget target_;
 };
 

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/os_error.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -234,6 +235,53 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     const std::string connection = connection_id(call), command = call.deciding_text("command");
     const Output output = connections.target(connection).run(command, {}, kPatience);
     return Json(JsonArray{to_utf8(output.text), to_utf8(output.errors), output.status.code});
+  });
+}
+
+void add_remote_transfer_commands(Router& router, const SshConnections& connections,
+                                  RemoteTransfers& transfers) {
+  // What the work of each is told: the other machine, the paths here and there, and whom to tell.
+  using Move = std::function<Json(const CommandTarget& target, const std::string& local,
+                                  const std::string& remote, const TransferProgress& progress)>;
+  const auto add = [&](const std::string& name, const char* event, const char* moved, Move move) {
+    router.add(name, [&connections, &transfers, name, event, moved, move](Call& call) {
+      const std::string connection = connection_id(call);
+      const std::string local = call.deciding_text("localPath", "local_path");
+      const std::string remote = call.deciding_text("remotePath", "remote_path");
+      const auto given = deciding_text(call.params(), {"transferId", "transfer_id"});
+      const std::string id = given ? std::string(*given) : new_uuid();
+      const auto tell = [&](std::uint64_t count, std::uint64_t total) {
+        call.events().emit(event, {{"transferId", id}, {moved, count}, {"total", total}});
+      };
+      Json answer;
+      const bool is_done = transfers.run(id, [&] {
+        const CommandTarget target = connections.target(connection);
+        try {
+          answer = move(target, local, remote, tell);
+        } catch (const std::system_error& error) {
+          throw Failure(name + ": " + os_error(error.code()));
+        } catch (const Failure& failure) {
+          throw Failure(name + ": " + failure.what());
+        }
+      });
+      if (!is_done) throw Failure(name + ": Transfer cancelled");
+      return answer;
+    });
+  };
+  add("remote_download_to_local_path", "download_progress", "downloaded",
+      [](const CommandTarget& target, const std::string& local, const std::string& remote,
+         const TransferProgress& progress) {
+        download_file(target, remote, local, progress);
+        return Json();
+      });
+  add("remote_upload_from_local_path", "upload_progress", "uploaded",
+      [](const CommandTarget& target, const std::string& local, const std::string& remote,
+         const TransferProgress& progress) {
+        return Json{{"wasDirectory", upload_path(local, target, remote, progress)}};
+      });
+  router.add("cancel_transfer", [&](Call& call) {
+    transfers.cancel(call.deciding_text("transferId", "transfer_id"));
+    return Json();
   });
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "ssh/remote_transfers.h"
 #include "ssh/ssh_connections.h"
 
 namespace brask {
@@ -11,6 +12,8 @@ using RemoteWorkspaceList = SavedDocument<RemoteWorkspaces>;
 
 void add_ssh_commands(Router& router, SshConnections& connections);
 void add_remote_file_commands(Router& router, const SshConnections& connections);
+void add_remote_transfer_commands(Router& router, const SshConnections& connections,
+                                  RemoteTransfers& transfers);
 void add_remote_workspace_commands(Router& router, const SshConnections& connections,
                                    RemoteWorkspaceList& workspaces);
 

@@ -38,7 +38,8 @@ class TestMachine {
     port = static_cast<std::uint16_t>(TestServer([](auto&) {}).port());
     server.emplace(Command{.program = "/usr/sbin/sshd",
                            .arguments = {"-D", "-e", "-f", files / "sshd", "-p",
-                                         std::to_string(port), "-o", "ListenAddress=127.0.0.1"}});
+                                         std::to_string(port), "-o", "ListenAddress=127.0.0.1"},
+                           .never_outlives_us = true});
   }
 
   // Connects as "c1".

@@ -119,8 +119,7 @@ struct WatchTree::Impl {
     Identity identity;
   };
 
-  Impl(Watched<bool>& changed, std::vector<std::string> paths,
-       std::function<bool(std::string_view)> leaves_out)
+  Impl(Watched<bool>& changed, std::vector<std::string> paths, LeavesOut leaves_out)
       : changed(changed), leaves_out(std::move(leaves_out)) {
     for (std::string& path : paths) roots.push_back({std::move(path), {}});
     start_anew();
@@ -212,7 +211,7 @@ struct WatchTree::Impl {
     const bool is_directory = event.mask & IN_ISDIR;
     if (all && !is_directory) return;
     const std::string path = path_in(*directory, event.name);
-    if (leaves_out && leaves_out(path)) return;
+    if (leaves_out && leaves_out(path, is_directory)) return;
     if (is_directory && event.mask & (IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO)) {
       forget(path);
     }
@@ -279,7 +278,7 @@ struct WatchTree::Impl {
       if (list_directory(directory, [&](std::string_view name, bool is_directory) {
             if (!is_directory) return;
             std::string path = path_in(directory, name);
-            if (!leaves_out || !leaves_out(path)) found.push_back(std::move(path));
+            if (!leaves_out || !leaves_out(path, true)) found.push_back(std::move(path));
           })) {
         return true;
       }
@@ -319,7 +318,7 @@ struct WatchTree::Impl {
   }
 
   Watched<bool>& changed;
-  const std::function<bool(std::string_view)> leaves_out;
+  const LeavesOut leaves_out;
   std::atomic<bool> complete = true;
   Watched<bool> unfinished;
 
@@ -337,8 +336,7 @@ struct WatchTree::Impl {
   Task<> reader;
 };
 
-WatchTree::WatchTree(std::vector<std::string> roots,
-                     std::function<bool(std::string_view path)> leaves_out)
+WatchTree::WatchTree(std::vector<std::string> roots, LeavesOut leaves_out)
     : impl_(std::make_unique<Impl>(changed_, std::move(roots), std::move(leaves_out))) {}
 
 WatchTree::~WatchTree() = default;
@@ -346,6 +344,11 @@ WatchTree::~WatchTree() = default;
 TreeChanges WatchTree::take() {
   const auto held = impl_->turn.lock();
   return impl_->take();
+}
+
+void WatchTree::look_again() {
+  const auto held = impl_->turn.lock();
+  impl_->start_anew();
 }
 
 bool WatchTree::is_complete() const { return impl_->complete; }

@@ -32,11 +32,12 @@ struct TreeChanges {
 // writing to mapped memory is heard no sooner than when the file is closed.
 class WatchTree {
  public:
-  // The roots are absolute paths without links, and may lie in one another. A path for which
-  // `leaves_out` is true isn't heard of, nor is anything below it. It is called on several
+  // True for a path that isn't to be heard of, nor is anything below it. Called on several
   // threads, one at a time.
-  explicit WatchTree(std::vector<std::string> roots,
-                     std::function<bool(std::string_view path)> leaves_out = nullptr);
+  using LeavesOut = std::function<bool(std::string_view path, bool is_directory)>;
+
+  // The roots are absolute paths without links, and may lie in one another.
+  explicit WatchTree(std::vector<std::string> roots, LeavesOut leaves_out = nullptr);
   ~WatchTree();
 
   // What has changed since the last call, with everything that happened before this one. At
@@ -44,6 +45,9 @@ class WatchTree {
   // watched is told every time, and tried again now and then. Takes microseconds when there is
   // little to tell, and a few milliseconds at most.
   TreeChanges take();
+
+  // To be called when something else is to be left out than before.
+  void look_again();
 
   // The source of the moment when take() has something new.
   auto changed() const { return changed_.until(true); }

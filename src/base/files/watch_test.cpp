@@ -122,7 +122,8 @@ TEST_F(WatchTreeTest, TellsWhatHasChangedAndNothingElse) {
     fs::create_directory(root_ / name);
   for (const char* name : {"a", "b", "full/c", "full/sub/c", "out/a"}) write(root_ / name);
   std::ofstream kept_open(root_ / "log");
-  WatchTree tree({root_}, [&](std::string_view path) { return path == (root_ / "out").string(); });
+  WatchTree tree({root_},
+                 [&](std::string_view path, bool) { return path == (root_ / "out").string(); });
   EXPECT_TRUE(tree.take().all);
   settle(tree);
   EXPECT_TRUE(tree.is_complete());
@@ -199,7 +200,7 @@ TEST_F(WatchTreeTest, SumsUpWhatIsTooMuch) {
 
 TEST_F(WatchTreeTest, StartsAnewWhenTheKernelLostEvents) {
   Watched<bool> stopped, go_on;
-  WatchTree tree({root_}, [&](std::string_view path) {
+  WatchTree tree({root_}, [&](std::string_view path, bool) {
     if (path.ends_with("/stop")) {
       stopped.set(true);
       wait_for(go_on.until(true));

@@ -133,14 +133,23 @@ IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) co
   return rules;
 }
 
-std::optional<bool> IgnoreRules::ignores(std::string_view path, bool is_directory) const {
-  for (const Files* nearest : {&everywhere_, &git_, &added_}) {
-    for (const IgnoreFile* file = nearest->get(); file; file = file->next.get()) {
-      const auto ignored = file->rules.ignores(path.substr(file->start), is_directory);
-      if (ignored) return ignored;
-    }
+std::optional<bool> IgnoreRules::ask(const Files& files, std::string_view path, bool is_directory) {
+  for (const IgnoreFile* file = files.get(); file; file = file->next.get()) {
+    const auto ignored = file->rules.ignores(path.substr(file->start), is_directory);
+    if (ignored) return ignored;
   }
   return std::nullopt;
+}
+
+std::optional<bool> IgnoreRules::ignores(std::string_view path, bool is_directory) const {
+  for (const Files* nearest : {&everywhere_, &git_, &added_}) {
+    if (const auto ignored = ask(*nearest, path, is_directory)) return ignored;
+  }
+  return std::nullopt;
+}
+
+std::optional<bool> IgnoreRules::git_ignores(std::string_view path, bool is_directory) const {
+  return ask(git_, path, is_directory);
 }
 
 }  // namespace brask::search

@@ -39,9 +39,13 @@ class IgnoreRules {
   // True for ignored, false for a name that a rule with `!` brings back, even if it is hidden,
   // and nothing when no rule is about it.
   std::optional<bool> ignores(std::string_view path, bool is_directory) const;
+  // The same for git, which doesn't know ".ignore" files.
+  std::optional<bool> git_ignores(std::string_view path, bool is_directory) const;
 
  private:
   using Files = std::shared_ptr<const IgnoreFile>;  // the nearest, with those behind it
+
+  static std::optional<bool> ask(const Files& files, std::string_view path, bool is_directory);
 
   Files everywhere_;
   Files git_;

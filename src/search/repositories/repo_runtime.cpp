@@ -52,7 +52,8 @@ RepoRuntime::RepoRuntime(const GitWorkspace& workspace, RepoSettings settings, N
           settings_.build, repo_id_,
           {.max_uncommitted_ops = settings_.refresh.overlay_auto_checkpoint_max_uncommitted_ops,
            .on_merge_wanted = [this] { merge_wanted_.set(true); }}),
-      watch_(workspace, settings_.build.storage_root),
+      watch_(workspace, settings_.build.storage_root,
+             settings_.build.corpus_mode == protocol::CorpusModeConfig::no_ignore),
       tasks_(repo_id_, [this](const protocol::TaskStatus& task) { hear(task); }) {
   {
     const auto status = status_.lock();

@@ -111,7 +111,7 @@ RepoGlobResult RepoRuntime::glob(const protocol::GlobParams& params) {
     paths.push_back(to_utf8(file.path));
   }
   std::ranges::sort(paths);
-  if (looks) {
+  if (looks && std::ranges::all_of(roots, [&](const auto& it) { return watch_.hears_of(it); })) {
     const auto known = known_files_.lock();
     if (known->by_scope.size() >= kMostKnownScopes) known->by_scope.clear();
     if (known->changes == looks->changes) known->by_scope.emplace(key, paths);

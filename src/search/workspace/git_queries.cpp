@@ -165,6 +165,14 @@ std::unordered_set<std::string> dirty_tracked_paths(const fs::path& root) {
   return paths;
 }
 
+std::vector<std::string> tracked_ignored_paths(const fs::path& root) {
+  const std::string output =
+      look_at_worktree(root, {"ls-files", "-z", "--cached", "--ignored", "--exclude-standard"});
+  std::vector<std::string> paths;
+  for (std::string_view rest = output; !rest.empty();) paths.emplace_back(take_until('\0', rest));
+  return paths;
+}
+
 GitCommitDiff commit_diff_paths(const fs::path& root, const std::string& old_commit,
                                 const std::string& new_commit) {
   const Output output = git_look(root, diff_arguments({old_commit, new_commit}), {"."});

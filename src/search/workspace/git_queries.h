@@ -40,6 +40,9 @@ struct GitCommitDiff {
 GitCommitDiff commit_diff_paths(const std::filesystem::path& root, const std::string& old_commit,
                                 const std::string& new_commit);
 
+// The files that git tracks although its rules ignore them.
+std::vector<std::string> tracked_ignored_paths(const std::filesystem::path& root);
+
 struct WorktreeProbe {
   GitCommitDiff changes;
   std::string mode;  // how git was asked, for the log

@@ -1,12 +1,22 @@
 #include "search/workspace/watch_files.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
 #include <string_view>
 #include <utility>
 
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "search/files/ignore_rules.h"
 #include "search/files/repository_files.h"
 #include "search/files/repository_paths.h"
+#include "search/workspace/git_queries.h"
 
 namespace brask::search {
 
@@ -22,8 +32,8 @@ constexpr std::array<std::string_view, 7> kOfAllTrees = {
     "", "config", "packed-refs", "info", "info/exclude", "refs", "refs/heads"};
 
 // Wherever they are, they say how git sees other files.
-constexpr std::array<std::string_view, 4> kRules = {".git", ".gitignore", ".gitattributes",
-                                                    ".gitmodules"};
+constexpr std::array<std::string_view, 5> kRules = {".git", ".gitignore", ".gitattributes",
+                                                    ".gitmodules", ".ignore"};
 
 class Paths {
  public:
@@ -78,18 +88,109 @@ class Paths {
   std::string storage_root_;
 };
 
+// The folders that git ignores and holds nothing of, by the rules as they were when they were read.
+class IgnoredFolders {
+ public:
+  explicit IgnoredFolders(std::string root) : root_(std::move(root)) {
+    const CancelShield shield;  // who is cancelled here would lose what has changed
+    try {
+      for (const std::string& file : tracked_ignored_paths(root_)) {
+        for (std::size_t end = file.rfind('/'); end != file.npos; end = file.rfind('/', end - 1)) {
+          with_tracked_.insert(root_ + "/" + file.substr(0, end));
+          if (end == 0) break;
+        }
+      }
+    } catch (const std::exception&) {
+      is_known_ = false;
+    }
+  }
+
+  // For a folder that isn't in another one of them.
+  bool has(const std::string& folder) {
+    if (!is_known_ || with_tracked_.contains(folder) || !path_within(root_, folder) ||
+        folder == root_) {
+      return false;
+    }
+    const IgnoreRules& rules = rules_in(folder.substr(0, folder.rfind('/')));
+    return rules.git_ignores(folder, true) == true && rules.ignores(folder, true) != false;
+  }
+
+  // Compared with what has been read just now.
+  bool is_outdated(const IgnoredFolders& now) const {
+    return is_known_ != now.is_known_ || with_tracked_ != now.with_tracked_ ||
+           std::ranges::any_of(rules_, [](const auto& entry) {
+             return entry.second.stamps != stamps_in(entry.first);
+           });
+  }
+
+ private:
+  // When each of the files with rules was written; zeros for none.
+  using Stamps = std::array<std::pair<std::int64_t, std::int64_t>, 3>;
+  static Stamps stamps_in(const std::string& folder) {
+    Stamps stamps;
+    auto stamp = stamps.begin();
+    for (const char* file : {"/.gitignore", "/.ignore", "/.git/info/exclude"}) {
+      struct stat status = {};
+      ::stat((folder + file).c_str(), &status);
+      *stamp++ = {status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+    }
+    return stamps;
+  }
+  struct Rules {
+    Stamps stamps;
+    IgnoreRules rules;
+  };
+
+  const IgnoreRules& rules_in(const std::string& folder) {
+    if (const auto known = rules_.find(folder); known != rules_.end()) return known->second.rules;
+    const IgnoreRules above =
+        folder == root_ ? IgnoreRules() : rules_in(folder.substr(0, folder.rfind('/')));
+    const Stamps stamps = stamps_in(folder);
+    Rules& now = rules_[folder] = {stamps, above.enter(folder, {true, true, true})};
+    return now.rules;
+  }
+
+  std::string root_;
+  bool is_known_ = true;
+  std::set<std::string> with_tracked_;
+  std::map<std::string, Rules> rules_;
+};
+
 }  // namespace
 
 struct WatchFiles::Impl {
-  Impl(const GitWorkspace& workspace, const std::filesystem::path& storage_root)
-      : paths(workspace, storage_root) {}
+  Impl(const GitWorkspace& workspace, const std::filesystem::path& storage_root, bool with_ignored)
+      : root(workspace.repo_root),
+        paths(workspace, storage_root),
+        ignored(with_ignored ? std::nullopt : std::optional<IgnoredFolders>(root)) {}
 
+  bool leaves_out(std::string_view path, bool is_directory) {
+    if (paths.leaves_out(path)) return true;
+    const auto folders = ignored.lock();
+    return is_directory && *folders && (*folders)->has(std::string(path));
+  }
+
+  // After a change of what git tracks, or of its rules. True when other folders are ignored now.
+  bool read_rules() {
+    if (!*ignored.lock()) return false;
+    IgnoredFolders now(root);
+    const auto before = ignored.lock();
+    if (!(*before)->is_outdated(now)) return false;
+    *before = std::move(now);
+    return true;
+  }
+
+  const std::string root;
   const Paths paths;
-  WatchTree tree{paths.watched(), [this](std::string_view path) { return paths.leaves_out(path); }};
+  Guarded<std::optional<IgnoredFolders>> ignored;
+  WatchTree tree{paths.watched(), [this](std::string_view path, bool is_directory) {
+                   return leaves_out(path, is_directory);
+                 }};
 };
 
-WatchFiles::WatchFiles(const GitWorkspace& workspace, const std::filesystem::path& storage_root)
-    : impl_(std::make_unique<Impl>(workspace, storage_root)) {}
+WatchFiles::WatchFiles(const GitWorkspace& workspace, const std::filesystem::path& storage_root,
+                       bool with_ignored)
+    : impl_(std::make_unique<Impl>(workspace, storage_root, with_ignored)) {}
 
 WatchFiles::~WatchFiles() = default;
 
@@ -100,7 +201,21 @@ FileChanges WatchFiles::take() {
       })) {
     changes = {.all = true};
   }
+  if (changes.all && impl_->read_rules()) {
+    impl_->tree.look_again();
+    impl_->tree.take();
+  }
   return changes;
+}
+
+bool WatchFiles::hears_of(const std::filesystem::path& folder) const {
+  const auto ignored = impl_->ignored.lock();
+  if (!*ignored) return true;
+  for (std::string path = folder; path_within(impl_->root, path) && path != impl_->root;
+       path.resize(path.rfind('/'))) {
+    if ((*ignored)->has(path)) return false;
+  }
+  return true;
 }
 
 void WatchFiles::wait(std::chrono::steady_clock::time_point until) {

@@ -19,8 +19,10 @@ class WatchFiles {
  public:
   // Leaves out the storage root, and of git's own files all but those that tell what is
   // tracked and ignored, and at which commit the tree is; when one of these changes, that is
-  // `all`. Never waits.
-  WatchFiles(const GitWorkspace& workspace, const std::filesystem::path& storage_root);
+  // `all`. Folders that git ignores are left out too, unless `with_ignored`: there are often
+  // more of them than of all others, and the system has only so many watches.
+  WatchFiles(const GitWorkspace& workspace, const std::filesystem::path& storage_root,
+             bool with_ignored = false);
   ~WatchFiles();
 
   // What has changed since the last call, with everything that was written before this one.
@@ -30,6 +32,9 @@ class WatchFiles {
 
   // Waits until take() has something new, or for the moment.
   void wait(std::chrono::steady_clock::time_point until);
+
+  // Whether a folder of the working tree isn't left out, nor one around it.
+  bool hears_of(const std::filesystem::path& folder) const;
 
   // Whether everything can be watched. If not, somebody has to look at it from time to time.
   bool is_complete() const;

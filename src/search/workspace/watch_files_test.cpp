@@ -72,6 +72,35 @@ TEST(WatchFiles, TellsWhatMattersToAnIndex) {
           {"a file there", write("d/file"), false, {"d/file"}}});
 }
 
+TEST(WatchFiles, LeavesOutFoldersThatGitIgnores) {
+  const TestRepository repository;
+  repository.write(".gitignore", "out/\nkept/*\n!kept/mine\n");
+  for (const char* path :
+       {"out/x/file", "tracked/out/file", "kept/mine/file", "kept/others/file"}) {
+    repository.write(path, "1");
+  }
+  repository.git({"add", "-f", "tracked"});
+  repository.commit();
+  WatchFiles files(GitWorkspace::discover(repository.path()), repository / "own/storage");
+  settle(files);
+  EXPECT_FALSE(files.hears_of(repository / "out/x"));
+  EXPECT_TRUE(files.hears_of(repository / "tracked/out"));
+
+  const auto write = [&](const char* path, const char* text = "2") {
+    return [&repository, path, text] { repository.write(path, text); };
+  };
+  expect(files, repository.path(),
+         {{"ignored", write("out/x/file"), false, {}},
+          {"a new one", write("d/out/x/file"), false, {"d"}},
+          {"what is in it", write("d/out/x/file", "3"), false, {}},
+          {"tracked all the same", write("tracked/out/file"), false, {"tracked/out/file"}},
+          {"brought back", write("kept/mine/file"), false, {"kept/mine/file"}},
+          {"beside it", write("kept/others/file"), false, {}},
+          {"other rules", write(".gitignore", "new/\n"), true, {}},
+          {"no more ignored", write("out/x/file", "3"), false, {"out/x/file"}},
+          {"ignored by now", write("d/new/file"), false, {}}});
+}
+
 TEST(WatchFiles, KnowsLinkedTreesApart) {
   const TestRepository repository;
   repository.write("file", "1");

@@ -1,16 +1,21 @@
 #include "workspaces/catalog/runtime_layout.h"
 
 #include <cstdint>
+#include <filesystem>
+#include <optional>
 #include <string>
 #include <system_error>
 
 #include "base/files/json_file.h"
+#include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "base/text/in_quotes.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "settings/ssh_connection_id.h"
 #include "settings/workspace_directories.h"
+#include "settings/workspace_keys.h"
 
 namespace brask {
 
@@ -30,13 +35,34 @@ struct RuntimeLayoutState {
   }
 };
 
+// Where they are, and whose.
+std::optional<RuntimeLayoutState> layout_of(const StorageRoots& roots,
+                                            const WorkspaceInfoDto& workspace) {
+  if (!workspace.has_remote_identity()) {
+    return RuntimeLayoutState{
+        .runtime_root = to_utf8(project_runtime_root(roots, workspace.root_path).native()),
+        .target_descriptor = workspace.root_path};
+  }
+  const Json metadata = workspace.metadata.value_or(Json());
+  const auto ssh_host = trimmed_text(metadata["sshHost"]);
+  if (!ssh_host) return std::nullopt;
+  const auto connection = trimmed_text(metadata["connectionId"]);
+  const std::string host = ssh_workspace_identity_host(*ssh_host, connection);
+  const std::string path = normalize_remote_workspace_path(workspace.root_path);
+  return RuntimeLayoutState{
+      .runtime_root = to_utf8(remote_workspace_runtime_root(roots, host, path).native()),
+      .target_kind = "remote_workspace_mirror",
+      .target_descriptor = host + ":" + path};
+}
+
 }  // namespace
 
 template struct RecordCode<RuntimeLayoutState>;
 
-std::filesystem::path prepare_runtime_layout(const StorageRoots& roots,
-                                             const std::filesystem::path& workspace) {
-  const std::filesystem::path root = project_runtime_root(roots, workspace);
+void prepare_runtime_layout(const StorageRoots& roots, const WorkspaceInfoDto& workspace) {
+  const auto layout = layout_of(roots, workspace);
+  if (!layout) return;
+  const std::filesystem::path root = layout->runtime_root;
   bool is_new = false;
   for (const char* name :
        {"", "sessions", "request-traces", "snapshots", "snapshots/by_hash", "snapshots/metadata",
@@ -53,17 +79,13 @@ std::filesystem::path prepare_runtime_layout(const StorageRoots& roots,
   }
   const std::filesystem::path state = root / "config/runtime_layout_state.json";
   std::error_code error;
-  if (!is_new && std::filesystem::exists(state, error)) return root;
+  if (!is_new && std::filesystem::exists(state, error)) return;
   try {
-    write_json_text(state, write_record_pretty(RuntimeLayoutState{
-                               .runtime_root = to_utf8(root.native()),
-                               .target_descriptor = to_utf8(workspace.native()),
-                           }));
+    write_json_text(state, write_record_pretty(*layout));
   } catch (const Failure& failure) {
     throw Failure(
         fill_in("Failed to write runtime layout state '{}': {}", state.string(), failure.what()));
   }
-  return root;
 }
 
 }  // namespace brask

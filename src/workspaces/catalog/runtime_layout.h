@@ -2,15 +2,13 @@
 // traces, snapshots, locks and settings.
 #pragma once
 
-#include <filesystem>
-
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_record.h"
 
 namespace brask {
 
-// Makes those that are missing, with a file that tells whose they are, and gives the one that
-// holds them all. Throws Failure.
-std::filesystem::path prepare_runtime_layout(const StorageRoots& roots,
-                                             const std::filesystem::path& workspace);
+// Makes those that are missing, with a file that tells whose they are. A workspace of another
+// machine has them here, too, if its host is known. Throws Failure.
+void prepare_runtime_layout(const StorageRoots& roots, const WorkspaceInfoDto& workspace);
 
 }  // namespace brask

@@ -34,7 +34,7 @@ Json open_workspace(WorkspaceStore& store, Call& call) {
   if (!path && !id) throw Failure("Missing 'path' or 'workspaceId' parameter");
   const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);
   try {
-    if (!opened.has_remote_identity()) prepare_runtime_layout(store.roots(), opened.root_path);
+    prepare_runtime_layout(store.roots(), opened);
   } catch (const Failure& failure) {
     log_warning("workspaces", failure.what());  // whoever needs a directory makes it, too
   }

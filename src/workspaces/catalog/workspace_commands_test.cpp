@@ -217,6 +217,21 @@ TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {
   ASSERT_TRUE(state);
   EXPECT_EQ((*state)["target_descriptor"], place("w"));
   EXPECT_TRUE(std::filesystem::is_directory(root / "snapshots/by_hash"));
+
+  // Those of another machine's workspace are here as well.
+  {
+    CatalogUpdate update = daemon_.store.begin_catalog_update();
+    update.catalog.workspaces["r"] = {
+        .id = "r",
+        .root_path = "//srv/app/",
+        .workspace_kind = "remote",
+        .metadata = Json{{"sshHost", " Box "}, {"connectionId", "ssh-u@box#22"}}};
+    update.commit();
+  }
+  daemon_.call("open_workspace", {{"workspaceId", "r"}});
+  const path there = remote_workspace_runtime_root(daemon_.store.roots(), "Box#22", "/srv/app");
+  EXPECT_EQ((*read_json_file<Json>(there / "config/runtime_layout_state.json"))["target_kind"],
+            "remote_workspace_mirror");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -206,18 +207,19 @@ bool path_is_within(std::string_view path, std::string_view root) {
 
 void FileCatalog::add(std::string id, Json record, bool known_remote) {
   std::string key = ownership_key(root_of(record).value_or(""));
-  registrations_.push_back({std::move(id), std::move(record), known_remote, std::move(key)});
+  registrations_.push_back(std::make_shared<const Registration>(std::move(id), std::move(record),
+                                                                known_remote, std::move(key)));
 }
 
 bool FileCatalog::has_workspace(std::string_view id) const {
-  return std::ranges::find(registrations_, id, &Registration::id) != registrations_.end();
+  return std::ranges::any_of(registrations_, [&](const auto& it) { return it->id == id; });
 }
 
 FileOwner FileCatalog::workspace(const std::string& id) const {
   std::optional<FileOwner> found;
-  for (const Registration& it : registrations_) {
-    if (it.id != id) continue;
-    const FileOwner owner = owner_of(it.id, it.record, it.known_remote);
+  for (const auto& it : registrations_) {
+    if (it->id != id) continue;
+    const FileOwner owner = owner_of(it->id, it->record, it->known_remote);
     if (found && (found->host != owner.host || found->root != owner.root)) {
       throw Failure(fill_in("Conflicting workspace registrations for '{}'", id));
     }
@@ -233,12 +235,12 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
   const std::string key = ownership_key(path);
   std::size_t depth = 0;
   std::vector<const Registration*> innermost;
-  for (const Registration& it : registrations_) {
-    if (it.root_key.empty()) throw Failure("Invalid registered workspace root");
-    if (!path_is_within(key, it.root_key) || it.root_key.size() < depth) continue;
-    if (it.root_key.size() > depth) innermost.clear();
-    depth = it.root_key.size();
-    innermost.push_back(&it);
+  for (const auto& it : registrations_) {
+    if (it->root_key.empty()) throw Failure("Invalid registered workspace root");
+    if (!path_is_within(key, it->root_key) || it->root_key.size() < depth) continue;
+    if (it->root_key.size() > depth) innermost.clear();
+    depth = it->root_key.size();
+    innermost.push_back(it.get());
   }
   if (innermost.empty()) return std::nullopt;
 
@@ -254,6 +256,57 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
     throw Failure("Ambiguous filesystem host: supply a workspace ID or SSH connection");
   }
   return wanted ? wanted : hosts.front();
+}
+
+FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& opened,
+                                     const Json& request, const std::string& ours) const {
+  FileCatalog all = *this;
+  const Json& remote = request["remote"];
+  const Text id = common_identity({&request, &remote}, kWorkspaceId);
+  const Text workspace = workspace_path_of(request);
+  const Text connection = common_identity({&request, &remote}, kConnection);
+  // Who names a connection alone means whatever is there.
+  if (opened.empty() || (connection && !id && !workspace)) return all;
+
+  std::set<std::string> paths;
+  for (const std::string& operand : operands_of(request)) {
+    if (operand.starts_with('/') || workspace.value_or("").starts_with('/')) {
+      paths.insert(ownership_key(join(workspace.value_or(""), operand)));
+    }
+  }
+  const auto add = [&](const OpenedRemoteDirectory& it) {
+    all.add(it.workspace_id.value_or(""), {{"rootPath", it.path}, {"connectionId", it.connection}},
+            true);
+  };
+  const auto active = std::ranges::find(opened, true, &OpenedRemoteDirectory::is_active);
+  if (active != opened.end() && (id || !paths.empty())) add(*active);
+  if (id) return all;
+
+  for (const std::string& path : paths) {
+    if (path_is_within(path, ownership_key(ours))) continue;
+    std::size_t depth = 0;
+    std::vector<const OpenedRemoteDirectory*> innermost;
+    for (const OpenedRemoteDirectory& it : opened) {
+      const std::string root = ownership_key(it.path);
+      if (!it.is_connected || (connection && it.connection != connection) ||
+          !path_is_within(path, root) || root.size() < depth) {
+        continue;
+      }
+      if (root.size() > depth) innermost.clear();
+      depth = root.size();
+      innermost.push_back(&it);
+    }
+    if (innermost.size() > 1) {
+      std::erase_if(innermost, [&](const auto* it) {
+        return active == opened.end() || it->connection != active->connection;
+      });
+      if (innermost.empty()) {
+        throw Failure("Ambiguous live SSH workspace; provide a workspace ID and connection");
+      }
+    }
+    if (!innermost.empty()) add(*innermost.front());
+  }
+  return all;
 }
 
 FileOwner FileCatalog::resolve(const Json& request) const {

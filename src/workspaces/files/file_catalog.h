@@ -2,12 +2,14 @@
 // alone, and never looks at a disk.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/json/json.h"
+#include "workspaces/files/remote_host.h"
 
 namespace brask {
 
@@ -35,6 +37,11 @@ class FileCatalog {
   // several machines. What is meant for another machine must never touch this one.
   FileOwner resolve(const Json& request) const;
 
+  // With those directories of other machines that a request may mean, by its paths or its
+  // workspace. What lies in `ours` is on this one. Throws Failure when a path could be in several.
+  FileCatalog with_opened(const std::vector<OpenedRemoteDirectory>& opened, const Json& request,
+                          const std::string& ours) const;
+
  private:
   struct Registration {
     std::string id;
@@ -50,7 +57,7 @@ class FileCatalog {
   FileOwner resolve_by_paths(const std::optional<std::string>& workspace,
                              const std::optional<FileHost>& wanted, const Json& request) const;
 
-  std::vector<Registration> registrations_;
+  std::vector<std::shared_ptr<const Registration>> registrations_;
 };
 
 // A path without "." and "..", as far as its text tells.

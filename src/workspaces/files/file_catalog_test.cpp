@@ -83,6 +83,40 @@ TEST(FileCatalog, FindsWhoseFilesTheyAre) {
     EXPECT_EQ(owner(catalog, request), expected) << request;
 }
 
+TEST(FileCatalog, KnowsWhatIsOpenedOnOtherMachines) {
+  const FileCatalog catalog = catalog_of(R"({"a": {"rootPath": "/w"}})");
+  const auto owner_with = [&](std::vector<OpenedRemoteDirectory> opened, const char* request) {
+    std::string found;
+    const std::string failure = failure_of([&] {
+      found = owner(catalog.with_opened(opened, parse_json(request), "/home/assistants"), request);
+    });
+    return failure.empty() ? found : failure;
+  };
+  const std::vector<OpenedRemoteDirectory> opened = {
+      {.workspace_id = "r", .connection = "c1", .path = "/srv", .is_active = true},
+      {.connection = "c1", .path = "/srv", .is_connected = true},
+      {.connection = "c2", .path = "/srv/app/", .is_connected = true},
+      {.connection = "c3", .path = "/home", .is_connected = true},
+      {.connection = "c4", .path = "/gone"}};
+  EXPECT_EQ(owner_with(opened, R"({"path": "/srv/app/main.rs"})"), "ssh c2");
+  EXPECT_EQ(owner_with(opened, R"({"path": "/srv/application"})"), "ssh c1");
+  EXPECT_EQ(owner_with(opened, R"({"workspaceId": "r", "path": "x"})"), "ssh c1 /srv");
+  EXPECT_EQ(owner_with(opened, R"({"path": "/w/x"})"), "local");
+  EXPECT_EQ(owner_with(opened, R"({"path": "/gone/x"})"), "local");
+  EXPECT_EQ(owner_with(opened, R"({"path": "/home/assistants/x"})"), "local");
+
+  std::vector<OpenedRemoteDirectory> twice = {
+      {.connection = "c1", .path = "/srv", .is_connected = true},
+      {.connection = "c2", .path = "/srv", .is_connected = true}};
+  EXPECT_EQ(owner_with(twice, R"({"path": "/srv/x"})"),
+            "Ambiguous live SSH workspace; provide a workspace ID and connection");
+  EXPECT_EQ(
+      owner_with(twice, R"({"path": "/srv/x", "workspacePath": "/srv", "connectionId": "c2"})"),
+      "ssh c2 /srv");
+  twice[1].is_active = true;
+  EXPECT_EQ(owner_with(twice, R"({"path": "/srv/x"})"), "ssh c2");
+}
+
 TEST(FileCatalog, TakesNoPathForLocalWhileAWorkspaceHasNoRoot) {
   const FileCatalog catalog = catalog_of(R"({"a": {"rootPath": "/w"}, "b": {"root": "/x"}})");
   EXPECT_EQ(owner(catalog, R"({"path": "/y"})"), "Invalid registered workspace root");

@@ -127,7 +127,9 @@ Json file_tree(const Json& request, const EventBus&) {
                             : required_local_path(request, {"rootPath", "root_path",
                                                             "workspacePath", "workspace_path"});
   const auto depth = first_natural(request, {"maxDepth", "max_depth"}).value_or(8);
-  return JsonArray{to_json(build_file_tree(root, std::min<std::uint64_t>(depth, 50)))};
+  JsonArray answer;
+  answer.push_back(to_json(build_file_tree(root, std::min<std::uint64_t>(depth, 50))));
+  return answer;
 }
 
 // What was written is safe by now, so nothing here makes the command fail.
@@ -143,14 +145,8 @@ void written(WorkspaceStore& workspaces, const fs::path& path, const EventBus& e
 }  // namespace
 
 Json directory_page(const fs::path& directory, const Json& request) {
-  const std::uint64_t offset = request["offset"].natural().value_or(0);
-  const std::uint64_t limit = request["limit"].natural().value_or(100);
-  const DirectoryPage page = list_directory(directory, offset, limit);
-  return {{"children", to_json(page.children)},
-          {"total", page.total},
-          {"hasMore", offset < page.total && limit < page.total - offset},
-          {"offset", offset},
-          {"limit", limit}};
+  const PageRange range = PageRange::of(request);
+  return to_json(list_directory(directory, range.offset, range.limit), range);
 }
 
 void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStore& workspaces) {

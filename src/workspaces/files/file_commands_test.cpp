@@ -132,6 +132,15 @@ TEST_F(FileCommandsTest, NothingOfAnotherMachineTouchesThisOne) {
   EXPECT_EQ(names_in("srv"), "a ");
   EXPECT_EQ(read_file(files_ / "srv/a"), "mine");
 
+  // A workspace here may have the name of one there.
+  put("srv/b.txt");
+  {
+    CatalogUpdate update = workspaces_.begin_catalog_update();
+    update.catalog.workspaces["here"] = {.root_path = files_ / "srv"};
+    update.commit();
+  }
+  EXPECT_EQ(call("list_directory_files", R"({"path": "$/srv"})"), R"(["a","b.txt"])");
+
   // As long as nobody knows which workspaces are remote, none counts as local.
   put("user/workspace_ext_state.json", "{");
   EXPECT_TRUE(call("delete_file", R"({"path": "$/srv/a"})")

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <string_view>
 
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "settings/assistant_workspaces.h"
+#include "workspaces/files/remote_operations.h"
+#include "workspaces/files/save_file.h"
 
 namespace brask {
 
@@ -16,27 +20,29 @@ constexpr std::array kIdentity = {
     "connection_id", "remoteConnectionId", "remote_connection_id", "remote",         "isRemote",
     "remoteSshHost", "remote_ssh_host",    "controllerLocal"};
 
-// What can be done with files on other machines, as soon as they are connected.
-constexpr std::array kRemoteCommands = {"read_file_content",
-                                        "write_file_content",
-                                        "create_file",
-                                        "create_directory",
-                                        "delete_file",
-                                        "delete_directory",
-                                        "rename_file",
-                                        "check_file_exists",
-                                        "check_path_exists",
-                                        "get_file_metadata",
-                                        "explorer_get_children",
-                                        "get_directory_children",
-                                        "list_directory_children",
-                                        "get_directory_children_paginated"};
+// How commands that work on this machine only say so, unless they say it like all others.
+struct LocalCommandTexts {
+  std::string_view command;
+  const char* not_here;
+  const char* no_workspace;
+};
+constexpr const char* kNoProvider = "'{}' requires a remote workspace provider for SSH paths";
+constexpr const char* kNoIndex = "Quarrix is not supported for remote workspaces";
+constexpr const char* kNoRoot =
+    "Unable to resolve workspace root: provide 'workspaceId' or 'workspacePath'";
+constexpr LocalCommandTexts kTexts[] = {
+    {"workspace_file_upload", kNoProvider, "No active workspace"},
+    {"start_search_filenames_stream", kNoProvider, "No active workspace"},
+    {"start_search_file_contents_stream", kNoProvider, "No active workspace"},
+    {"search_get_repo_status", kNoIndex, kNoRoot},
+    {"search_build_index", kNoIndex, kNoRoot},
+    {"search_rebuild_index", kNoIndex, kNoRoot},
+    {"", "'{}' is not supported for SSH workspaces", kNoRoot},
+};
 
-[[noreturn]] void refuse_remote(const std::string& command, const std::string& connection) {
-  if (std::ranges::find(kRemoteCommands, command) == kRemoteCommands.end()) {
-    throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
-  }
-  throw Failure(fill_in("SSH '{}': SSH connection '{}' is not connected", connection, connection));
+const LocalCommandTexts& texts_of(std::string_view command) {
+  return *std::ranges::find_if(
+      kTexts, [&](const auto& it) { return it.command == command || it.command.empty(); });
 }
 
 // The application says so when it means this machine.
@@ -78,16 +84,48 @@ FileRouting::Catalog FileRouting::catalog() const {
   return result;
 }
 
-FileOwner FileRouting::ownership(const Json& request) const { return catalog()->resolve(request); }
+FileOwner FileRouting::ownership(const Json& request) const {
+  const auto known = catalog();
+  const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
+  return opened.empty()
+             ? known->resolve(request)
+             : known
+                   ->with_opened(opened, request, assistant_workspace_base_dir(workspaces_.roots()))
+                   .resolve(request);
+}
+
+Json FileRouting::call_remote(const std::string& command, const Json& request,
+                              const std::string& connection) const {
+  const RemoteOperation operation = remote_operation(command, request);
+  try {
+    if (!hosts_) throw Failure(fill_in("SSH connection '{}' is not connected", connection));
+    return operation(*hosts_->find(connection));
+  } catch (const FileConflict&) {
+    throw;  // the editor goes by its text
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("SSH '{}': {}", connection, failure.what()));
+  }
+}
 
 void FileRouting::ensure_local(const std::string& command,
                                const std::optional<std::string>& workspace_id,
                                const std::filesystem::path& path) const {
-  const auto known = catalog();
   Json request = {{"path", to_utf8(path.native())}};
-  if (workspace_id && known->has_workspace(*workspace_id)) request["workspaceId"] = *workspace_id;
-  if (known->resolve(request).host.connection) {
-    throw Failure(fill_in("'{}' is not supported for SSH workspaces", command));
+  if (workspace_id && catalog()->has_workspace(*workspace_id)) {
+    request["workspaceId"] = *workspace_id;
+  }
+  // These commands know this machine only. So a path that is a workspace here counts as such, also
+  // when another machine has one of the same name.
+  Json here = request;
+  here["isRemote"] = false;
+  try {
+    return void(ownership(here));
+  } catch (const Failure&) {
+    // There is none, and it is found out below what stands in the way.
+  }
+  if (ownership(request).host.connection) {
+    const std::string text = texts_of(command).not_here;
+    throw Failure(text.find("{}") == text.npos ? text : fill_in(text, command));
   }
 }
 
@@ -121,7 +159,7 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
     // The current workspace would be a wrong one.
     throw Failure(fill_in("Workspace not found: '{}'", *id));
   } else if (!id) {
-    throw Failure("Unable to resolve workspace root: provide 'workspaceId' or 'workspacePath'");
+    throw Failure(texts_of(command).no_workspace);
   }
   ensure_local(command, id, root);
   return root;
@@ -134,11 +172,14 @@ void FileRouting::add(Router& router, std::initializer_list<const char*> names,
       Json request = unwrap_file_request(call.raw_params());
       if (name == "get_directory_children") read_empty_connection(request);
       const FileOwner owner = ownership(request);
-      if (owner.host.connection) refuse_remote(name, *owner.host.connection);
+      const auto& connection = owner.host.connection;
       if (owner.root) {
-        if (!owner.root->starts_with('/')) throw Failure("Invalid local workspace root");
+        if (!connection && !owner.root->starts_with('/')) {
+          throw Failure("Invalid local workspace root");
+        }
         request["workspacePath"] = *owner.root;
       }
+      if (connection) return call_remote(name, request, *connection);
       return command(request, call.events());
     });
   }

@@ -10,14 +10,17 @@
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_catalog.h"
+#include "workspaces/files/remote_host.h"
 
 namespace brask {
 
 // For any number of tasks.
 class FileRouting {
  public:
-  FileRouting(const WorkspaceStore& workspaces, const WorkspaceExtState& remote)
-      : workspaces_(workspaces), remote_(remote) {}
+  // Without hosts no other machine is ever connected.
+  FileRouting(const WorkspaceStore& workspaces, const WorkspaceExtState& remote,
+              const RemoteHosts* hosts = nullptr)
+      : workspaces_(workspaces), remote_(remote), hosts_(hosts) {}
 
   // Throws Failure when it isn't clear, or can't be found out.
   FileOwner ownership(const Json& request) const;
@@ -26,8 +29,8 @@ class FileRouting {
   // its "workspacePath".
   using LocalCommand = std::function<Json(const Json& request, const EventBus& events)>;
 
-  // Makes a handler of it, which is called by one of these names. For files on other machines
-  // it fails.
+  // Makes a handler of it, which is called by one of these names. What it does on other machines
+  // is a `remote_operation`.
   void add(Router& router, std::initializer_list<const char*> names, LocalCommand command) const;
 
   // For commands that read their parameters more leniently, and work on this machine only: the
@@ -42,6 +45,8 @@ class FileRouting {
  private:
   using Catalog = std::shared_ptr<const FileCatalog>;
   Catalog catalog() const;
+  Json call_remote(const std::string& command, const Json& request,
+                   const std::string& connection) const;
   void ensure_local(const std::string& command, const std::optional<std::string>& workspace_id,
                     const std::filesystem::path& path) const;
 
@@ -52,6 +57,7 @@ class FileRouting {
   };
   const WorkspaceStore& workspaces_;
   const WorkspaceExtState& remote_;
+  const RemoteHosts* const hosts_;
   mutable Guarded<Known> known_;
 };
 

@@ -1,6 +1,7 @@
 #include "workspaces/files/list_directory.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -8,9 +9,11 @@
 #include <cerrno>
 #include <memory>
 #include <tuple>
+#include <utility>
 
 #include "base/async/cancel.h"
 #include "base/failure.h"
+#include "base/files/directory_tree.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -43,70 +46,102 @@ void check_directory(const fs::path& directory) {
   }
 }
 
-// In order. Costs no look at the single files, unless they are links.
-std::vector<Child> children_of(const fs::path& directory) {
+// A directory with what is in it, in any order. Open, so that nobody has to find the way to each
+// file.
+struct Listing {
+  std::string path;
+  std::unique_ptr<DIR, int (*)(DIR*)> open;
+  std::vector<Child> children;
+};
+
+// Costs no look at the single files, unless they are links.
+Listing read_directory(const fs::path& directory) {
   const auto fail = [&] {
     throw Failure(
         fill_in("Failed to read directory '{}': {}", directory.string(), os_error(errno)));
   };
-  const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()), ::closedir);
-  if (!listing) fail();
-  std::vector<Child> children;
-  for (errno = 0; const dirent* entry = ::readdir(listing.get()); errno = 0) {
-    std::string name = entry->d_name;
+  Listing all{directory, {::opendir(directory.c_str()), ::closedir}, {}};
+  if (!all.open) fail();
+  for (errno = 0; const dirent* entry = ::readdir(all.open.get()); errno = 0) {
+    const std::string_view name = entry->d_name;
     if (name == "." || name == "..") continue;
-    std::error_code ignored;
-    const bool is_clear = entry->d_type != DT_LNK && entry->d_type != DT_UNKNOWN;
-    const fs::path path = is_clear ? fs::path() : directory / name;
-    std::string folded = to_lower(name);
-    children.push_back(
-        {.name = std::move(name),
-         .folded = std::move(folded),
-         .is_directory = is_clear ? entry->d_type == DT_DIR : fs::is_directory(path, ignored),
-         .is_link = !is_clear && fs::is_symlink(path, ignored)});
+    Child child{.name = std::string(name),
+                .folded = to_lower(name),
+                .is_directory = entry->d_type == DT_DIR,
+                .is_link = entry->d_type == DT_LNK};
+    struct stat status;
+    if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
+      const int file = ::dirfd(all.open.get());
+      child.is_directory =
+          ::fstatat(file, entry->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
+      child.is_link = ::fstatat(file, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+                      S_ISLNK(status.st_mode);
+    }
+    all.children.push_back(std::move(child));
   }
   if (errno != 0) fail();
-  std::ranges::sort(children, [](const Child& a, const Child& b) {
+  return all;
+}
+
+// Puts those from `begin` to `end` into their places.
+void sort(std::vector<Child>& children, std::size_t begin, std::size_t end) {
+  const auto is_before = [](const Child& a, const Child& b) {
     return std::tie(b.is_directory, a.folded, a.name) < std::tie(a.is_directory, b.folded, b.name);
-  });
-  return children;
+  };
+  const auto place = [&](std::size_t at) {
+    return children.begin() + static_cast<std::ptrdiff_t>(at);
+  };
+  if (begin == 0 && end == children.size()) {
+    std::ranges::sort(children, is_before);
+    return;
+  }
+  std::ranges::nth_element(children, place(begin), is_before);
+  std::ranges::partial_sort(place(begin), place(end), children.end(), is_before);
 }
 
-// Without its dot; nothing when there is none.
-std::optional<std::string> extension_of(std::string_view name) {
-  const std::size_t dot = name.rfind('.');
-  if (dot == name.npos || dot == 0 || !is_utf8(name.substr(dot))) return std::nullopt;
-  return std::string(name.substr(dot + 1));
-}
-
-ExplorerNodeDto node_of(const fs::path& directory, const Child& child) {
-  const fs::path path = directory / child.name;
-  ExplorerNodeDto node{.path = to_utf8(path.native()),
-                       .name = to_utf8(child.name),
-                       .is_directory = child.is_directory};
-  if (!node.is_directory) node.extension = extension_of(child.name);
-  struct stat status;
-  if (::stat(path.c_str(), &status) != 0) return node;
+void add_status(ExplorerNodeDto& node, const struct stat& status) {
   if (!node.is_directory) node.size = status.st_size;
   if (status.st_mtim.tv_sec >= 0) node.last_modified = status.st_mtim.tv_sec;
+}
+
+ExplorerNodeDto node_of(const Listing& directory, const Child& child) {
+  ExplorerNodeDto node{.path = to_utf8(path_in(directory.path, child.name)),
+                       .name = to_utf8(child.name),
+                       .is_directory = child.is_directory};
+  if (!node.is_directory) node.extension = file_extension(child.name);
+  struct stat status;
+  if (::fstatat(::dirfd(directory.open.get()), child.name.c_str(), &status, 0) == 0) {
+    add_status(node, status);
+  }
   return node;
 }
 
 constexpr std::size_t kMostTreeNodes = 20'000;
 
+// All of a directory comes before what is in those below it.
 std::vector<ExplorerNodeDto> tree_in(const fs::path& directory, std::uint64_t depth,
                                      std::size_t& count) {
   constexpr std::array kHidden = {".git", ".svn", ".hg", ".DS_Store", "Thumbs.db"};
   throw_if_cancelled();
   std::vector<ExplorerNodeDto> nodes;
-  for (const Child& child : children_of(directory)) {
+  std::vector<std::pair<std::size_t, std::string>> below;  // which of the nodes, and its path
+  {
+    Listing listing = read_directory(directory);
+    sort(listing.children, 0, listing.children.size());
+    for (const Child& child : listing.children) {
+      if (count == kMostTreeNodes) break;
+      if (std::ranges::find(kHidden, child.name) != kHidden.end()) continue;
+      ++count;
+      if (depth > 1 && child.is_directory && !child.is_link) {
+        below.emplace_back(nodes.size(), path_in(listing.path, child.name));
+      }
+      nodes.push_back(node_of(listing, child));
+    }
+  }
+  for (const auto& [at, path] : below) {
     if (count == kMostTreeNodes) break;
-    if (std::ranges::find(kHidden, child.name) != kHidden.end()) continue;
-    ++count;
-    nodes.push_back(node_of(directory, child));
-    if (depth <= 1 || !child.is_directory || child.is_link) continue;
     try {
-      nodes.back().children = tree_in(directory / child.name, depth - 1, count);
+      nodes[at].children = tree_in(path, depth - 1, count);
     } catch (const Failure&) {
       // One that can't be read is shown all the same.
     }
@@ -116,14 +151,36 @@ std::vector<ExplorerNodeDto> tree_in(const fs::path& directory, std::uint64_t de
 
 }  // namespace
 
+std::optional<std::string> file_extension(std::string_view name) {
+  const std::size_t dot = name.rfind('.');
+  if (dot == name.npos || dot == 0 || !is_utf8(name.substr(dot))) return std::nullopt;
+  return std::string(name.substr(dot + 1));
+}
+
+PageRange PageRange::of(const Json& request) {
+  return {.offset = request["offset"].natural().value_or(0),
+          .limit = request["limit"].natural().value_or(100)};
+}
+
+Json to_json(const DirectoryPage& page, PageRange range) {
+  const auto [offset, limit] = range;
+  return {{"children", to_json(page.children)},
+          {"total", page.total},
+          {"hasMore", offset < page.total && limit < page.total - offset},
+          {"offset", offset},
+          {"limit", limit}};
+}
+
 DirectoryPage list_directory(const fs::path& directory, std::uint64_t offset, std::uint64_t limit) {
   check_directory(directory);
-  const auto children = children_of(directory);
+  Listing listing = read_directory(directory);
+  auto& children = listing.children;
   const std::size_t begin = std::min<std::uint64_t>(offset, children.size());
   const std::size_t count = std::min<std::uint64_t>(limit, children.size() - begin);
+  sort(children, begin, begin + count);
   DirectoryPage page{.children = {}, .total = children.size()};
   for (std::size_t at = begin; at < begin + count; ++at) {
-    page.children.push_back(node_of(directory, children[at]));
+    page.children.push_back(node_of(listing, children[at]));
   }
   return page;
 }
@@ -131,9 +188,12 @@ DirectoryPage list_directory(const fs::path& directory, std::uint64_t offset, st
 ExplorerNodeDto build_file_tree(const fs::path& root, std::uint64_t depth) {
   check_directory(root);
   const fs::path place = root.has_filename() ? root : root.parent_path();
-  ExplorerNodeDto node = node_of(place.parent_path(), {place.filename(), "", true, false});
-  node.path = to_utf8(root.native());
+  ExplorerNodeDto node{.path = to_utf8(root.native()),
+                       .name = to_utf8(place.filename().native()),
+                       .is_directory = true};
   if (node.name.empty()) node.name = node.path;
+  struct stat status;
+  if (::stat(root.c_str(), &status) == 0) add_status(node, status);
   std::size_t count = 0;
   node.children.emplace();
   if (depth > 0) node.children = tree_in(root, depth, count);
@@ -146,14 +206,15 @@ std::vector<std::string> list_directory_files(const fs::path& directory,
   if (!fs::exists(fs::status(directory, error))) return {};
   check_directory(directory);
   const auto is_wanted = [&](const std::string& name) {
-    const auto extension = extension_of(name);
+    const auto extension = file_extension(name);
     return extensions.empty() || std::ranges::any_of(extensions, [&](std::string_view wanted) {
              wanted.remove_prefix(std::min(wanted.find_first_not_of('.'), wanted.size()));
              return extension && equal_ignoring_case(*extension, wanted);
            });
   };
   std::vector<std::string> names;
-  for (const Child& child : children_of(directory)) {
+  const Listing listing = read_directory(directory);
+  for (const Child& child : listing.children) {
     if (child.is_directory || !is_utf8(child.name) || !is_wanted(child.name)) continue;
     if (fs::is_regular_file(directory / child.name, error)) names.push_back(child.name);
   }

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json/record.h"
@@ -36,6 +37,20 @@ struct DirectoryPage {
   std::vector<ExplorerNodeDto> children;
   std::size_t total = 0;  // in the whole directory
 };
+
+// What a request wants of a directory, by its "offset" and "limit".
+struct PageRange {
+  std::uint64_t offset = 0;
+  std::uint64_t limit = 100;
+
+  static PageRange of(const Json& request);
+};
+
+// A page as the explorer gets it.
+Json to_json(const DirectoryPage& page, PageRange range);
+
+// What stands behind the last dot of a name, if there is one behind its beginning.
+std::optional<std::string> file_extension(std::string_view name);
 
 // Directories first, then by name whatever the case of letters. Throws Failure when it is no
 // directory or can't be read.

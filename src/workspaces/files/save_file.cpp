@@ -45,15 +45,14 @@ void check_unchanged(const fs::path& path, const std::string& expected_hash) {
     throw Failure(
         fill_in("Failed to inspect '{}' before writing: {}", path.string(), failure.what()));
   }
-  const char* conflict = nullptr;
+  using enum FileConflict::Kind;
   if (!current) {
-    if (!expected_hash.empty()) conflict = "File was removed after it was read";
+    if (!expected_hash.empty()) throw FileConflict(removed);
   } else if (expected_hash.empty()) {
-    conflict = "File already exists; refresh before replacing it";
+    throw FileConflict(exists);
   } else if (to_hex(sha256(*current)) != expected_hash) {
-    conflict = "File changed after it was read; refresh before saving";
+    throw FileConflict(changed);
   }
-  if (conflict) throw Failure(std::string("FILE_CONFLICT: ") + conflict);
 }
 
 void make_directories(const fs::path& directory, const char* failure) {
@@ -82,6 +81,18 @@ void write_file_atomically(const fs::path& path, std::string_view bytes) {
 
 }  // namespace
 
+FileConflict::FileConflict(Kind kind)
+    : Failure(std::string("FILE_CONFLICT: ") +
+              (kind == Kind::removed  ? "File was removed after it was read"
+               : kind == Kind::exists ? "File already exists; refresh before replacing it"
+                                      : "File changed after it was read; refresh before saving")) {}
+
+std::string encode_file_content(std::string bytes, bool as_base64) {
+  if (as_base64) return to_base64(bytes);
+  if (!is_utf8(bytes)) throw Failure(utf8_fault(bytes));
+  return bytes;
+}
+
 std::string read_file_content(const fs::path& path, bool as_base64) {
   std::string bytes;
   try {
@@ -91,9 +102,7 @@ std::string read_file_content(const fs::path& path, bool as_base64) {
   } catch (const Failure& failure) {
     throw Failure(fill_in("Failed to read file '{}': {}", path.string(), failure.what()));
   }
-  if (as_base64) return to_base64(bytes);
-  if (!is_utf8(bytes)) throw Failure(utf8_fault(bytes));
-  return bytes;
+  return encode_file_content(std::move(bytes), as_base64);
 }
 
 void write_file_checked(const fs::path& path, std::string_view bytes,

@@ -10,6 +10,7 @@
 #include <optional>
 #include <string_view>
 #include <system_error>
+#include <tuple>
 #include <utility>
 
 #include "base/async/cancel.h"
@@ -43,6 +44,7 @@ bool has_binary_extension(const fs::path& path, SearchForm form) {
 
 struct Entry {
   std::string name;  // as UTF-8
+  std::string folded;
   fs::path path;
   bool is_directory = false;
   bool is_link = false;
@@ -57,12 +59,11 @@ std::vector<Entry> list(const fs::path& directory, const std::atomic<bool>& stop
     std::error_code unknown;
     const bool is_link = at->is_symlink(unknown);
     if (unknown) continue;
-    entries.push_back(
-        {to_utf8(at->path().filename().native()), at->path(), at->is_directory(unknown), is_link});
+    const std::string name = to_utf8(at->path().filename().native());
+    entries.push_back({name, to_lower(name), at->path(), at->is_directory(unknown), is_link});
   }
   std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
-    const std::string lower_a = to_lower(a.name), lower_b = to_lower(b.name);
-    return lower_a != lower_b ? lower_a < lower_b : a.name < b.name;
+    return std::tie(a.folded, a.name) < std::tie(b.folded, b.name);
   });
   return entries;
 }

@@ -15,18 +15,11 @@ constexpr const char* kNoCommit = "requires a Git worktree with a HEAD commit";
 
 struct Place {
   const ConfigStore& settings;
-  const WorkspaceStore& workspaces;
   const FileRouting& routing;
 };
 
 // The directory that a command is for, if it can have an index.
 std::string indexable_root(const std::string& command, const Json& params, const Place& place) {
-  if (const auto id = first_text(params, {"workspaceId", "workspace_id"})) {
-    const auto workspace = place.workspaces.find_workspace_any(*id);
-    if (workspace && workspace->has_remote_identity()) {
-      throw Failure("Quarrix is not supported for remote workspaces");
-    }
-  }
   std::string root =
       place.routing.local_root(command, params, {"rootPath", "root_path", "workspacePath", "path"});
   if (const auto obstacle = index_obstacle(place.settings, root)) throw Failure(*obstacle);
@@ -70,9 +63,8 @@ Json build(const Json& params, const Place& place, bool rebuild) {
 
 }  // namespace
 
-void add_index_commands(Router& router, const ConfigStore& settings,
-                        const WorkspaceStore& workspaces, const FileRouting& routing) {
-  const Place place{settings, workspaces, routing};
+void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing) {
+  const Place place{settings, routing};
   router.add("search_get_repo_status",
              [place](Call& call) { return repo_status(call.params(), place); });
   router.add("search_build_index",

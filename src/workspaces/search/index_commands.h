@@ -3,12 +3,10 @@
 
 #include "base/rpc/router.h"
 #include "settings/config/config_store.h"
-#include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
 
 namespace brask {
 
-void add_index_commands(Router& router, const ConfigStore& settings,
-                        const WorkspaceStore& workspaces, const FileRouting& routing);
+void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing);
 
 }  // namespace brask

@@ -16,7 +16,7 @@ class SearchCommandsTest : public testing::Test {
  protected:
   SearchCommandsTest() {
     add_file_search_commands(router_, searches_, routing_);
-    add_index_commands(router_, settings_, workspaces_, routing_);
+    add_index_commands(router_, settings_, routing_);
     repository_.write("a.txt", "one\n");
     repository_.write("b/one", "two\n");
   }
@@ -69,6 +69,20 @@ TEST_F(SearchCommandsTest, TellOfTheirHitsByEvents) {
   event = next();
   EXPECT_EQ(event.name, "file-search://error");
   EXPECT_EQ(event.payload["error"], Json("Unclosed character class '[' in regex pattern"));
+}
+
+TEST_F(SearchCommandsTest, LeaveOtherMachinesAlone) {
+  std::ofstream(home_ / "workspace_ext_state.json")
+      << R"({"remoteWorkspaces": {"r": {"rootPath": "/srv", "connectionId": "c"}}})";
+  const auto refusal = [&](const char* command) {
+    return answer_of(router_, command, R"({"workspaceId": "r", "pattern": "x"})", events_);
+  };
+  EXPECT_EQ(refusal("search_files"), "'search_files' is not supported for SSH workspaces");
+  EXPECT_EQ(refusal("start_search_filenames_stream"),
+            "'start_search_filenames_stream' requires a remote workspace provider for SSH paths");
+  EXPECT_EQ(refusal("search_get_repo_status"), "Quarrix is not supported for remote workspaces");
+  EXPECT_EQ(answer_of(router_, "start_search_filenames_stream", R"({"pattern": "x"})", events_),
+            "No active workspace");
 }
 
 TEST_F(SearchCommandsTest, BuildAnIndex) {

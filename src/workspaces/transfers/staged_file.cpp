@@ -29,10 +29,11 @@ bool is_at(const std::filesystem::path& path, int file) {
 
 }  // namespace
 
-StagedFile::StagedFile(std::filesystem::path staging, std::filesystem::path destination)
+StagedFile::StagedFile(std::filesystem::path staging, std::filesystem::path destination,
+                       mode_t mode)
     : staging_(std::move(staging)), destination_(std::move(destination)) {
   while (!lock_) {
-    Descriptor file(::open(staging_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666));
+    Descriptor file(::open(staging_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, mode));
     if (!file) throw std::system_error(errno, std::generic_category(), staging_);
     file_ = file.get();
     lock_ = FileLock::try_acquire(std::move(file), FileLockMode::exclusive);

@@ -2,6 +2,8 @@
 // when it is whole.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -17,7 +19,7 @@ class StagedFile {
  public:
   // The directory of both has to exist. What a process that has died left at the staging path is
   // replaced. Throws std::system_error, with EEXIST when somebody is writing there.
-  StagedFile(std::filesystem::path staging, std::filesystem::path destination);
+  StagedFile(std::filesystem::path staging, std::filesystem::path destination, mode_t mode = 0666);
   ~StagedFile();
   StagedFile(const StagedFile&) = delete;
   StagedFile& operator=(const StagedFile&) = delete;

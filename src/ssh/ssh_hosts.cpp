@@ -1,0 +1,28 @@
+#include "ssh/ssh_hosts.h"
+
+#include "ssh/remote_files.h"
+
+namespace brask {
+
+std::unique_ptr<const RemoteHost> SshHosts::find(const std::string& connection) const {
+  return std::make_unique<RemoteFiles>(connections_.target(connection));
+}
+
+std::vector<OpenedRemoteDirectory> SshHosts::opened() const {
+  const auto known = workspaces_.get();
+  std::vector<OpenedRemoteDirectory> all;
+  const auto add = [&](const RemoteWorkspace& it, bool is_active) {
+    all.push_back({.workspace_id = it.workspace_id,
+                   .connection = it.connection_id,
+                   .path = it.remote_path,
+                   .is_active = is_active,
+                   .is_connected = connections_.find(it.connection_id).has_value()});
+  };
+  if (known->active) add(*known->active, true);
+  for (const RemoteWorkspace& it : known->entries) {
+    if (!known->active || !known->active->is_at(it.connection_id, it.remote_path)) add(it, false);
+  }
+  return all;
+}
+
+}  // namespace brask

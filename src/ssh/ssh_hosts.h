@@ -1,0 +1,23 @@
+// SshHosts: the machines that are connected by SSH, for the commands that the application has for
+// files.
+#pragma once
+
+#include "ssh/ssh_commands.h"
+#include "workspaces/files/remote_host.h"
+
+namespace brask {
+
+class SshHosts : public RemoteHosts {
+ public:
+  SshHosts(const SshConnections& connections, const RemoteWorkspaceList& workspaces)
+      : connections_(connections), workspaces_(workspaces) {}
+
+  std::unique_ptr<const RemoteHost> find(const std::string& connection) const override;
+  std::vector<OpenedRemoteDirectory> opened() const override;
+
+ private:
+  const SshConnections& connections_;
+  const RemoteWorkspaceList& workspaces_;
+};
+
+}  // namespace brask

@@ -100,6 +100,14 @@ struct SubmitTurnRequest {
   }
 };
 
+SubmitTurnRequest submit_request(const Call& call) {
+  try {
+    return RecordCode<SubmitTurnRequest>::read(call.params());
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid request parameters: ") + error.what());
+  }
+}
+
 }  // namespace
 
 void add_dialog_commands(Router& router, LiveSessions& sessions) {
@@ -120,7 +128,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     });
   }
   router.add("brask_kernel_submit_turn", [&](Call& call) -> Json {
-    auto request = call.read<SubmitTurnRequest>();
+    auto request = submit_request(call);
     TurnMetadata metadata{.user_input = request.text};
     sessions.start_turn({.session_id = request.session_id}, "",
                         {request.text, std::move(request.images)}, std::move(metadata),
@@ -128,11 +136,11 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     return nullptr;
   });
   router.add("brask_kernel_steer_turn", [&](Call& call) -> Json {
-    auto request = call.read<SubmitTurnRequest>();
+    auto request = submit_request(call);
     return sessions.steer(request.session_id, {request.text, std::move(request.images)});
   });
   router.add("brask_kernel_queue_follow_up", [&](Call& call) -> Json {
-    auto request = call.read<SubmitTurnRequest>();
+    auto request = submit_request(call);
     return sessions.queue_follow_up(request.session_id, {request.text, std::move(request.images)});
   });
   router.add("brask_kernel_cancel_turn", [&](Call& call) -> Json {

@@ -6,7 +6,6 @@
 
 #include "agent/subagents/custom_agent.h"
 #include "base/files/replace_file.h"
-#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -77,6 +76,17 @@ std::string needed(const Call& call, const char* name, const char* missing) {
   return *text;
 }
 
+// Nothing when there is no list, or an empty one.
+std::optional<Texts> texts_in(const Json& value) {
+  const JsonArray* items = value.array();
+  if (!items || items->empty()) return std::nullopt;
+  Texts texts;
+  for (const Json& item : *items) {
+    if (item.text()) texts.emplace_back(*item.text());
+  }
+  return texts.empty() ? std::nullopt : std::optional(std::move(texts));
+}
+
 void validate_agent_id(const std::string& id) {
   const auto is_letter = [](char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; };
   const bool fits = !id.empty() && is_letter(id.front()) && std::ranges::all_of(id, [&](char c) {
@@ -107,7 +117,7 @@ void check_review(const std::string& label, const CustomAgentDetail& agent) {
 
 // What the call has of tools, review, rights, model and context.
 void take_choices(const Call& call, const Family& family, CustomAgentDetail& agent) {
-  if (auto tools = texts_in(call.value("tools")); !tools.empty()) agent.tools = std::move(tools);
+  if (auto tools = texts_in(call.value("tools"))) agent.tools = *std::move(tools);
   agent.review = call.value("review").boolean().value_or(agent.review);
   agent.readonly = agent.review || call.value("readonly").boolean().value_or(agent.readonly);
   if (family.only_helpers) return;
@@ -117,7 +127,7 @@ void take_choices(const Call& call, const Family& family, CustomAgentDetail& age
   }
   const Json& policy = call.value("userContextPolicy", "user_context_policy");
   if (policy.array()) {
-    agent.user_context_policy = known_user_context_policy(texts_in(policy));
+    agent.user_context_policy = known_user_context_policy(texts_in(policy).value_or(Texts()));
   }
 }
 
@@ -270,8 +280,8 @@ Json get_subagent_detail(const Call& call, const Place& place) {
 }
 
 Json list_all_subagents(const Call& call, const Place& place) {
-  auto all =
-      list_subagents(*place.settings.config(), place.places, place.project(), SubagentListing::all);
+  auto all = list_subagents(*place.settings.document(), place.places, place.project(),
+                            SubagentListing::all);
   if (const auto source = call.optional_filled_text("source")) {
     std::erase_if(
         all, [&](const auto& it) { return !equal_ignoring_case(it.subagent_source, *source); });
@@ -282,7 +292,7 @@ Json list_all_subagents(const Call& call, const Place& place) {
 Json list_subagents_for(const Call& call, const Place& place, SubagentListing listing) {
   const std::string parent = call.filled_text("parentAgentType", "parent_agent_type");
   return to_json(
-      list_subagents(*place.settings.config(), place.places, place.project(), listing, parent));
+      list_subagents(*place.settings.document(), place.places, place.project(), listing, parent));
 }
 
 // Gives an agent another model: a user's own in its file, a built-in one in the settings.

@@ -164,10 +164,10 @@ void add_mode_commands(Router& router, ConfigStore& settings, const UserPlaces& 
     const auto project = projects.of(call);
     auto modes = available_modes(places, project);
     if (call.value("includeSubagentCounts", "include_subagent_counts").boolean() == true) {
-      const auto config = settings.config();
+      const auto document = settings.document();
       for (ModeInfoDto& mode : modes) {
         mode.manageable_subagent_count =
-            list_subagents(*config, places, project, SubagentListing::manageable, mode.id).size();
+            list_subagents(*document, places, project, SubagentListing::manageable, mode.id).size();
       }
     }
     return brask::to_json(modes);

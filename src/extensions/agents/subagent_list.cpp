@@ -4,9 +4,10 @@
 
 #include "agent/subagents/custom_agent.h"
 #include "agent/subagents/subagent_catalog.h"
+#include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
-#include "settings/config/agent_identity.h"
+#include "settings/config/key_path.h"
 
 namespace brask {
 
@@ -61,13 +62,30 @@ bool is_visible(const Exposure& it, const std::string& parent) {
   return is_manageable(it, parent) && std::string_view(it.exposure) != "hidden";
 }
 
-using Switches = std::map<std::string, AgentSubagentOverrideState>;
+// What the user has chosen for the agents that work for this one. A choice of another form than
+// these have makes all of them worthless.
+std::map<std::string, std::string> switches_for(const Json& settings, const std::string& parent) {
+  const Json* found = find_at_path(settings, "ai.agent_profiles." + parent + ".subagent_overrides");
+  std::map<std::string, std::string> switches;
+  if (!found || !found->object()) return switches;
+  for (const auto& [id, state] : *found->object()) {
+    if (!state.text()) return {};
+    switches.emplace(std::string_view(id), *state.text());
+  }
+  return switches;
+}
 
-// What the user has chosen for the agents that work for this one.
-Switches switches_for(const GlobalConfig& settings, const std::string& parent) {
-  const auto& profiles = settings.ai.agent_profiles;
-  const auto found = profiles.find(canonical_agent_config_id(parent));
-  return found == profiles.end() ? Switches() : found->second.subagent_overrides;
+// A model as it was chosen for a built-in agent.
+std::optional<std::string> model_label(const Json& selection) {
+  const auto text_of = [&](MemberNames names) -> std::optional<std::string> {
+    const auto text = first_member(selection, names).text();
+    return text ? std::optional(std::string(*text)) : std::nullopt;
+  };
+  if (selection.text()) return std::string(*selection.text());
+  const auto kind = selection["kind"].text();
+  if (kind == "model") return text_of({"model_ref", "modelRef"});
+  if (kind == "fixed") return text_of({"model_id", "modelId"});
+  return kind == "inherit" ? std::optional<std::string>("inherit") : std::nullopt;
 }
 
 // Their names in settings, which once were those of other tools.
@@ -78,16 +96,16 @@ Texts tools_of(const SubagentSpec& spec) {
   return tools;
 }
 
-void apply_switch(SubagentInfo& info, const Switches& switches, const std::string& level,
-                  const char* otherwise) {
+void apply_switch(SubagentInfo& info, const std::map<std::string, std::string>& switches,
+                  const std::string& level, const char* otherwise) {
   info.effective_enabled = info.default_enabled;
   info.state_reason = otherwise;
   const auto chosen = switches.find(info.id);
   if (chosen == switches.end()) return;
-  const std::string state(to_word(chosen->second));
-  info.override_state = state;
-  info.effective_enabled = chosen->second == AgentSubagentOverrideState::enabled;
-  info.state_reason = state + "_by_" + level + "_override";
+  info.override_state = chosen->second;
+  if (chosen->second != "enabled" && chosen->second != "disabled") return;
+  info.effective_enabled = chosen->second == "enabled";
+  info.state_reason = chosen->second + "_by_" + level + "_override";
 }
 
 SubagentInfo info_of(const SubagentSpec& spec, const Exposure& exposure) {
@@ -127,12 +145,13 @@ SubagentInfo info_of(const CustomAgentDetail& agent) {
 
 }  // namespace
 
-std::vector<SubagentInfo> list_subagents(const GlobalConfig& settings, const UserPlaces& places,
+std::vector<SubagentInfo> list_subagents(const Json& settings, const UserPlaces& places,
                                          const std::optional<std::filesystem::path>& project,
                                          SubagentListing listing, const std::string& parent) {
   const bool for_all = listing == SubagentListing::all;
-  const Switches switches = for_all ? Switches() : switches_for(settings, parent);
-  const auto& models = settings.chosen.subagent_models;
+  const auto switches =
+      for_all ? std::map<std::string, std::string>() : switches_for(settings, parent);
+  const Json* models = find_at_path(settings, "ai.agent_model_selections.subagents.builtin");
   std::vector<SubagentInfo> all;
   const auto add = [&](SubagentInfo info) {
     if (listing != SubagentListing::visible || info.effective_enabled) {
@@ -146,8 +165,8 @@ std::vector<SubagentInfo> list_subagents(const GlobalConfig& settings, const Use
     info.default_enabled = for_all || is_visible(exposure, parent);
     apply_switch(info, switches, "user",
                  info.default_enabled ? "builtin_default_visible" : "builtin_default_hidden");
-    if (const auto model = models.find(spec.id); model != models.end()) {
-      info.model = model->second;
+    if (const auto model = model_label(models ? (*models)[spec.id] : Json())) {
+      info.model = *model;
       info.model_is_explicit = true;
     }
     add(std::move(info));

@@ -10,7 +10,6 @@
 
 #include "base/json/record.h"
 #include "extensions/user_places.h"
-#include "settings/config/global_config.h"
 
 namespace brask {
 
@@ -82,7 +81,7 @@ enum class SubagentListing {
 };
 
 // `parent` is the agent that they would work for; it counts unless all are wanted.
-std::vector<SubagentInfo> list_subagents(const GlobalConfig& settings, const UserPlaces& places,
+std::vector<SubagentInfo> list_subagents(const Json& settings, const UserPlaces& places,
                                          const std::optional<std::filesystem::path>& project,
                                          SubagentListing listing, const std::string& parent = "");
 

@@ -10,7 +10,6 @@
 #include <map>
 
 #include "base/files/json_file.h"
-#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "memory/records/memory_failure.h"
@@ -104,6 +103,15 @@ constexpr std::string_view kIsRule =
     "(e.pinned OR e.durability='evergreen' OR e.source IN ('AGENTS.md','SOUL.md') "
     "OR instr(char(31)||e.tags||char(31),char(31)||'rule'||char(31))>0 "
     "OR instr(char(31)||e.tags||char(31),char(31)||'rules'||char(31))>0)";
+
+std::string joined(const std::vector<std::string>& parts, std::string_view between) {
+  std::string all;
+  for (const auto& part : parts) {
+    if (&part != &parts.front()) all += between;
+    all += part;
+  }
+  return all;
+}
 
 std::vector<std::string> split_tags(std::string_view tags) {
   std::vector<std::string> all;

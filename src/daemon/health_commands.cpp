@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "agent/modes/tool_list.h"
 #include "base/files/json_file.h"
+#include "sessions/store/session_directories.h"
 #include "settings/workspace_directories.h"
 
 namespace brask {
@@ -30,30 +30,14 @@ bool is_usable(const fs::path& directory) {
   return false;
 }
 
-// Directories that hold a session, at most `levels` below `root`.
-std::uint64_t count_sessions(const fs::path& root, int levels) {
-  constexpr int kMostDirectories = 2048;
-  const auto has_file = [](const fs::path& file) {
-    std::error_code error;
-    return fs::is_regular_file(file, error);
-  };
+// The sessions in a directory: folders with that file.
+std::uint64_t count_sessions(const fs::path& directory, const char* file) {
   std::uint64_t count = 0;
-  std::vector<std::pair<fs::path, int>> left = {{root, 0}};
-  for (int looked = 0; !left.empty() && looked < kMostDirectories; ++looked) {
-    const auto [directory, level] = std::move(left.back());
-    left.pop_back();
-    if (level > 0 &&
-        (has_file(directory / "metadata.json") || has_file(directory / "session.jsonl"))) {
-      ++count;
-      continue;
-    }
-    if (level == levels) continue;
-    std::error_code error;
-    for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-         entry.increment(error)) {
-      std::error_code ignored;
-      if (entry->is_directory(ignored)) left.emplace_back(entry->path(), level + 1);
-    }
+  std::error_code error;
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error)) {
+    std::error_code ignored;
+    count += fs::is_regular_file(entry->path() / file, ignored);
   }
   return count;
 }
@@ -72,9 +56,10 @@ struct Counts {
       enabled_models = std::ranges::count_if(
           *models, [](const Json& model) { return model["enabled"].boolean() != false; });
     }
-    persisted_sessions = count_sessions(services.roots.user_root / "sessions", 4) +
-                         count_sessions(projects_root(services.roots), 4);
-    kernel_sessions = count_sessions(services.sessions.engine_sessions(), 2);
+    for (const fs::path& directory : all_session_directories(services.roots)) {
+      persisted_sessions += count_sessions(directory, "metadata.json");
+    }
+    kernel_sessions = count_sessions(services.sessions.engine_sessions(), "session.jsonl");
   }
 };
 
@@ -85,9 +70,9 @@ std::uint64_t uptime(const Activity& activity) {
 Json statistics(const Services& services) {
   const Counts counts(services);
   const Activity& activity = services.activity;
-  return {{"active_btw_requests", 0},
-          {"active_dialog_queues", 0},
-          {"active_editor_ai_requests", 0},
+  return {{"active_btw_requests", services.side_questions.count()},
+          {"active_dialog_queues", services.dialog_queue.count()},
+          {"active_editor_ai_requests", services.editor_texts.count()},
           {"active_workers", 0},
           {"background_commands", 0},
           {"client_refresh_epoch", activity.client_refreshes.load()},
@@ -120,16 +105,12 @@ Json health(const Services& services) {
   const bool readable = are_settings_readable(settings, settings_exist);
   const bool files_work = can_be_listed(services.roots.user_root);
   const bool initialized = services.activity.models_in_use;
-  const auto tools = all_builtin_tools();
-  const auto has_tool = [&](std::string_view name) {
-    return std::ranges::any_of(tools, [&](const auto& tool) { return tool->name() == name; });
-  };
   const JsonObject states = {
       {"ai_client", initialized || counts.enabled_models > 0},
       {"config_service", readable},
       {"daemon_rpc", readable && files_work},
       {"filesystem_service", files_work},
-      {"workspace_search_service", files_work && has_tool("Grep") && has_tool("Glob")},
+      {"workspace_search_service", files_work},
       {"workspace_service", is_usable(services.roots.user_root / "sessions") &&
                                 is_usable(projects_root(services.roots)) &&
                                 is_usable(services.sessions.engine_sessions())}};
@@ -153,9 +134,9 @@ Json health(const Services& services) {
             {"extensionsAttached", true},
             {"persistedSessions", counts.persisted_sessions},
             {"kernelSessions", counts.kernel_sessions},
-            {"activeBtwRequests", 0},
-            {"activeEditorAiRequests", 0},
-            {"activeDialogQueues", 0},
+            {"activeBtwRequests", services.side_questions.count()},
+            {"activeEditorAiRequests", services.editor_texts.count()},
+            {"activeDialogQueues", services.dialog_queue.count()},
             {"activeWorkers", 0},
             {"backgroundCommands", 0}}}};
 }

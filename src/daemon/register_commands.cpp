@@ -85,7 +85,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_remote_workspace_commands(router, services.ssh, services.remote_workspaces);
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
-  add_channel_commands(router, services.config, config_path(services.roots));
+  add_channel_commands(router, services.config, services.models, config_path(services.roots));
   add_commit_commands(router, services.models);
   add_diff_commands(router);
   add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
@@ -110,7 +110,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_session_catalog_commands(router, services.sessions, [&services](const std::string& id) {
     return services.chats.active_turn(id);
   });
-  add_usage_commands(router, services.usage, services.config);
+  add_usage_commands(router, services.usage, services.models);
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.chats);
   services.chats.add_settings([&](CorvaleConfig& config) {
@@ -164,6 +164,9 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
                                services.models, services.usage});
   add_worker_commands(router, services.workers);
+  add_answer_commands(router,
+                      {services.side_questions, services.editor_texts, services.chats.journals(),
+                       services.sessions, services.models, services.usage});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
@@ -187,7 +190,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
                              }});
 
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
-  lifecycle.stop.push_back({"Answers beside them", [&] { services.answers.cancel_all(); }});
+  lifecycle.stop.push_back({"Answers beside them", [&] {
+                              services.side_questions.cancel_all();
+                              services.editor_texts.cancel_all();
+                            }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
   lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});

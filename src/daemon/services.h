@@ -70,7 +70,7 @@ struct Services {
   FileWatch file_watch;
   SessionStore sessions{workspaces};
   TokenUsage usage{roots};
-  ModelPools pools{config, roots};
+  ModelPools pools{config, models, roots};
   MemoryEngine memory{roots};
   MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
@@ -88,7 +88,8 @@ struct Services {
                                 dialog_queue.has_waiting(session);
                        }};
   SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
-  RunningAnswers answers;
+  RunningAnswers side_questions;
+  RunningAnswers editor_texts;
   SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
   SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
   ControlConversation control_conversation{

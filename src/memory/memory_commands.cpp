@@ -41,15 +41,6 @@ struct MemoryRollbackRequest {
   static void fields(auto& f, auto& it) { f("commitId", it.commit_id, required); }
 };
 
-template <class Request>
-Request read(const Call& call) {
-  try {
-    return call.read<Request>();
-  } catch (const JsonError& error) {
-    throw Failure("Invalid request parameters: " + std::string(error.what()));
-  }
-}
-
 std::filesystem::path absolute(const std::string& path) {
   if (!path.starts_with('/')) throw Failure("Assistant root must be an absolute path");
   return path;
@@ -127,36 +118,36 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     MemoryListOptions options;
     try {
       options = call.read<MemoryListOptions>();
-    } catch (const JsonError&) {
+    } catch (const Failure&) {
       // A list of everything is more use than none.
       options = {};
     }
     return to_json(memory(call).list(options.scope, options.include_superseded.value_or(false)));
   });
   router.add("memory_workbench_search", [=](Call& call) {
-    const auto request = read<MemorySearchRequest>(call);
+    const auto request = call.read<MemorySearchRequest>();
     return to_json(memory(call).search(request));
   });
   router.add("memory_workbench_remember", [=](Call& call) {
-    const auto request = read<MemoryRememberRequest>(call);
+    const auto request = call.read<MemoryRememberRequest>();
     const MemoryEntry entry = memory(call).remember(request);
     tell(call, "remembered", entry);
     return to_json(entry);
   });
   router.add("memory_workbench_get_entry", [=](Call& call) {
-    const auto request = read<MemoryEntryIdRequest>(call);
+    const auto request = call.read<MemoryEntryIdRequest>();
     const auto all = memory(call).list(std::nullopt, true).entries;
     const auto found = std::ranges::find(all, request.id, &MemoryEntry::id);
     return found == all.end() ? Json() : to_json(*found);
   });
   router.add("memory_workbench_update_entry", [=](Call& call) {
-    const auto request = read<MemoryUpdateEntryRequest>(call);
+    const auto request = call.read<MemoryUpdateEntryRequest>();
     const MemoryEntry entry = memory(call).update(request.id, request.patch);
     tell(call, "updated", entry);
     return to_json(entry);
   });
   router.add("memory_workbench_forget_entry", [=](Call& call) {
-    const auto request = read<MemoryEntryIdRequest>(call);
+    const auto request = call.read<MemoryEntryIdRequest>();
     const bool forgotten = memory(call).forget(request.id);
     if (forgotten) {
       call.events().emit("memory://updated", {{"action", "forgotten"}, {"id", request.id}});
@@ -168,7 +159,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
   });
 
   router.add("memory_workbench_consolidate", [=](Call& call) {
-    const auto request = read<MemoryConsolidateRequest>(call);
+    const auto request = call.read<MemoryConsolidateRequest>();
     const auto done = memory(call).consolidate(request.scope);
     call.events().emit("memory://updated", {{"action", "consolidated"},
                                             {"scope", to_word(request.scope)},
@@ -183,7 +174,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     return diff ? to_json(*diff) : Json();
   });
   router.add("memory_workbench_rollback_consolidation", [=](Call& call) {
-    const auto request = read<MemoryRollbackRequest>(call);
+    const auto request = call.read<MemoryRollbackRequest>();
     const auto result = memory(call).roll_back_consolidation(request.commit_id);
     call.events().emit("memory://updated", {{"action", "rolled_back"},
                                             {"commitId", result.commit_id},
@@ -208,7 +199,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     return to_json(view);
   });
   router.add("memory_cloud_embedding_test", [&engine](Call& call) {
-    return to_json(engine.embeddings.test(read<CloudEmbeddingTestRequest>(call)));
+    return to_json(engine.embeddings.test(call.read<CloudEmbeddingTestRequest>()));
   });
 }
 

@@ -45,26 +45,57 @@ bool mentions_status(std::string_view text, const std::string& status) {
          contains_number(text, status + " status code");
 }
 
-// Whether the conversation has become too long for the model. What the model itself
-// wrote too much of is something else.
-bool looks_like_context_overflow(std::string_view text) {
-  if (contains_any(
-          text, {"finish_reason=max_tokens", "max_output_tokens", "maximum output token",
-                 "output token limit", "completion token limit", "response truncated by model"})) {
-    return false;
-  }
-  if (contains_any(
-          text,
-          {"context_length_exceeded", "model_context_window_exceeded", "context window exceeded",
-           "context window exceeds limit", "context length exceeded", "context length is only",
-           "maximum context length", "maximum prompt length is", "maximum allowed input length",
-           "exceeds the context window", "exceeds the available context size",
-           "greater than the context length", "prompt is too long", "prompt too long; exceeded",
-           "input is too long for requested model",
-           "tokens in request more than max tokens allowed",
-           "reduce the length of the messages"})) {
-    return true;
-  }
+// What the model itself wrote too much of. Then the conversation isn't too long.
+constexpr std::array kReplyTooLong = {"finish_reason=max_tokens", "max_output_tokens",
+                                      "maximum output token",     "output token limit",
+                                      "completion token limit",   "response truncated by model"};
+
+// The words of a row follow each other, with anything between them.
+constexpr std::array<std::string_view, 2> kConversationTooLong[] = {
+    {"context length", "exceed"},
+    {"context length", "limit"},
+    {"context length is only"},
+    {"context_length", "exceed"},
+    {"context_length", "limit"},
+    {"context window", "exceed"},
+    {"context window", "limit"},
+    {"context_window", "exceed"},
+    {"context_window", "limit"},
+    {"exceed", "available context size"},
+    {"exceed", "context length"},
+    {"exceed", "context limit"},
+    {"exceed", "context window"},
+    {"exceeded model token limit"},
+    {"greater than the context length"},
+    {"input is too long"},
+    {"input token count", "exceeds"},
+    {"input too long"},
+    {"maximum allowed input length"},
+    {"maximum context"},
+    {"maximum prompt length"},
+    {"prompt is too long"},
+    {"prompt tokens exceed"},
+    {"prompt too long"},
+    {"reduce the length of the messages"},
+    {"request exceeds the maximum size"},
+    {"token limit exceeded"},
+    {"tokens exceed the maximum"},
+    {"tokens in request more than max tokens allowed"},
+    {"too many tokens"},
+};
+
+// These take texts in lower case.
+bool names_context_overflow(std::string_view text) {
+  if (contains_any(text, kReplyTooLong)) return false;
+  return std::ranges::any_of(kConversationTooLong, [&](const auto& words) {
+    const std::size_t at = text.find(words[0]);
+    return at != text.npos && text.find(words[1], at) != text.npos;
+  });
+}
+
+bool suggests_context_overflow(std::string_view text) {
+  if (contains_any(text, kReplyTooLong)) return false;
+  if (names_context_overflow(text)) return true;
   if (contains_any(text, {"input", "prompt"}) && contains(text, "token") &&
       contains_any(text, {"exceed", "too long", "maximum", "limit"})) {
     return true;
@@ -111,7 +142,7 @@ const Rule kRules[] = {
      {"permission_error", "permission denied", "forbidden", "not authorized", "no permission",
       "无权访问"},
      {"1220"}},
-    {context_overflow, {}, {}, nullptr, looks_like_context_overflow},
+    {context_overflow, {}, {}, nullptr, suggests_context_overflow},
     {invalid_request,
      {"invalid_request_error", "invalid request", "bad request", "invalid format",
       "invalid parameter", "model not found", "unsupported model", "request too large",
@@ -176,7 +207,7 @@ ErrorCategory classify(std::string_view message, std::string_view provider_code,
   if (status == 429) return classify_too_many(text, code);
   if (status >= 500 && status <= 599) return provider_unavailable;
   if (const auto known = look_up(kOverflowCodes, code)) return *known;
-  if (status == 413) return looks_like_context_overflow(text) ? context_overflow : invalid_request;
+  if (status == 413) return suggests_context_overflow(text) ? context_overflow : invalid_request;
   if (const auto known = look_up(kCodes, code)) return *known;
   if (const auto known = classify_ai_error(message); known != model_error) return known;
   const bool refused = status == 400 || status == 404 || status == 409 || status == 422;
@@ -262,6 +293,12 @@ AiFailure bound_replay(const std::exception& cause, const std::string& constrain
 }
 
 }  // namespace
+
+bool says_context_overflow(std::string_view message) {
+  const std::string text = to_lower(message);
+  return !contains_any(text, {"rate limit", "too many requests", "throttl"}) &&
+         names_context_overflow(text);
+}
 
 ErrorCategory classify_ai_error(std::string_view message) {
   const std::string text = to_lower(message);

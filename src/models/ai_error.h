@@ -94,6 +94,10 @@ struct AiProviderError {
 // The category of a failure of which only the text is known.
 ErrorCategory classify_ai_error(std::string_view message);
 
+// Whether the text leaves no doubt that the conversation is too long for the model, so that a
+// shorter one would help.
+bool says_context_overflow(std::string_view message);
+
 // What the text itself tells about the provider, the status and the request.
 AiErrorDetail ai_error_detail(std::string_view message, ErrorCategory category);
 

@@ -43,8 +43,8 @@ bool has_chinese(std::string_view text) {
                              [](char32_t c) { return c >= 0x4E00 && c <= 0x9FFF; });
 }
 
-const char* language_rule(std::string_view message, const Json& language) {
-  const std::string chosen = to_lower(trimmed_text(language).value_or(""));
+const char* language_rule(std::string_view message, const std::optional<std::string>& language) {
+  const std::string chosen = to_lower(language.value_or(""));
   if (chosen.starts_with("zh") || (chosen.empty() && has_chinese(message))) {
     return "Write the title in Simplified Chinese (unless the user explicitly wrote in another "
            "language)";
@@ -70,14 +70,10 @@ std::string question_about(const TitleRequest& request) {
   return question + "Session title:";
 }
 
-std::optional<ResolvedModelConfig> model_for_titles(const Json& settings,
+std::optional<ResolvedModelConfig> model_for_titles(const ChosenSettings& chosen,
                                                     const DaemonModelCatalog& models) {
-  const Json& choice = settings["ai"]["task_models"]["session_title"];
-  const auto chosen = choice.text() ? trimmed_text(choice)
-                                    : trimmed_text(first_member(choice, {"model_id", "modelId"}));
-  const auto inherits = [](std::string_view word) { return equal_ignoring_case(word, "inherit"); };
-  if (chosen && !inherits(*chosen) && !inherits(choice["mode"].text().value_or(""))) {
-    if (auto model = models.resolve_model(*chosen)) return model;
+  if (chosen.title_model) {
+    if (auto model = models.resolve_model(*chosen.title_model)) return model;
   }
   for (const char* usual : {"fast", "economy", "primary"}) {
     if (auto model = models.resolve_model(usual)) return model;
@@ -85,18 +81,17 @@ std::optional<ResolvedModelConfig> model_for_titles(const Json& settings,
   return std::nullopt;
 }
 
-std::optional<std::string> title_by_model(const TitleRequest& request, const Json& settings,
+std::optional<std::string> title_by_model(const TitleRequest& request, const ChosenSettings& chosen,
                                           const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(12);
-  const auto model = model_for_titles(settings, models);
+  const auto model = model_for_titles(chosen, models);
   if (!model) return std::nullopt;
   CorvaleConfig config = CorvaleConfig::fresh();
   config.api_key_env.reset();
   model->apply_to(config);
   config.max_output_tokens = 512;
-  const std::string instructions =
-      fill_in(kInstructions, request.most_characters,
-              language_rule(request.user_message, settings["app"]["language"]));
+  const std::string instructions = fill_in(kInstructions, request.most_characters,
+                                           language_rule(request.user_message, chosen.language));
   try {
     const auto answer = within(kLimit, [&] {
       return ask_model(config, instructions, question_about(request), "session-title");
@@ -167,15 +162,15 @@ std::optional<std::string> read_title_answer(std::string_view answer, std::size_
   return std::string(first_characters(clean, most_characters));
 }
 
-ProposedTitle propose_title(const TitleRequest& wanted, const Json& settings,
+ProposedTitle propose_title(const TitleRequest& wanted, const GlobalConfig& settings,
                             const DaemonModelCatalog& models) {
   TitleRequest request = wanted;
   request.most_characters = std::clamp<std::size_t>(wanted.most_characters, 8, 120);
   const bool allowed =
-      request.force_model ||
-      settings["app"]["ai_experience"]["enable_session_title_generation"].boolean() != false;
+      request.force_model || settings.app.ai_experience.enable_session_title_generation;
   if (allowed && !is_blank(request.user_message)) {
-    if (auto title = title_by_model(request, settings, models)) return {*std::move(title), true};
+    if (auto title = title_by_model(request, settings.chosen, models))
+      return {*std::move(title), true};
   }
   return {title_by_rules(request.user_message, request.most_characters), false};
 }

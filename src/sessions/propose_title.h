@@ -25,7 +25,7 @@ struct ProposedTitle {
 
 // The beginning of the message, unless a model writes a better title in time. `settings` is the
 // document of what the user has set.
-ProposedTitle propose_title(const TitleRequest& request, const Json& settings,
+ProposedTitle propose_title(const TitleRequest& request, const GlobalConfig& settings,
                             const DaemonModelCatalog& models);
 
 // The title in what a model has answered. Nothing when there is none.

@@ -170,7 +170,7 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   if (const auto most = first_natural(params, {"maxLength", "max_length"})) {
     request.most_characters = *most;
   }
-  ProposedTitle title = propose_title(request, *settings.document(), models);
+  ProposedTitle title = propose_title(request, *settings.config(), models);
   try {
     title.text = store.suggest_title(id, title.text, SessionScope::of(call));
   } catch (const Failure&) {

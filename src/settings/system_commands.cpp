@@ -122,11 +122,7 @@ void add_system_commands(Router& router, const StorageRoots& roots) {
                return runtime_capabilities(call, runtimes);
              });
   router.add("run_system_command", [](Call& call) {
-    try {
-      return run_system_command(call.read<RunCommandRequest>());
-    } catch (const JsonError& error) {
-      throw Failure(std::string("Invalid run_system_command request: ") + error.what());
-    }
+    return run_system_command(call.read<RunCommandRequest>("Invalid run_system_command request"));
   });
 }
 

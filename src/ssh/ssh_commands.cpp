@@ -146,12 +146,7 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
   });
 
   router.add("ssh_start_port_forward", [&](Call& call) {
-    PortForwardRequest request;
-    try {
-      request = call.read<PortForwardRequest>();
-    } catch (const JsonError& error) {
-      throw Failure("Invalid request parameters: " + std::string(error.what()));
-    }
+    const auto request = call.read<PortForwardRequest>();
     const auto active = connections.find(request.connection_id);
     if (!active) throw Failure("SSH connection is not active");
     return to_json(connections.forwards.start(request, active->target));

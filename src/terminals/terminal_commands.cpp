@@ -11,16 +11,7 @@ namespace brask {
 
 namespace {
 
-template <class Request>
-Request read(const Call& call, const char* command) {
-  try {
-    return call.read<Request>();
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid ") + command + " request: " + error.what());
-  }
-}
-
-// Unlike in the requests above, white space around it doesn't matter.
+// Unlike in other requests, white space around it doesn't matter.
 std::string session_id(const Call& call) {
   const auto id = trimmed_text(first_member(call.params(), {"sessionId", "session_id", "id"}));
   if (!id) throw Failure("Missing 'sessionId' parameter");
@@ -48,7 +39,7 @@ Terminals::Session open_session(const Terminals& terminals, const std::string& i
 Json create(Call& call, Terminals& terminals) {
   const auto request = call.params().is_null()
                            ? CreateSessionRequest()
-                           : read<CreateSessionRequest>(call, "terminal_create");
+                           : call.read<CreateSessionRequest>("Invalid terminal_create request");
   return to_json(terminals.create(request, call.events())->describe());
 }
 
@@ -64,7 +55,7 @@ Json list(Call& call, const Terminals& terminals) {
 }
 
 Json resize(Call& call, const Terminals& terminals) {
-  const auto request = read<ResizeRequest>(call, "terminal_resize");
+  const auto request = call.read<ResizeRequest>("Invalid terminal_resize request");
   if (request.cols == 0 || request.rows == 0) {
     throw Failure("Terminal dimensions cols and rows must be greater than 0");
   }
@@ -73,7 +64,7 @@ Json resize(Call& call, const Terminals& terminals) {
 }
 
 Json send_command(Call& call, const Terminals& terminals) {
-  const auto request = read<SendCommandRequest>(call, "terminal_send_command");
+  const auto request = call.read<SendCommandRequest>("Invalid terminal_send_command request");
   const auto session = open_session(terminals, request.session_id);
   session->write(request.command.ends_with('\n') ? request.command : request.command + '\n');
   if (session->plan().way) return nullptr;  // to a machine whose directories we don't know
@@ -93,13 +84,13 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
              [&](Call& call) { return to_json(terminals.get(session_id(call))->describe()); });
   router.add("terminal_list", [&](Call& call) { return list(call, terminals); });
   router.add("terminal_write", [&](Call& call) {
-    const auto request = read<WriteRequest>(call, "terminal_write");
+    const auto request = call.read<WriteRequest>("Invalid terminal_write request");
     open_session(terminals, request.session_id)->write(request.data);
     return Json();
   });
   router.add("terminal_resize", [&](Call& call) { return resize(call, terminals); });
   router.add("terminal_close", [&](Call& call) {
-    const auto request = read<CloseSessionRequest>(call, "terminal_close");
+    const auto request = call.read<CloseSessionRequest>("Invalid terminal_close request");
     terminals.close(request.session_id, request.immediate.value_or(false));
     return Json();
   });
@@ -109,7 +100,7 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
   });
   for (const char* name : {"terminal_signal", "terminal_send_signal"}) {
     router.add(name, [&](Call& call) {
-      const auto request = read<SignalRequest>(call, "terminal_signal");
+      const auto request = call.read<SignalRequest>("Invalid terminal_signal request");
       terminals.send_signal(request.session_id, request.signal);
       return Json();
     });
@@ -122,13 +113,13 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
   // hold up others.
   for (const char* name : {"terminal_ack", "terminal_acknowledge_data"}) {
     router.add(name, [&](Call& call) {
-      terminals.get(read<AcknowledgeRequest>(call, "terminal_ack").session_id);
+      terminals.get(call.read<AcknowledgeRequest>("Invalid terminal_ack request").session_id);
       return Json();
     });
   }
   for (const char* name : {"terminal_execute", "terminal_execute_command"}) {
     router.add(name, [&](Call& call) {
-      const auto request = read<ExecuteCommandRequest>(call, "terminal_execute");
+      const auto request = call.read<ExecuteCommandRequest>("Invalid terminal_execute request");
       return to_json(run_once(request, terminals));
     });
   }

@@ -49,6 +49,7 @@ TEST_F(SideAnswersTest, StopAtOnce) {
   ask_beside("r1");
   const int connection = model.request().connection;
   daemon->event("agentic://text-chunk");
+  EXPECT_EQ(daemon->result("get_statistics")["active_btw_requests"], 1);
   const auto stopped = Clock::now();
   daemon->call("btw_cancel", {{"requestId", "r1"}});
   EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["sessionId"], "btw-1");

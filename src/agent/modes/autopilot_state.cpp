@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -23,12 +24,6 @@ std::filesystem::path state_path(const std::filesystem::path& session) {
 }
 
 bool says_something(const std::optional<std::string>& text) { return text && !is_blank(*text); }
-
-std::string joined(const std::vector<std::string>& texts, std::string_view between) {
-  std::string all;
-  for (const std::string& text : texts) all.append(all.empty() ? "" : between).append(text);
-  return all;
-}
 
 std::string artifact_text(const RequiredArtifact& artifact) {
   std::string limits;

@@ -11,6 +11,7 @@
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/definition_file.h"
 #include "base/text/utf8.h"
@@ -68,16 +69,6 @@ std::optional<CustomAgentDetail> read_markdown(const std::string& text) {
   return agent;
 }
 
-std::optional<Texts> texts_in(const Json& value) {
-  const JsonArray* items = value.array();
-  if (!items) return std::nullopt;
-  Texts texts;
-  for (const Json& item : *items) {
-    if (item.text()) texts.emplace_back(*item.text());
-  }
-  return texts;
-}
-
 // The form of older versions.
 std::optional<CustomAgentDetail> read_json(const std::string& text, const std::string& stem) {
   const Json file = parse_json(text);
@@ -87,11 +78,12 @@ std::optional<CustomAgentDetail> read_json(const std::string& text, const std::s
                           .name = trimmed_text(file["name"]).value_or(id),
                           .description = trimmed_text(file["description"]).value_or(""),
                           .prompt = trimmed_text(file["prompt"]).value_or(""),
-                          .tools = texts_in(file["tools"]).value_or(Texts())};
+                          .tools = texts_in(file["tools"])};
   const auto kind = file["kind"].text();
   const Json& policy = first_member(file, {"userContextPolicy", "user_context_policy"});
   complete(agent, kind ? std::optional(std::string(*kind)) : std::nullopt, file["review"].boolean(),
-           file["readonly"].boolean(), trimmed_text(file["model"]), texts_in(policy));
+           file["readonly"].boolean(), trimmed_text(file["model"]),
+           policy.array() ? std::optional(texts_in(policy)) : std::nullopt);
   return agent;
 }
 

@@ -8,6 +8,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/cancel.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -21,10 +22,6 @@ namespace {
 
 constexpr std::size_t kMostFiles = 5000;
 
-bool is_within(const fs::path& root, const fs::path& path) {
-  return std::ranges::mismatch(root, path).in1 == root.end();
-}
-
 // The path without links. Of a new file only the directory that it is to stand in has to exist.
 fs::path resolve(const fs::path& root, const std::string& written, bool may_be_missing) {
   const Failure unresolved("Cannot resolve tool path in the workspace");
@@ -34,7 +31,7 @@ fs::path resolve(const fs::path& root, const std::string& written, bool may_be_m
     std::error_code error;
     const fs::path real = fs::canonical(place, error);
     if (!error) {
-      if (!is_within(root, real)) throw Failure("Tool path is outside the workspace");
+      if (!is_within(real, root)) throw Failure("Tool path is outside the workspace");
       if (missing.empty()) return real;
       if (!fs::is_directory(real, error)) throw Failure("Tool path parent is not a directory");
       return real / missing;

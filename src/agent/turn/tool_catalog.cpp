@@ -11,6 +11,7 @@
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -22,12 +23,6 @@ using Entries = std::vector<const Entry*>;
 
 // From here on the model gets no list of the deferred tools, but searches them.
 constexpr std::size_t kTooManyToList = 96;
-
-std::string joined(const std::vector<std::string>& texts, std::string_view between) {
-  std::string all;
-  for (const std::string& text : texts) all.append(all.empty() ? "" : between).append(text);
-  return all;
-}
 
 // The program that offers a tool and the tool's name there, as far as its name tells:
 // "mcp__github__create_issue", "memory_search".

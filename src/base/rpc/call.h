@@ -70,10 +70,14 @@ class Call {
     return present(first({name, others...}).boolean(), name);
   }
 
-  // All parameters as one record. Throws JsonError.
+  // All parameters as one record. Throws Failure with what is wrong about them.
   template <class Record>
-  Record read() const {
-    return from_json<Record>(params());
+  Record read(std::string_view complaint = "Invalid request parameters") const {
+    try {
+      return from_json<Record>(params());
+    } catch (const JsonError& error) {
+      throw Failure(std::string(complaint) + ": " + error.what());
+    }
   }
 
   const EventBus& events() const { return events_; }

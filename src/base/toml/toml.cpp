@@ -6,6 +6,8 @@
 #include <cmath>
 #include <sstream>
 
+#include "base/text/contains_any.h"
+
 namespace brask {
 
 namespace {
@@ -47,8 +49,9 @@ Json parse_toml(std::string_view text) {
   try {
     return convert(toml::parse(text));
   } catch (const toml::parse_error& error) {
-    throw Failure(std::string(error.description()) + " at line " +
-                  std::to_string(error.source().begin.line));
+    const bool is_repeated = contains_any(error.description(), {"redefine existing table"});
+    throw Failure(std::string(is_repeated ? "duplicate table definition" : error.description()) +
+                  " at line " + std::to_string(error.source().begin.line));
   }
 }
 

@@ -18,6 +18,8 @@ TEST(Toml, IsReadAsJson) {
     EXPECT_THAT(failure_of([&] { parse_toml(broken); }), testing::HasSubstr(" at line 2"))
         << broken;
   }
+  EXPECT_EQ(failure_of([] { parse_toml("[a]\n[b]\n[ a ]\n"); }),
+            "duplicate table definition at line 3");
   EXPECT_NE(failure_of([] { parse_toml("a = " + std::string(100'000, '[')); }), "");
 }
 

@@ -51,15 +51,6 @@ struct TruncateTurnCheckpointsRequest {
   }
 };
 
-template <class Request>
-Request read(const Call& call) {
-  try {
-    return call.read<Request>();
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid request parameters: ") + error.what());
-  }
-}
-
 Json summaries(const std::vector<TurnCheckpointRecord>& records) {
   std::vector<TurnCheckpointSummary> all;
   for (const TurnCheckpointRecord& it : records) all.push_back(TurnCheckpointSummary::of(it));
@@ -71,7 +62,7 @@ Json summaries(const std::vector<TurnCheckpointRecord>& records) {
 void add_checkpoint_commands(Router& router, CheckpointStore& checkpoints,
                              const WorkspaceStore& workspaces) {
   router.add("get_turn_checkpoints", [&](Call& call) -> Json {
-    const auto request = read<ListTurnCheckpointsRequest>(call);
+    const auto request = call.read<ListTurnCheckpointsRequest>();
     refuse_remote_workspace(workspaces, {request.workspace_id, request.workspace_path});
     auto records = checkpoints.list(request.session_id);
     std::erase_if(records, [&](const TurnCheckpointRecord& it) {
@@ -83,7 +74,7 @@ void add_checkpoint_commands(Router& router, CheckpointStore& checkpoints,
             {"capabilities", {{"conversationOnlyRewind", true}}}};
   });
   router.add("create_turn_checkpoint", [&](Call& call) {
-    const auto request = read<CreateTurnCheckpointRequest>(call);
+    const auto request = call.read<CreateTurnCheckpointRequest>();
     const auto place =
         find_checkpoint_place(workspaces, {request.workspace_id, request.workspace_path});
     return to_json(checkpoints.create({.session_id = request.session_id,
@@ -94,7 +85,7 @@ void add_checkpoint_commands(Router& router, CheckpointStore& checkpoints,
                                       place.root));
   });
   router.add("truncate_turn_checkpoints", [&](Call& call) {
-    const auto request = read<TruncateTurnCheckpointsRequest>(call);
+    const auto request = call.read<TruncateTurnCheckpointsRequest>();
     refuse_remote_workspace(workspaces, {request.workspace_id, request.workspace_path});
     return summaries(checkpoints.truncate(request.session_id, request.turn_index));
   });

@@ -4,6 +4,7 @@
 
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
 #include "base/text/lines.h"
 #include "changes/git/git_actions.h"
 
@@ -50,7 +51,7 @@ GitChangedFileStatus status_of(std::string_view letter) {
 
 Json diff_text(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
-  std::vector<std::string> paths = text_list(options["files"]);
+  std::vector<std::string> paths = texts_in(options["files"]);
   if (auto path = filled_deciding_text(options, {"filePath", "file_path"});
       path && std::ranges::find(paths, *path) == paths.end()) {
     paths.push_back(*std::move(path));

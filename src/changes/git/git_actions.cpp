@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/lines.h"
 
 namespace brask {
@@ -27,7 +28,7 @@ std::string needed_text(const Json& params, MemberNames names) {
 GitAction add_files(const PanelGit&, const Json& params) {
   const Json& options = git_options(params);
   const auto all = options["all"].boolean(), update = options["update"].boolean();
-  Texts files = text_list(options["files"]);
+  Texts files = texts_in(options["files"]);
   const Json data = {{"all", all}, {"files", to_array(files)}, {"update", update}};
   if (all == true) return {.arguments = {"add", "-A"}, .data = data};
   if (update == true) return {.arguments = {"add", "-u"}, .data = data};
@@ -153,7 +154,7 @@ GitAction reset_to_commit(const PanelGit&, const Json& params) {
 }
 
 GitAction reset_files(const PanelGit& git, const Json& params) {
-  Texts files = text_list(params["files"]);
+  Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
   if (params["staged"].boolean() != true) return {{"restore"}, std::move(files)};
   // Before the first commit there is nothing to restore from.
@@ -220,15 +221,6 @@ std::span<const GitActionCommand> git_action_commands() { return kCommands; }
 
 const Json& git_options(const Json& params) {
   return params["params"].object() ? params["params"] : params;
-}
-
-std::vector<std::string> text_list(const Json& value) {
-  Texts texts;
-  const JsonArray* const items = value.array();
-  for (const Json& item : items ? *items : JsonArray()) {
-    if (const auto text = item.text()) texts.emplace_back(*text);
-  }
-  return texts;
 }
 
 }  // namespace brask

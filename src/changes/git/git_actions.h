@@ -30,7 +30,4 @@ std::span<const GitActionCommand> git_action_commands();
 // Commands of several callers have their parameters in a member "params".
 const Json& git_options(const Json& params);
 
-// The texts of a list, as they stand.
-std::vector<std::string> text_list(const Json& value);
-
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/files/is_within.h"
 #include "base/git/git_error.h"
 #include "base/git/worktree_list.h"
 #include "base/json/first_member.h"
@@ -36,10 +37,6 @@ std::string root_of(const Json& request, const WorkspaceStore& workspaces) {
   return workspace ? workspace->root_path : *path;
 }
 
-bool is_inside(const fs::path& directory, const fs::path& place) {
-  return std::ranges::mismatch(directory, place).in1 == directory.end();
-}
-
 }  // namespace
 
 std::optional<std::string> isolated_branch(const Json& request, const WorkspaceStore& workspaces) {
@@ -52,7 +49,7 @@ std::optional<std::string> isolated_branch(const Json& request, const WorkspaceS
   const fs::path checkout = fs::canonical(top, error);
   if (error) throw Failure("Cannot resolve checkout: " + os_error(error));
   const fs::path place = fs::canonical(root, error);
-  if (error || !is_inside(checkout, place)) {
+  if (error || !is_within(place, checkout)) {
     throw Failure("Git resolved a checkout outside the requested workspace");
   }
 

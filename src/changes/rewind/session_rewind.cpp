@@ -262,13 +262,7 @@ void SessionRewind::delete_helpers(const fs::path& directory, const std::string&
 
 void add_rewind_command(Router& router, SessionRewind& rewind) {
   router.add("rewind_session_to_turn", [&](Call& call) {
-    RewindSessionToTurnRequest request;
-    try {
-      request = call.read<RewindSessionToTurnRequest>();
-    } catch (const JsonError& error) {
-      throw Failure(std::string("Invalid request parameters: ") + error.what());
-    }
-    return rewind.rewind(request, call.events());
+    return rewind.rewind(call.read<RewindSessionToTurnRequest>(), call.events());
   });
 }
 

@@ -341,12 +341,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
 
 void add_rollback_command(Router& router, SessionRollback& rollback) {
   router.add("rollback_session_to_turn", [&](Call& call) {
-    RollbackRequest request;
-    try {
-      request = call.read<RollbackRequest>();
-    } catch (const JsonError& error) {
-      throw Failure(std::string("Invalid rollback request: ") + error.what());
-    }
+    const auto request = call.read<RollbackRequest>("Invalid rollback request");
     validate_session_id(request.session_id);
     if (is_blank(request.target_turn_id)) throw Failure("A nonempty targetTurnId is required");
     if (is_remote_host(call.optional_deciding_text("workspaceHostname", "workspace_hostname"))) {

@@ -108,7 +108,7 @@ Json ask_beside(Call& call, const AnswerServices& services) {
       {"sessionId", question.session_id},
       {"selection", {{"kind", "model"}, {"model_ref", model->catalog_model_id}}},
       {"reasoningPreset", wanted.preset ? wanted.preset : question.config.reasoning_effort}};
-  services.answers.start(
+  services.side_questions.start(
       id, [question = std::move(question), bridge] { answer_side_question(question, *bridge); });
   return {{"ok", true}, {"modelTarget", target}};
 }
@@ -168,7 +168,7 @@ Json start_editor_text(Call& call, const AnswerServices& services) {
   const auto model = first_usable(
       services.models, call.optional_deciding_text("modelId", "model_id").value_or("primary"));
   if (model) {
-    services.answers.start(id, [id, config = config_for(*model), prompt = *prompt, events] {
+    services.editor_texts.start(id, [id, config = config_for(*model), prompt = *prompt, events] {
       write_for_editor(id, config, prompt, events);
     });
   } else {
@@ -182,12 +182,14 @@ Json start_editor_text(Call& call, const AnswerServices& services) {
 void add_answer_commands(Router& router, const AnswerServices& services) {
   router.add("btw_ask_stream", [=](Call& call) { return ask_beside(call, services); });
   router.add("editor_ai_stream", [=](Call& call) { return start_editor_text(call, services); });
-  for (const char* name : {"btw_cancel", "editor_ai_cancel"}) {
-    router.add(name, [=](Call& call) -> Json {
-      services.answers.cancel(needed(call, "requestId", "request_id"));
+  const auto add_cancel = [&](const char* name, RunningAnswers& answers) {
+    router.add(name, [&answers](Call& call) -> Json {
+      answers.cancel(needed(call, "requestId", "request_id"));
       return nullptr;
     });
-  }
+  };
+  add_cancel("btw_cancel", services.side_questions);
+  add_cancel("editor_ai_cancel", services.editor_texts);
 }
 
 }  // namespace brask

@@ -12,7 +12,8 @@ class SessionStore;
 class TokenUsage;
 
 struct AnswerServices {
-  RunningAnswers& answers;
+  RunningAnswers& side_questions;
+  RunningAnswers& editor_texts;
   KernelJournalDirectory& journals;
   SessionStore& sessions;
   const DaemonModelCatalog& models;

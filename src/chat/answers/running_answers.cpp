@@ -1,5 +1,6 @@
 #include "chat/answers/running_answers.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -30,6 +31,11 @@ void RunningAnswers::cancel_all() {
   Tasks all;
   tasks_.lock()->swap(all);
   for (const auto& [id, task] : all) task.cancel();
+}
+
+std::size_t RunningAnswers::count() const {
+  const auto tasks = tasks_.lock();
+  return std::ranges::count_if(*tasks, [](const auto& it) { return !it.second.finished(); });
 }
 
 }  // namespace brask

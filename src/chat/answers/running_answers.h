@@ -18,6 +18,7 @@ class RunningAnswers {
   // Does nothing when there is none.
   void cancel(const std::string& id);
   void cancel_all();
+  std::size_t count() const;
 
  private:
   using Tasks = std::map<std::string, Task<>>;

@@ -176,8 +176,7 @@ Json run_init(Call& call, LiveSessions& sessions, SessionStore& store, const Con
         "this workspace");
   }
 
-  const auto settings = config.document();
-  const std::string language = to_lower((*settings)["app"]["language"].text().value_or("en-US"));
+  const std::string language = to_lower(config.config()->chosen.language.value_or("en-US"));
   const std::string shown =
       language.starts_with("zh")
           ? "请根据当前项目内容生成或更新 AGENTS.md"

@@ -8,9 +8,10 @@
 
 namespace brask {
 
-// From the settings "ai", which hold for all conversations. A session may say that it is to stay
+// From the settings, which hold for all conversations. A session may say that it is to stay
 // whole, in its metadata or in what was set when it was made.
-CompactionConfig compaction_settings(const Json& ai, const std::optional<SessionMetadata>& session,
+CompactionConfig compaction_settings(CompactionConfig settings,
+                                     const std::optional<SessionMetadata>& session,
                                      const Json& session_config);
 
 }  // namespace brask

@@ -27,18 +27,13 @@ namespace {
 constexpr std::size_t kMostIdle = 32;
 
 // How shell commands are authorised, from what the user has set for all tools.
-BashPermissionPolicy permission_policy(const Json& settings) {
-  const Json& permissions = settings["tool_permissions"];
-  const std::string preset = to_lower(trim(permissions["policy"]["preset"].text().value_or("")));
-  const auto is = [&](auto... words) { return ((preset == words) || ...); };
+BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
+  const auto is = [&](auto... words) { return ((chosen.permission_preset == words) || ...); };
   if (is("auto", "smart", "auto_approve", "auto-approve")) return BashPermissionPolicy::smart;
   if (is("allow", "auto_allow", "auto-allow", "full_access", "full-access")) {
     return BashPermissionPolicy::auto_approve;
   }
-  const bool decided_by_program =
-      permissions["interaction"]["auto_approve_ask"].boolean() == true ||
-      equal_ignoring_case(permissions["approval"]["strategy"].text().value_or(""), "model");
-  return is("ask", "always_ask", "always-ask") && decided_by_program
+  return is("ask", "always_ask", "always-ask") && chosen.questions_are_for_programs
              ? BashPermissionPolicy::smart
              : BashPermissionPolicy::always_ask;
 }
@@ -51,31 +46,26 @@ std::optional<BashPermissionPolicy> session_policy(const std::optional<std::stri
 
 // What engines do besides for those who want it. A hook may be there to keep something from
 // happening, so none is passed over: throws Failure when they can't be read.
-void apply_extras(const Json& settings, CorvaleConfig& config) {
-  const Json& ai = settings["ai"];
-  config.progress_updates = ai["progress_updates"] == true;
-  config.batch_read_files = ai["batch_read_files"] == true;
-  const Json* hooks = ai.find("shell_hooks");
-  if (hooks && settings["app"]["hooks"]["enabled"] != false) {
-    try {
-      config.hooks = from_json<HooksConfig>(*hooks);
-    } catch (const JsonError& error) {
-      throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
-    }
+void apply_extras(const ChosenSettings& chosen, CorvaleConfig& config) {
+  config.progress_updates = chosen.progress_updates;
+  config.batch_read_files = chosen.batch_read_files;
+  if (chosen.shell_hooks.is_null()) return;
+  try {
+    config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
   }
 }
 
-void apply_limits(const Json& ai, CorvaleConfig& config) {
-  if (const auto rounds = ai["max_rounds"].natural()) {
-    config.max_turns = std::clamp<std::uint64_t>(*rounds, 1, 500);
-  }
+void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
+  if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
   const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
     return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
   };
-  if (const auto idle = ai["stream_idle_timeout_secs"].natural(); idle.value_or(0) > 0) {
+  if (const auto idle = chosen.stream_idle_timeout_secs; idle.value_or(0) > 0) {
     config.stream_idle_timeout_ms = milliseconds(*idle, 10, 3600);
   }
-  if (const auto first = ai["stream_ttft_timeout_secs"].natural()) {
+  if (const auto first = chosen.stream_ttft_timeout_secs) {
     config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
   }
 }
@@ -197,10 +187,9 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     const auto alone = opening_.lock(id);
     auto session = find(id);
     if (!session) session = ensure_open(request, setup(request, events), events).session;
-    const auto settings = config_.document();
     compaction.already_applied = !session->compact(
-        compaction.turn_id,
-        compaction_settings((*settings)["ai"], metadata, store_.session_config(id, request.scope)));
+        compaction.turn_id, compaction_settings(config_.config()->chosen.compaction, metadata,
+                                                store_.session_config(id, request.scope)));
   }
   close_idle(id);
   return compaction;
@@ -234,11 +223,11 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.api_key_env.reset();
   models_->for_turn(request.session_id, metadata, request.model, request.reasoning_preset, events)
       .apply_to(config);
-  const auto settings = config_.document();
-  apply_limits((*settings)["ai"], config);
-  apply_extras(*settings, config);
-  config.permission_policy = permission_policy(*settings);
-  config.compaction = compaction_settings((*settings)["ai"], metadata,
+  const auto settings = config_.config();
+  apply_limits(settings->chosen, config);
+  apply_extras(settings->chosen, config);
+  config.permission_policy = permission_policy(settings->chosen);
+  config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
   const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
@@ -302,7 +291,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .permissions = std::make_shared<DaemonPermissionPort>(
           permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
           [&config = config_](std::string_view agent) {
-            return permission_rules(*config.document(), agent);
+            return config.config()->permission_rules.of(agent);
           },
           events,
           [bridge] {

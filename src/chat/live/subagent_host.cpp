@@ -1,6 +1,7 @@
 #include "chat/live/subagent_host.h"
 
-#include "base/json/first_member.h"
+#include <algorithm>
+
 #include "base/text/ascii.h"
 #include "chat/events/event_bridge.h"
 
@@ -8,26 +9,15 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> model_in(const Json& selection) {
-  if (const auto model = selection.text()) return std::string(*model);
-  const Json& kind = selection["kind"];
-  if (kind == "inherit") return "inherit";
-  const auto text = kind == "model"   ? deciding_text(selection, {"model_ref", "modelRef"})
-                    : kind == "fixed" ? deciding_text(selection, {"model_id", "modelId"})
-                                      : std::nullopt;
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
-
 // What the user has chosen for a built-in agent, whose name may be written in any case.
-std::optional<std::string> chosen_model(const Json& settings, const std::string& agent) {
-  const Json& chosen = settings["ai"]["agent_model_selections"]["subagents"]["builtin"];
-  if (auto model = model_in(chosen[agent])) return model;
-  if (!chosen.object()) return std::nullopt;
-  for (const auto& [name, selection] : *chosen.object()) {
-    if (!equal_ignoring_case(name, agent)) continue;
-    if (auto model = model_in(selection)) return model;
+std::optional<std::string> chosen_model(const ChosenSettings& chosen, const std::string& agent) {
+  const auto& models = chosen.subagent_models;
+  auto found = models.find(agent);
+  if (found == models.end()) {
+    found = std::ranges::find_if(
+        models, [&](const auto& it) { return equal_ignoring_case(it.first, agent); });
   }
-  return std::nullopt;
+  return found == models.end() ? std::nullopt : std::optional(found->second);
 }
 
 void tell_of(const SubagentStart& child, const EventBus& events) {
@@ -56,7 +46,7 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
               },
           .chosen_model =
               [&settings](const std::string& agent) {
-                return chosen_model(*settings.document(), agent);
+                return chosen_model(settings.config()->chosen, agent);
               },
           .most_at_once = [&settings] { return settings.config()->ai.subagent_max_concurrency; },
           .watch =

@@ -45,6 +45,9 @@ class DialogQueue {
   Json promote(const std::string& session_id, const std::string& turn_id, bool interrupt,
                const std::optional<std::string>& expected_turn);
 
+  // How many sessions have one.
+  std::size_t count() const { return queues_.lock()->size(); }
+
   // The session has nothing left to do: starts the next message.
   void drain(const std::string& session_id);
   // The session is about to be deleted. Starts nothing of it any more.

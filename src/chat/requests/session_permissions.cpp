@@ -59,7 +59,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   std::vector<PermissionRule> rules;
   try {
     rules = rules_(request.agent);
-  } catch (const JsonError& error) {
+  } catch (const Failure& error) {
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());
   }

@@ -3,7 +3,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "extensions/mode_word.h"
-#include "settings/config/key_path.h"
+#include "settings/config/agent_identity.h"
 
 namespace brask {
 
@@ -22,10 +22,13 @@ class SubagentSwitches final : public KernelExtension {
     if (tool != "AgentSpawn") return {};
     const std::string agent(
         trim(first_member(arguments, {"agent", "agent_type"}).text().value_or("")));
-    const auto settings = settings_.document();
-    const Json* switches =
-        find_at_path(*settings, "ai.agent_profiles." + mode_ + ".subagent_overrides");
-    if (!switches || (*switches)[agent] != "disabled") return {};
+    const auto settings = settings_.config();
+    const auto& profiles = settings->ai.agent_profiles;
+    const auto profile = profiles.find(canonical_agent_config_id(mode_));
+    if (profile == profiles.end()) return {};
+    const auto& switches = profile->second.subagent_overrides;
+    const auto found = switches.find(agent);
+    if (found == switches.end() || found->second != AgentSubagentOverrideState::disabled) return {};
     return {.blocked = fill_in("the user has switched off subagent `{}` here", agent)};
   }
 

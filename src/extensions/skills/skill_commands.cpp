@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/files/canonical_text.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "extensions/skills/skill_document.h"
@@ -35,16 +36,6 @@ struct Place {
 void tell_change(const Call& call, const char* action, Json about) {
   about["action"] = action;
   call.events().emit("extensions://skills-changed", std::move(about));
-}
-
-std::vector<std::string> texts_in(const Json& value) {
-  std::vector<std::string> texts;
-  if (const JsonArray* items = value.array()) {
-    for (const Json& item : *items) {
-      if (item.text()) texts.emplace_back(*item.text());
-    }
-  }
-  return texts;
 }
 
 bool wants_diagnostics(const Call& call) {

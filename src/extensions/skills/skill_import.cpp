@@ -6,6 +6,7 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/files/rename.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -19,10 +20,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kOwnerChanged = "Skill ownership changed; refresh before removing";
-
-bool is_within(const fs::path& path, const fs::path& directory) {
-  return std::ranges::mismatch(directory, path).in1 == directory.end();
-}
 
 // The directory for new skills, made as far as it is missing.
 fs::path make_skills_directory(const NewSkill& wanted) {

@@ -161,7 +161,9 @@ ParsedProxy parse_proxy(const Json& proxy) {
 }  // namespace
 
 ConfiguredModels::ConfiguredModels(const Json& ai)
-    : providers(parse_providers(ai["providers"])), proxy(parse_proxy(ai["proxy"])) {
+    : providers(parse_providers(ai["providers"])),
+      summaries(summaries_of(ai["models"])),
+      proxy(parse_proxy(ai["proxy"])) {
   if (const auto* entries = ai["models"].array()) {
     for (const Json& entry : *entries) {
       if (auto model = parse_model(entry, providers)) models.push_back(std::move(*model));

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "models/catalog/model_summaries.h"
 #include "models/engine_config.h"
 #include "settings/config/model_config.h"
 
@@ -63,6 +64,7 @@ struct ConfiguredModels {
 
   ParsedProviders providers;
   std::vector<ParsedModel> models;  // in the order of the settings; ids may repeat
+  ModelSummaries summaries;         // also of those that are switched off
   ParsedProxy proxy;
   // What the user chose for "primary", "fast" and "economy": a reference each.
   std::map<std::string, std::string, std::less<>> default_models;

@@ -35,7 +35,7 @@ bool is_web_address(std::string_view url) {
   return false;
 }
 
-std::string listing_url(const Channel& channel) {
+std::string listing_url(const ModelChannel& channel) {
   std::string url = channel_base_url(channel.base_url);
   for (const std::string_view ending :
        {"/chat/completions", "/completions", "/models", "/messages"}) {
@@ -55,7 +55,7 @@ std::string listing_url(const Channel& channel) {
   return url + "/models";
 }
 
-HttpHeaders headers_of(const Channel& channel) {
+HttpHeaders headers_of(const ModelChannel& channel) {
   HttpHeaders headers = {{"accept", "application/json"}};
   switch (channel.protocol) {
     case ChannelProtocol::anthropic:
@@ -149,7 +149,7 @@ std::string channel_base_url(std::string_view written) {
   return std::string(url);
 }
 
-std::string Channel::key() const {
+std::string ModelChannel::key() const {
   for (const std::string& text : {id, name}) {
     if (std::string key = sanitized_key(text); !key.empty()) return key;
   }
@@ -165,7 +165,7 @@ std::string Channel::key() const {
   return "channel-" + digits.substr(0, 6);
 }
 
-std::vector<ChannelModel> list_channel_models(const Channel& channel, const ParsedProxy& proxy,
+std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const ParsedProxy& proxy,
                                               Duration limit) {
   if (!is_web_address(channel.base_url)) {
     throw ChannelError("invalid_channel", "base URL must be an absolute http(s) URL");

@@ -42,7 +42,7 @@ struct ChannelModel {
   bool operator==(const ChannelModel&) const = default;
 };
 
-struct Channel {
+struct ModelChannel {
   std::string id;
   std::string name;
   ChannelProtocol protocol = ChannelProtocol::openai;
@@ -66,7 +66,7 @@ struct ChannelError : Failure {
 };
 
 // Asks the service for its models. Throws ChannelError, without the key in its text.
-std::vector<ChannelModel> list_channel_models(const Channel& channel, const ParsedProxy& proxy,
+std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const ParsedProxy& proxy,
                                               Duration limit);
 
 }  // namespace brask

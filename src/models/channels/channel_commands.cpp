@@ -10,6 +10,7 @@
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -49,7 +50,7 @@ struct ChannelChange {
 struct Edit {
   const char* format;
   Json (*parse)(std::string_view text);
-  std::string (*with_channel)(std::string_view before, const Channel& channel);
+  std::string (*with_channel)(std::string_view before, const ModelChannel& channel);
 };
 const Edit* edit_of(std::string_view target) {
   static const std::map<std::string_view, Edit> kEdits = {
@@ -115,16 +116,6 @@ std::string filled_text_of(const Json& from, MemberNames names) {
   return std::string(trim(text_of(from, names)));
 }
 
-std::vector<std::string> texts_in(const Json& list) {
-  std::vector<std::string> texts;
-  if (const JsonArray* items = list.array()) {
-    for (const Json& item : *items) {
-      if (item.text()) texts.emplace_back(*item.text());
-    }
-  }
-  return texts;
-}
-
 std::vector<std::string> targets_in(const Json& request) {
   return request["targets"].array() ? texts_in(request["targets"])
                                     : std::vector<std::string>{"brask"};
@@ -132,12 +123,13 @@ std::vector<std::string> targets_in(const Json& request) {
 
 class ChannelSync {
  public:
-  ChannelSync(ConfigStore& settings, const std::filesystem::path& config_file)
-      : settings_(settings), paths_(ChannelPaths::from_environment(config_file)) {}
+  ChannelSync(ConfigStore& settings, const DaemonModelCatalog& models,
+              const std::filesystem::path& config_file)
+      : settings_(settings), models_(models), paths_(ChannelPaths::from_environment(config_file)) {}
 
   Json targets(const Call& call) const {
     const Json& written = call.params()["channel"];
-    Channel channel;
+    ModelChannel channel;
     channel.id = text_of(written, {"id"});
     channel.name = text_of(written, {"name"});
     return {{"targets", to_json(channel_targets(paths_, written.object() ? channel.key() : ""))}};
@@ -148,7 +140,7 @@ class ChannelSync {
     const Deadline start = Clock::now();
     JsonObject answer;
     try {
-      Channel channel;
+      ModelChannel channel;
       const std::string protocol = filled_text_of(request, {"protocol"});
       channel.protocol = parse_channel_protocol(protocol.empty() ? "openai" : protocol);
       channel.base_url = filled_text_of(request, {"baseUrl", "base_url"});
@@ -175,7 +167,7 @@ class ChannelSync {
       if (text.empty()) throw Failure(std::string("invalid_channel: ") + name + " is required");
       return text;
     };
-    Channel channel;
+    ModelChannel channel;
     const std::string protocol = required("protocol", "protocol");
     channel.base_url = required("baseUrl", "base_url");
     channel.api_key = text_of(request, {"apiKey", "api_key"});
@@ -193,7 +185,7 @@ class ChannelSync {
     const Json& request = call.params();
     const std::string protocol = filled_text_of(request["channel"], {"protocol"});
     if (!protocol.empty()) parse_channel_protocol(protocol);
-    const Channel channel = read(request, true);
+    const ModelChannel channel = read(request, true);
     std::vector<ChannelChange> changes;
     for (const std::string& target : targets_in(request)) {
       changes.push_back(target == "brask" ? change_of_models(channel) : change_of(target, channel));
@@ -205,7 +197,7 @@ class ChannelSync {
 
   Json apply(const Call& call) {
     const Json& request = call.params();
-    const Channel channel = read(request, false);
+    const ModelChannel channel = read(request, false);
     if (channel.id.empty()) throw Failure("Channel id or name is required");
     const auto alone = applying_.lock();  // what is read may not change before it is saved
     JsonArray applied;
@@ -251,12 +243,12 @@ class ChannelSync {
     return milliseconds(wanted == 0 ? usual : std::min<std::uint64_t>(wanted, 60'000));
   }
 
-  static std::string service_key(const Channel& channel) {
+  static std::string service_key(const ModelChannel& channel) {
     return sha256(std::string(to_word(channel.protocol)) + "\n" +
                   channel_base_url(channel.base_url) + "\n" + channel.api_key);
   }
 
-  ParsedProxy proxy() const { return ConfiguredModels((*settings_.document())["ai"]).proxy; }
+  ParsedProxy proxy() const { return models_.configured()->proxy; }
 
   JsonArray models() const {
     const auto document = settings_.document();
@@ -265,9 +257,9 @@ class ChannelSync {
   }
 
   // With the models that are chosen, as far as they are known. Without a choice it may have all.
-  Channel read(const Json& request, bool all_without_choice) {
+  ModelChannel read(const Json& request, bool all_without_choice) {
     const Json& written = request["channel"];
-    Channel channel;
+    ModelChannel channel;
     channel.id = filled_text_of(written, {"id", "name"});
     channel.name = filled_text_of(written, {"name"});
     if (channel.name.empty()) channel.name = channel.id.empty() ? "custom-channel" : channel.id;
@@ -306,7 +298,7 @@ class ChannelSync {
     return channel;
   }
 
-  ChannelChange change_of(const std::string& target, const Channel& channel) const {
+  ChannelChange change_of(const std::string& target, const ModelChannel& channel) const {
     const Edit* const edit = edit_of(target);
     if (!edit) {
       throw Failure("invalid_target: Unsupported channel sync target '" + target + "'");
@@ -326,7 +318,7 @@ class ChannelSync {
             .warnings = warnings_for(target, channel.protocol)};
   }
 
-  ChannelChange change_of_models(const Channel& channel) const {
+  ChannelChange change_of_models(const ModelChannel& channel) const {
     const JsonArray before = models_of_channel(models(), channel);
     const JsonArray after = models_of_channel(with_channel_in_models(models(), channel), channel);
     const auto shown = [&](const JsonArray& models) {
@@ -343,6 +335,7 @@ class ChannelSync {
   }
 
   ConfigStore& settings_;
+  const DaemonModelCatalog& models_;
   const ChannelPaths paths_;
   Guarded<BoundedLruMap<std::string, std::vector<ChannelModel>>> listed_{
       BoundedLruMap<std::string, std::vector<ChannelModel>>(kMostListed)};
@@ -350,9 +343,9 @@ class ChannelSync {
 
 }  // namespace
 
-void add_channel_commands(Router& router, ConfigStore& settings,
+void add_channel_commands(Router& router, ConfigStore& settings, const DaemonModelCatalog& models,
                           const std::filesystem::path& config_file) {
-  const auto sync = std::make_shared<ChannelSync>(settings, config_file);
+  const auto sync = std::make_shared<ChannelSync>(settings, models, config_file);
   router.add("brask_channel_sync_list_targets", [=](Call& call) { return sync->targets(call); });
   router.add("brask_channel_sync_test_connection", [=](Call& call) { return sync->test(call); });
   router.add("brask_channel_sync_fetch_models",

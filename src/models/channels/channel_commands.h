@@ -4,12 +4,12 @@
 #include <filesystem>
 
 #include "base/rpc/router.h"
-#include "settings/config/config_store.h"
+#include "models/catalog/model_catalog.h"
 
 namespace brask {
 
-// `settings` has to outlive the router; `config_file` is where it keeps them.
-void add_channel_commands(Router& router, ConfigStore& settings,
+// `settings` and `models` have to outlive the router; `config_file` is where the settings stand.
+void add_channel_commands(Router& router, ConfigStore& settings, const DaemonModelCatalog& models,
                           const std::filesystem::path& config_file);
 
 }  // namespace brask

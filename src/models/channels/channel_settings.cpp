@@ -1,7 +1,6 @@
 #include "models/channels/channel_settings.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -49,7 +48,7 @@ std::string double_quoted(std::string_view text) {
   return written + '"';
 }
 
-const ChannelModel& first_model(const Channel& channel) {
+const ChannelModel& first_model(const ModelChannel& channel) {
   if (channel.models.empty()) throw Failure("invalid_channel: select at least one model");
   return channel.models.front();
 }
@@ -161,13 +160,13 @@ Json& object_in(Json& parent, std::string_view name, const std::string& what) {
   return member;
 }
 
-const char* by_protocol(const Channel& channel, const std::array<const char*, 4>& words) {
+const char* by_protocol(const ModelChannel& channel, const std::array<const char*, 4>& words) {
   return words[static_cast<std::size_t>(channel.protocol)];
 }
 
 }  // namespace
 
-std::string with_channel_in_yaml(std::string_view before, const Channel& channel) {
+std::string with_channel_in_yaml(std::string_view before, const ModelChannel& channel) {
   const std::string key = channel.key();
   const auto others_in = [&](std::string_view text) {
     const Json settings = parse_yaml(text);
@@ -229,21 +228,15 @@ std::string with_channel_in_yaml(std::string_view before, const Channel& channel
   return text;
 }
 
-std::string with_channel_in_toml(std::string_view before, const Channel& channel) {
+std::string with_channel_in_toml(std::string_view before, const ModelChannel& channel) {
   const std::string key = channel.key();
   const std::string table = "model_providers." + key;
   bool in_table = false;
   Lines top;   // what belongs to no table
   Lines rest;  // the other tables
-  std::set<std::string> tables;
-  std::size_t repeated_at = 0;
   bool skipping = false;
-  std::size_t number = 0;
   for (const std::string_view line : split_lines(before)) {
-    ++number;
     if (const auto header = table_header(line)) {
-      const bool is_new = header->is_array || tables.insert(header->name).second;
-      if (!is_new && repeated_at == 0) repeated_at = number;
       skipping = !header->is_array && header->name == table;
       in_table = true;
     }
@@ -261,10 +254,7 @@ std::string with_channel_in_toml(std::string_view before, const Channel& channel
   try {
     others = others_in(before);
   } catch (const Failure& failure) {
-    throw Failure("toml_parse_failed: " +
-                  (repeated_at > 0
-                       ? "duplicate table definition at line " + std::to_string(repeated_at)
-                       : std::string("existing settings are not valid TOML: ") + failure.what()));
+    throw Failure(std::string("toml_parse_failed: ") + failure.what());
   }
 
   std::string variable = "BRASK_";
@@ -287,7 +277,7 @@ std::string with_channel_in_toml(std::string_view before, const Channel& channel
   return text;
 }
 
-std::string with_channel_in_claude_settings(std::string_view before, const Channel& channel) {
+std::string with_channel_in_claude_settings(std::string_view before, const ModelChannel& channel) {
   Json settings = parse_object(before, "Claude Code settings");
   const std::string& model = first_model(channel).id;
   Json& environment = object_in(settings, "env", "Claude Code env");
@@ -300,7 +290,7 @@ std::string with_channel_in_claude_settings(std::string_view before, const Chann
   return write_json_pretty(settings) + "\n";
 }
 
-std::string with_channel_in_opencode(std::string_view before, const Channel& channel) {
+std::string with_channel_in_opencode(std::string_view before, const ModelChannel& channel) {
   Json config = parse_object(before, "opencode config");
   JsonObject models;
   for (const ChannelModel& model : channel.models) {
@@ -324,7 +314,7 @@ std::string with_channel_in_opencode(std::string_view before, const Channel& cha
   return write_json_pretty(config) + "\n";
 }
 
-JsonArray with_channel_in_models(const JsonArray& before, const Channel& channel) {
+JsonArray with_channel_in_models(const JsonArray& before, const ModelChannel& channel) {
   JsonArray after = before;
   for (const ChannelModel& model : channel.models) {
     Json entry = {{"id", channel.id + ":" + model.id},
@@ -349,7 +339,7 @@ JsonArray with_channel_in_models(const JsonArray& before, const Channel& channel
   return after;
 }
 
-JsonArray models_of_channel(const JsonArray& models, const Channel& channel) {
+JsonArray models_of_channel(const JsonArray& models, const ModelChannel& channel) {
   const std::string key = channel.key();
   JsonArray own;
   std::ranges::copy_if(models, std::back_inserter(own), [&](const Json& entry) {

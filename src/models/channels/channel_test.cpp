@@ -15,7 +15,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-Channel relay() {
+ModelChannel relay() {
   return {.id = "My Relay #1",
           .name = "My \"Relay\"",
           .protocol = ChannelProtocol::openai,
@@ -24,7 +24,7 @@ Channel relay() {
           .models = {{.id = "a", .display_name = "A", .context_window = 9}, {.id = "b"}}};
 }
 
-TEST(Channel, HasAKeyThatOthersDerivedToo) {
+TEST(ModelChannel, HasAKeyThatOthersDerivedToo) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"My Relay #1", "x", "my-relay-1"},
       {" ", " Team__Proxy!! ", "team-proxy"},
@@ -32,7 +32,7 @@ TEST(Channel, HasAKeyThatOthersDerivedToo) {
       {"--", "日本", "channel-hwbr"},
   };
   for (const auto& [id, name, key] : cases) {
-    Channel channel;
+    ModelChannel channel;
     channel.id = id;
     channel.name = name;
     EXPECT_EQ(channel.key(), key) << id << name;
@@ -101,7 +101,7 @@ TEST(ChannelSettings, RefuseWhatTheyWouldBreak) {
            "a = \"\n",
        }) {
     EXPECT_THAT(failure_of([&] { with_channel_in_toml(before, relay()); }),
-                HasSubstr("toml_parse_failed: existing settings "))
+                HasSubstr("toml_parse_failed: "))
         << before;
   }
 }
@@ -126,11 +126,13 @@ struct ChannelCommands : testing::Test {
   const TemporaryDirectory files;
   const EventBus events{32};
   ConfigStore settings{files / "app.json"};
+  const PublicCatalogService known{files / "catalog.json"};
+  const DaemonModelCatalog models{settings, known};
   Router router;
 
   ChannelCommands() {
     ::setenv("USERPROFILE", (files / "home").c_str(), 1);
-    add_channel_commands(router, settings, files / "app.json");
+    add_channel_commands(router, settings, models, files / "app.json");
     ::unsetenv("USERPROFILE");
   }
   std::string answer(const std::string& method, const Json& params) {

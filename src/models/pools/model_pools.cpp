@@ -8,7 +8,6 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
-#include "models/pools/model_summaries.h"
 #include "settings/config/key_path.h"
 
 namespace brask {
@@ -164,7 +163,8 @@ ModelPoolDocument ModelPools::remove(const std::string& id, const EventBus& even
 std::vector<ModelPoolMemberStatus> ModelPools::status(std::string_view id) const {
   using enum ModelPoolHealthStatus;
   const ModelPoolDefinition pool = find(id);
-  const ModelSummaries models = load_model_config_summaries(*settings_.document());
+  const auto configured = models_.configured();
+  const ModelSummaries& models = configured->summaries;
   std::vector<ModelPoolMemberStatus> members;
   for (const std::string& member : pool.member_model_ids) {
     ModelPoolMemberStatus& status = members.emplace_back(ModelPoolMemberStatus{member, available});

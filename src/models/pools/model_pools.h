@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
-#include "settings/config/config_store.h"
+#include "models/catalog/model_catalog.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -69,9 +69,9 @@ struct ModelPoolMemberStatus {
 // The pools stand in the settings. For any task; every call may throw Failure.
 class ModelPools {
  public:
-  // The settings have to outlive it.
-  ModelPools(ConfigStore& settings, const StorageRoots& roots)
-      : settings_(settings), file_(roots.user_root / "model_pools.json") {}
+  // The settings and the models have to outlive it.
+  ModelPools(ConfigStore& settings, const DaemonModelCatalog& models, const StorageRoots& roots)
+      : settings_(settings), models_(models), file_(roots.user_root / "model_pools.json") {}
 
   ModelPoolDocument document() const;
   ModelPoolDefinition find(std::string_view id) const;
@@ -92,6 +92,7 @@ class ModelPools {
                            const EventBus& events);
 
   ConfigStore& settings_;
+  const DaemonModelCatalog& models_;
   const std::filesystem::path file_;  // where older versions have the pools
   FairMutex writing_;
   Guarded<std::set<std::string, std::less<>>> retried_;

@@ -20,7 +20,9 @@ struct ModelPoolsTest : testing::Test {
   const TemporaryDirectory files;
   const EventBus events{64};
   ConfigStore settings{files / "app.json"};
-  ModelPools pools{settings, StorageRoots::from_user_root(files.path())};
+  const PublicCatalogService known{files / "catalog.json"};
+  const DaemonModelCatalog models{settings, known};
+  ModelPools pools{settings, models, StorageRoots::from_user_root(files.path())};
   Router router;
 
   ModelPoolsTest() { add_model_pool_commands(router, pools); }

@@ -328,6 +328,9 @@ TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
       {429, "prompt is too long", false},
       {400, "Rate limit reached: too many tokens", false},
       {400, "No such model", false},
+      {400, "The context window of this model is 8192 tokens, which the input exceeds", true},
+      {400, "max_output_tokens is above the limit of the context window", false},
+      {400, "tools.0.input_schema: 'maximum' must be a number, not a token", false},
   };
   for (const auto& [status, message, too_long] : cases) {
     EXPECT_EQ(ModelError(status, message).is_context_overflow(), too_long) << message;

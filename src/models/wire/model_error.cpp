@@ -1,8 +1,7 @@
-#include <re2/re2.h>
-
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/ai_error.h"
 #include "models/wire/attempt_error.h"
 
 namespace brask {
@@ -43,18 +42,8 @@ ModelError::ModelError(std::uint16_t status, const std::string& message,
       status(status) {}
 
 bool ModelError::is_context_overflow() const {
-  static const RE2 kRateLimit("(?i)rate limit|too many requests|throttl");
-  static const RE2 kOverflow(
-      "(?i)context[_ ](?:length|window).*(?:exceed|limit)|exceeds.*context (?:window|length)|"
-      "maximum context|prompt (?:is )?too long|input (?:is )?too long|"
-      "input token count.*exceeds|maximum prompt length|exceeded model token limit|"
-      "token limit exceeded|prompt tokens exceed|tokens exceed the maximum|too many tokens|"
-      "context window exceeds|reduce the length of the messages|"
-      "exceeds the available context size|request exceeds the maximum size|"
-      "exceed context limit");
-  if (status == 429 || RE2::PartialMatch(message, kRateLimit)) return false;
   return status == 413 || code == "context_length_exceeded" ||
-         RE2::PartialMatch(message, kOverflow);
+         (status != 429 && says_context_overflow(message));
 }
 
 }  // namespace brask

@@ -69,10 +69,9 @@ StoredTokenUsageRecord read_report(const Json& params) {
 
 }  // namespace
 
-void add_usage_commands(Router& router, TokenUsage& usage, const ConfigStore& settings) {
+void add_usage_commands(Router& router, TokenUsage& usage, const DaemonModelCatalog& models) {
   const auto statistics = [&](const Json& query) {
-    const auto models = load_model_config_summaries(*settings.document());
-    return usage_statistics(*usage.records(), query, models);
+    return usage_statistics(*usage.records(), query, models.configured()->summaries);
   };
   router.add("record_token_usage", [&](Call& call) {
     return to_json(usage.record(read_report(call.params()), call.events()));

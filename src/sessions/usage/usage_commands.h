@@ -2,11 +2,11 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "models/catalog/model_catalog.h"
 #include "sessions/usage/token_usage.h"
-#include "settings/config/config_store.h"
 
 namespace brask {
 
-void add_usage_commands(Router& router, TokenUsage& usage, const ConfigStore& settings);
+void add_usage_commands(Router& router, TokenUsage& usage, const DaemonModelCatalog& models);
 
 }  // namespace brask

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/json/record.h"
-#include "models/pools/model_summaries.h"
+#include "models/catalog/model_summaries.h"
 #include "sessions/usage/token_ledger.h"
 
 namespace brask {

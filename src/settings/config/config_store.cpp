@@ -54,10 +54,10 @@ void check_readable(const Json& before, const Json& after) {
 // Rules that can't be read can't be obeyed.
 void check_permission_rules(const Json& document) {
   try {
-    permission_rules(document);
-  } catch (const JsonError& error) {
+    PermissionRules(document).of("");
+  } catch (const Failure& fault) {
     throw Failure(std::string("Invalid tool_permissions.policy.rules configuration: ") +
-                  error.what());
+                  fault.what());
   }
 }
 
@@ -135,7 +135,7 @@ std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
     typed.fault = current.fault;
     try {
       if (typed.fault.empty()) {
-        typed.config = std::make_shared<GlobalConfig>(load_config(*current.document).config);
+        typed.config = std::make_shared<GlobalConfig>(readable_config(*current.document));
       }
     } catch (const Failure& failure) {
       typed.fault = failure.what();

@@ -9,6 +9,7 @@
 #include "base/json/record.h"
 #include "settings/config/ai_config.h"
 #include "settings/config/app_config.h"
+#include "settings/config/chosen_settings.h"
 #include "settings/config/permission_config.h"
 #include "settings/config/shell_config.h"
 
@@ -168,6 +169,10 @@ struct GlobalConfig {
   std::uint32_t schema_version = 1;
   std::string version = "1.2.0";
   std::int64_t last_modified = 0;  // milliseconds since 1970
+
+  // Read from the same document, in ways of their own.
+  ChosenSettings chosen;
+  PermissionRules permission_rules;
 
   static void fields(auto& f, auto& it) {
     f("product_id", it.product_id, required);

@@ -2,9 +2,11 @@
 
 #include <array>
 
+#include "base/log/log.h"
 #include "settings/config/account_guard.h"
 #include "settings/config/config_checks.h"
 #include "settings/config/config_repair.h"
+#include "settings/config/key_path.h"
 
 namespace brask {
 
@@ -37,6 +39,42 @@ std::optional<std::string> retired_field(const Json& document) {
   return std::nullopt;
 }
 
+// Settings that the application also writes elsewhere. What stands in the usual place counts, if it
+// is of the right kind.
+void take_other_names(Json& document, const Json& usual) {
+  struct Row {
+    std::string from;
+    const char* other;
+    std::string to;
+    const char* name;
+  };
+  static const std::array kRows = {
+      Row{"app.aiExperience.", "enableWorkspaceSearch", "app.ai_experience",
+          "enable_workspace_search"},
+      Row{"app.", "skillMarket", "app", "skill_market"},
+      Row{"app.skill_market.", "skillhubUrl", "app.skill_market", "skillhub_url"},
+      Row{"app.skill_market.", "apiToken", "app.skill_market", "api_token"}};
+  for (const auto& [from, other, to, name] : kRows) {
+    const Json* const section = find_at_path(document, to);
+    if (section && !section->object()) continue;
+    const Json* const standard = find_at_path(usual, to + "." + name);
+    const auto fits = [&](const Json* value) {
+      return value && (!standard || value->kind() == standard->kind());
+    };
+    const Json* const written = find_at_path(document, from + other);
+    if (!fits(written) || fits(section ? section->find(name) : nullptr)) continue;
+    set_at_path(document, to + "." + name, Json(*written));
+  }
+  const Json* const listed = find_at_path(document, "app.skill_market.sources");
+  if (!listed || !listed->array()) return;
+  JsonArray sources = *listed->array();
+  for (Json& source : sources) {
+    const Json* const token = source.find("apiToken");
+    if (token && !source.find("api_token")) source["api_token"] = Json(*token);
+  }
+  set_at_path(document, "app.skill_market.sources", std::move(sources));
+}
+
 // Adds the sections and the stamp that a document may lack: one that a user's first
 // setting has made, or an installer.
 Json complete(Json document) {
@@ -44,6 +82,7 @@ Json complete(Json document) {
   for (const auto& [name, value] : *usual.object()) {
     if (!document.find(name)) document[name] = value;
   }
+  take_other_names(document, usual);
   // How an installer names the look that was chosen.
   if (const auto theme = document["themes"]["current"].text()) {
     Json& appearance = document["appearance"];
@@ -52,6 +91,43 @@ Json complete(Json document) {
     }
   }
   return document;
+}
+
+// Sets a section, unless nothing could be read then. Says why not.
+std::optional<std::string> adopt(Json& config, std::string_view section, const Json& value) {
+  Json changed = config;
+  changed[section] = value;
+  try {
+    from_json<GlobalConfig>(changed);
+  } catch (const Failure& failure) {
+    return failure.what();
+  }
+  config = std::move(changed);
+  return std::nullopt;
+}
+
+// With defaults in the place of what can't be read: single members, or a whole section.
+Json readable_part(const Json& document) {
+  Json config = to_json(GlobalConfig());
+  const auto tell = [](const std::string& place, const std::optional<std::string>& fault) {
+    if (fault) log_warning("config", place + " can't be read, so its default counts: " + *fault);
+  };
+  for (const auto& [section, written] : *document.object()) {
+    const std::string name{std::string_view(section)};
+    const auto fault = adopt(config, name, written);
+    if (!fault) continue;
+    if (!written.object()) {
+      tell(name, fault);
+      continue;
+    }
+    for (const auto& [member, value] : *written.object()) {
+      const Json* const standard = config.find(name);
+      Json changed = standard && standard->object() ? *standard : Json(JsonObject());
+      changed[member] = value;
+      tell(name + "." + std::string(std::string_view(member)), adopt(config, name, changed));
+    }
+  }
+  return config;
 }
 
 }  // namespace
@@ -88,10 +164,27 @@ LoadedConfig load_config(const Json& document) {
   for (auto& repair : recover_config(loaded.config)) {
     loaded.diagnostics.push_back(std::move(repair));
   }
+  loaded.config.chosen = ChosenSettings(document);
+  loaded.config.permission_rules = PermissionRules(document);
   if (const auto errors = errors_in(check_config(loaded.config), "Invalid configuration file")) {
     throw Failure(*errors);
   }
   return loaded;
+}
+
+GlobalConfig readable_config(const Json& document) {
+  try {
+    return load_config(document).config;
+  } catch (const Failure&) {
+    if (why_foreign(document)) throw;
+  }
+  Json whole = complete(document);
+  restore_account_models(whole);
+  GlobalConfig config = from_json<GlobalConfig>(readable_part(whole));
+  recover_config(config);
+  config.chosen = ChosenSettings(document);
+  config.permission_rules = PermissionRules(document);
+  return config;
 }
 
 }  // namespace brask

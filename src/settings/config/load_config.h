@@ -23,4 +23,8 @@ std::optional<std::string> why_foreign(const Json& document);
 // the document is foreign or broken beyond repair.
 LoadedConfig load_config(const Json& document);
 
+// The same for those who only use settings: what can't be read takes its default too, and the log
+// tells of it. Throws Failure only when the document is foreign.
+GlobalConfig readable_config(const Json& document);
+
 }  // namespace brask

@@ -48,6 +48,15 @@ TEST(LoadConfig, ReadsWhatIsStored) {
       // What an installer leaves behind.
       {R"({"app": {"language": "de"}, "themes": {"current": "dark"}})", "appearance.selection",
        R"("dark")"},
+      // What the application writes in other places.
+      {R"({"app": {"aiExperience": {"enableWorkspaceSearch": true}}})",
+       "app.ai_experience.enable_workspace_search", "true"},
+      {R"({"app": {"aiExperience": {"enableWorkspaceSearch": true},
+                   "ai_experience": {"enable_workspace_search": false}}})",
+       "app.ai_experience.enable_workspace_search", "false"},
+      {R"({"app": {"skillMarket": {"provider": "x", "skillhubUrl": "u", "apiToken": "t"}}})",
+       "app.skill_market.sources",
+       R"([{"api_token":"t","enabled":true,"id":"legacy-market","name":"x","provider":"x","url":"u"}])"},
       // Former names of one agent are one profile.
       {R"({"ai": {"agent_profiles": {"Standard": {"added_tools": ["a"]}}}})",
        "ai.agent_profiles.Standard.profile_id", R"("Standard")"},
@@ -83,6 +92,40 @@ TEST(LoadConfig, RefusesWhatItCantServe) {
   for (const auto& [document, why] : cases) {
     EXPECT_EQ(failure_of([&] { load(document); }), why);
   }
+}
+
+// Whoever mends his file by hand shouldn't have to mend all of it before he can go on.
+TEST(ReadableConfig, LosesOnlyWhatCantBeRead) {
+  const auto config = readable_config(parse_json(R"({
+      "app": {"language": "de", "zoom_level": "big"}, "editor": 7, "plugin": [7],
+      "ai": {"agent_models": {}, "subagent_max_concurrency": 2, "models": [{"id": 1}]}})"));
+  EXPECT_EQ(config.app.language, "de");
+  EXPECT_EQ(config.app.zoom_level, AppConfig().zoom_level);
+  EXPECT_EQ(config.editor, EditorConfig());
+  EXPECT_EQ(config.ai.subagent_max_concurrency, 2u);
+  EXPECT_NE(failure_of([] { readable_config({{"schema_version", 2}}); }), "");
+}
+
+// Null and 0 and nothing at all mean different things to the engine.
+TEST(ReadableConfig, KnowsWhatTheUserHasChosen) {
+  const auto chosen = [](const char* document) {
+    return readable_config(parse_json(document)).chosen;
+  };
+  EXPECT_EQ(chosen("{}"), ChosenSettings());
+  const auto some = chosen(R"({"app": {"language": " de "}, "ai": {
+      "max_rounds": 0, "stream_ttft_timeout_secs": 0, "stream_idle_timeout_secs": -1,
+      "task_models": {"session_title": {"kind": "fixed", "model_id": "m"}},
+      "compaction": {"threshold_tokens": -1}},
+      "tool_permissions": {"policy": {"preset": " Smart"}, "approval": {"strategy": "MODEL"}}})");
+  EXPECT_EQ(some.language, "de");
+  EXPECT_EQ(some.title_model, "m");
+  EXPECT_EQ(some.max_rounds, 0u);
+  EXPECT_EQ(some.stream_ttft_timeout_secs, 0u);
+  EXPECT_FALSE(some.stream_idle_timeout_secs);
+  EXPECT_FALSE(some.compaction.enabled);
+  EXPECT_EQ(some.permission_preset, "smart");
+  EXPECT_TRUE(some.questions_are_for_programs);
+  EXPECT_FALSE(chosen(R"({"ai": {"task_models": {"session_title": "Inherit"}}})").title_model);
 }
 
 TEST(LoadConfig, ABrokenModelIsSwitchedOffAndNothingPointsAtIt) {

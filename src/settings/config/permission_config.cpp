@@ -7,20 +7,34 @@ namespace brask {
 
 template struct RecordCode<PermissionRule>;
 
-std::vector<PermissionRule> permission_rules(const Json& document, std::string_view agent) {
-  std::vector<PermissionRule> rules;
-  const auto add = [&](const Json& found) {
-    if (found.is_null()) return;
-    if (!found.array()) throw JsonError("the rules are no list");
-    for (const Json& rule : *found.array()) rules.push_back(from_json<PermissionRule>(rule));
-  };
-  add(document["tool_permissions"]["policy"]["rules"]);
+void PermissionRules::add(const Json& rules, Listed& to) {
+  if (rules.is_null()) return;
+  try {
+    if (!rules.array()) throw JsonError("the rules are no list");
+    for (const Json& rule : *rules.array()) to.rules.push_back(from_json<PermissionRule>(rule));
+  } catch (const JsonError& error) {
+    to.fault = error.what();
+  }
+}
+
+PermissionRules::PermissionRules(const Json& document) {
+  add(document["tool_permissions"]["policy"]["rules"], for_all_);
   if (const JsonObject* profiles = document["ai"]["agent_profiles"].object()) {
-    const std::string id = canonical_agent_config_id(agent);
     for (const auto& [name, profile] : *profiles) {
-      if (canonical_agent_config_id(name) == id) add(profile["tool_permission_rules"]);
+      add(profile["tool_permission_rules"], own_[canonical_agent_config_id(name)]);
     }
   }
+}
+
+std::vector<PermissionRule> PermissionRules::of(std::string_view agent) const {
+  std::vector<PermissionRule> rules;
+  const auto take = [&](const Listed& listed) {
+    if (!listed.fault.empty()) throw Failure(listed.fault);
+    rules.insert(rules.end(), listed.rules.begin(), listed.rules.end());
+  };
+  take(for_all_);
+  const auto own = own_.find(canonical_agent_config_id(agent));
+  if (own != own_.end()) take(own->second);
   return rules;
 }
 

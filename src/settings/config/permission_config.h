@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json/record.h"
@@ -92,9 +94,28 @@ struct ToolPermissionConfig {
   bool operator==(const ToolPermissionConfig&) const = default;
 };
 
-// The rules as they stand in the settings document: those for all, and behind them those of the
-// agent's profile. Unlike the rest of it they are never mended: one that is lost would allow what
-// the user forbids. Throws JsonError.
-std::vector<PermissionRule> permission_rules(const Json& document, std::string_view agent = {});
+// What the user allows and forbids, for all agents and for each. Unlike the rest of the settings
+// rules are never mended: one that is lost would allow what he forbids.
+class PermissionRules {
+ public:
+  PermissionRules() = default;
+  explicit PermissionRules(const Json& document);
+
+  // Those for all, and behind them the agent's own. Throws Failure when one of them can't be read.
+  std::vector<PermissionRule> of(std::string_view agent) const;
+
+  bool operator==(const PermissionRules&) const = default;
+
+ private:
+  struct Listed {
+    std::vector<PermissionRule> rules;
+    std::string fault;
+    bool operator==(const Listed&) const = default;
+  };
+  static void add(const Json& rules, Listed& to);
+
+  Listed for_all_;
+  std::map<std::string, Listed> own_;  // by the present id of the agent
+};
 
 }  // namespace brask

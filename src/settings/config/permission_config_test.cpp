@@ -8,14 +8,14 @@ namespace brask {
 namespace {
 
 TEST(PermissionRules, OfAnAgentStandBehindThoseForAll) {
-  const Json settings = parse_json(R"({
+  const PermissionRules rules(parse_json(R"({
     "tool_permissions": {"policy": {"rules": [{"action": "a", "resource": "*", "effect": "ask"}]}},
     "ai": {"agent_profiles": {
       "Standard": {"tool_permission_rules": [{"action": "b", "resource": "*", "effect": "deny"}]},
-      "plan": {"tool_permission_rules": 7}}}})");
+      "plan": {"tool_permission_rules": 7}}}})"));
   const auto actions = [&](std::string_view agent) {
     std::string actions;
-    for (const PermissionRule& rule : permission_rules(settings, agent)) actions += rule.action;
+    for (const PermissionRule& rule : rules.of(agent)) actions += rule.action;
     return actions;
   };
   EXPECT_EQ(actions("standard"), "ab") << "agents go by several names";

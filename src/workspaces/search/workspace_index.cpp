@@ -2,7 +2,6 @@
 
 #include <stdlib.h>
 
-#include <array>
 #include <string_view>
 #include <system_error>
 #include <utility>
@@ -13,7 +12,6 @@
 #include "search/client/daemon_client.h"
 #include "search/client/managed_daemon.h"
 #include "search/workspace/git_workspace.h"
-#include "settings/config/key_path.h"
 
 namespace brask {
 
@@ -84,16 +82,7 @@ Answer ask(const std::string& address, search::protocol::Request question,
 }  // namespace
 
 std::optional<std::string> index_obstacle(const ConfigStore& settings, const fs::path& root) {
-  const auto document = settings.document();
-  const auto is_wanted = [&] {
-    for (const char* path :
-         {"app.ai_experience.enable_workspace_search", "app.aiExperience.enableWorkspaceSearch"}) {
-      const Json* const value = find_at_path(*document, path);
-      if (const auto wanted = value ? value->boolean() : std::nullopt) return *wanted;
-    }
-    return false;
-  };
-  if (!is_wanted()) {
+  if (!settings.config()->app.ai_experience.enable_workspace_search) {
     return "Workspace search is disabled. Enable it in Settings > Session Config to use "
            "accelerated workspace search.";
   }

@@ -268,12 +268,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
   router.add("workspace_file_upload", [&](Call& call) {
     const Json& params = call.params();
     if (!params.find("transferId")) return upload(params, transfers, routing);
-    WorkspaceUploadRequest request;
-    try {
-      request = call.read<WorkspaceUploadRequest>();
-    } catch (const JsonError& error) {
-      throw Failure(std::string("Invalid upload request: ") + error.what());
-    }
+    const auto request = call.read<WorkspaceUploadRequest>("Invalid upload request");
     return to_json(transfer(request, transfers.verified, workspaces));
   });
   router.add("local_file_download", [&](Call& call) { return download(call.params(), transfers); });

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <system_error>
 
+#include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/http_client.h"
@@ -88,10 +89,6 @@ std::string folder_name(const fs::path& source) {
   const std::size_t begin = name.find_first_not_of("-.");
   if (begin == name.npos) return "skill";
   return name.substr(begin, name.find_last_not_of("-.") - begin + 1);
-}
-
-bool is_within(const fs::path& path, const fs::path& directory) {
-  return std::ranges::mismatch(directory, path).in1 == directory.end();
 }
 
 InstalledSkill install_folder(const fs::path& given, const fs::path& directory,

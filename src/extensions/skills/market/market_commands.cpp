@@ -15,7 +15,7 @@ Json search(const Call& call, const ConfigStore& settings,
   constexpr std::uint64_t kUsual = 12, kMost = 500;
   const auto limit = call.params()["limit"].natural();
   const SkillMarketResults results = search_skill_markets(
-      skill_markets(settings), query,
+      settings.config()->app.skill_market, query,
       std::clamp<std::uint64_t>(limit && *limit <= UINT32_MAX ? *limit : kUsual, 1, kMost));
   if (call.value("includeDiagnostics", "include_diagnostics").boolean() == true) {
     return to_json(results);
@@ -47,7 +47,7 @@ Json download(const Call& call, const ConfigStore& settings, const UserPlaces& p
   }
   const InstalledSkill installed = install_skill(
       *package, directory, level == "user" ? SkillLocation::user : SkillLocation::project,
-      skill_markets(settings), runtimes);
+      settings.config()->app.skill_market, runtimes);
   const JsonArray skills = {installed.name};
   call.events().emit("extensions://skills-changed",
                      {{"installedSkills", skills}, {"package", installed.package}});

@@ -44,9 +44,6 @@ struct SkillMarketResults {
   }
 };
 
-// The marketplaces that the user has set up.
-SkillMarketConfig skill_markets(const ConfigStore& settings);
-
 // Asks all of them at once, and takes from each in turn. Without a query it is what they like to
 // show.
 SkillMarketResults search_skill_markets(const SkillMarketConfig& markets,

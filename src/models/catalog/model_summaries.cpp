@@ -1,4 +1,4 @@
-#include "models/pools/model_summaries.h"
+#include "models/catalog/model_summaries.h"
 
 #include <utility>
 
@@ -6,9 +6,9 @@
 
 namespace brask {
 
-ModelSummaries load_model_config_summaries(const Json& settings) {
+ModelSummaries summaries_of(const Json& entries) {
   ModelSummaries summaries;
-  const JsonArray* models = settings["ai"]["models"].array();
+  const JsonArray* models = entries.array();
   if (!models) return summaries;
   for (const Json& model : *models) {
     const auto text = [&](MemberNames names) { return filled_deciding_text(model, names); };

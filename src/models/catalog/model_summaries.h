@@ -20,7 +20,7 @@ struct ModelConfigSummary {
 };
 using ModelSummaries = std::map<std::string, ModelConfigSummary, std::less<>>;  // by id
 
-// Of the whole settings document. Models that can't be read are left out.
-ModelSummaries load_model_config_summaries(const Json& settings);
+// Of the entries of "ai.models". Those without an id are left out.
+ModelSummaries summaries_of(const Json& entries);
 
 }  // namespace brask

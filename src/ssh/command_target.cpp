@@ -75,14 +75,21 @@ bool is_valid_host(std::string_view host) {
 
 std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
   std::vector<std::string> all;
-  if (const auto file = other_ssh_config()) all = {"-F", file->string()};
+  const auto settings = ssh.settings.empty() ? other_ssh_config() : std::optional(ssh.settings);
+  if (settings) all = {"-F", settings->string()};
   if (!ssh.shared.empty()) {
     all.insert(all.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=60", "-o",
                            "ControlPath=" + (ssh.shared / "%C").string()});
   }
   all.insert(all.end(), {"-o", "BatchMode=yes", "-o", "ConnectTimeout=5", "-o",
+                         "ServerAliveInterval=15", "-o", "ServerAliveCountMax=3", "-o",
                          "StrictHostKeyChecking=accept-new", "-p", std::to_string(ssh.port)});
   if (!ssh.identity_file.empty()) all.insert(all.end(), {"-i", ssh.identity_file});
+  if (!ssh.certificate_file.empty()) {
+    all.insert(all.end(), {"-o", "CertificateFile=" + ssh.certificate_file});
+  }
+  // A server hangs up after too many keys.
+  if (ssh.only_that_identity) all.insert(all.end(), {"-o", "IdentitiesOnly=yes"});
   if (!ssh.proxy_jump.empty()) all.insert(all.end(), {"-J", ssh.proxy_jump});
   if (!ssh.proxy_command.empty()) {
     all.insert(all.end(), {"-o", "ProxyCommand=" + ssh.proxy_command});
@@ -117,7 +124,11 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
           .proxy_jump = config.proxy_jump.value_or(""),
           .proxy_command = std::string(trim(config.proxy_command.value_or(""))),
           .shared = shared};
-  if (const auto* key = config.auth.as<PrivateKeyAuth>()) ssh.identity_file = trim(key->key_path);
+  if (const auto* key = config.auth.as<PrivateKeyAuth>()) {
+    ssh.identity_file = trim(key->key_path);
+    ssh.certificate_file = trim(key->certificate_path.value_or(""));
+    ssh.only_that_identity = !ssh.identity_file.empty();
+  }
   if (const auto* agent = config.auth.as<AgentAuth>()) {
     ssh.identity_file = trim(agent->fallback_key_path.value_or(""));
   }
@@ -127,6 +138,39 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
 }
 
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
+
+// Servers and containers forward no signals. What they do is to close the input, so somebody there
+// waits for that.
+Command CommandTarget::job(const std::string& line, const std::string& directory,
+                           const Environment& environment) const {
+  std::string script;
+  for (const auto& [name, value] : environment) {
+    script += "export " + name + "=" + shell_quote(value) + "\n";
+  }
+  if (!directory.empty()) script += "cd -- " + shell_quote(directory) + " || exit\n";
+  script += "line=" + shell_quote(line) + R"sh(
+exec 3<&0 </dev/null
+case "${SHELL##*/}" in
+  bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
+  *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;
+esac
+if command -v setsid >/dev/null; then setsid "$@" 3<&- & else "$@" 3<&- & fi
+job=$!
+{
+  while read -r nothing; do :; done
+  kill -KILL -- "-$job" || kill -KILL "$job"
+} <&3 >/dev/null 2>&1 &
+guard=$!
+exec 3<&-
+wait "$job"
+status=$?
+kill "$guard"
+)sh" + "[ $status -ne 255 ] || echo " +
+            shell_quote(kOwnStatus) + " >&2\nexit $status";
+  Command command = start(script, false);
+  command.pipe_input = true;
+  return command;
+}
 
 Command CommandTarget::terminal(const std::string& directory) const {
   const std::string enter =
@@ -140,7 +184,8 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
     if (!container) return {.program = "sh", .arguments = {"-c", script}};
     return tool(container->program, container_arguments(*container, script, terminal));
   }
-  std::string there = script;
+  // The user's own shell there may be of any kind.
+  std::string there = terminal ? script : "exec sh -c " + shell_quote(script);
   if (container) {
     there = shell_quote(container->program);
     for (const std::string& argument : container_arguments(*container, script, terminal)) {
@@ -156,9 +201,13 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
 
 Output CommandTarget::run(const std::string& script, const std::string& input,
                           Duration time) const {
-  constexpr std::size_t kMost = 64 << 20;
   Command started = command(script);
   started.input = input;
+  return run(std::move(started), time);
+}
+
+Output CommandTarget::run(Command started, Duration time) const {
+  constexpr std::size_t kMost = 64 << 20;
   try {
     Output output = brask::run(
         std::move(started),

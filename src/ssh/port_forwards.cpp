@@ -12,6 +12,8 @@
 #include "base/process/child.h"
 #include "base/process/tools.h"
 #include "base/text/os_error.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -65,7 +67,10 @@ void carry(Descriptor client, const CommandTarget& target, const std::string& pl
   });
   copy(child.output.get(), client.get());
   ::shutdown(client.get(), SHUT_RDWR);
-  if (!child.wait().success()) throw Failure("SSH forward failed");
+  if (child.wait().success()) return;
+  std::array<char, 4096> said;
+  const std::string reason(said.data(), read_some(child.errors.get(), said));
+  throw Failure(is_blank(reason) ? "SSH forward failed" : std::string(trim(to_utf8(reason))));
 }
 
 }  // namespace

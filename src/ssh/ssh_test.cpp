@@ -16,6 +16,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 TEST(SshConfig, KnowsWhatHoldsForAHost) {
   const std::string text =
@@ -100,6 +101,52 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   known.replace(known.rfind(' ') + 30, 6, "AAAAAA");
   std::ofstream(files / "known") << known;
   EXPECT_THAT(connections.connect(config()).error.value_or(""), HasSubstr("verification failed"));
+}
+
+// Passwords are those of a machine with a list of its own, which only root can make.
+TEST(SshSignIn, TakesASecretOnce) {
+  const TemporaryDirectory files;
+  const std::string me = ::getpwuid(::geteuid())->pw_name;
+  std::string hash =
+      run({.program = "openssl", .arguments = {"passwd", "-6", "open 'sesame"}}).text;
+  std::ofstream(files / "shadow") << me << ":" << hash.substr(0, hash.find('\n'))
+                                  << ":19000:0:99999:7:::\n";
+  std::optional<TestMachine> machine;
+  ::geteuid() == 0 ? machine.emplace(files / "shadow", "/etc/shadow") : machine.emplace();
+  SshConnections connections(StorageRoots::from_user_root(files.path()));
+  SshConnectionConfig config = machine->config();
+  const std::string key = machine->files / "user";
+  run({.program = "ssh-keygen",
+       .arguments = {"-q", "-p", "-P", "", "-N", "pass phrase", "-f", key}});
+
+  machine->connect(connections, config, {"pass phrase"});
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+  EXPECT_FALSE(connections.connect(config).success);
+  EXPECT_FALSE(connections.connect(config, {"wrong"}).success);
+  // The one that stands goes on.
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+  EXPECT_TRUE(connections.test(config, {"pass phrase"}).success);
+
+  if (::geteuid() != 0) return;
+  config.auth = PasswordAuth();
+  EXPECT_FALSE(connections.connect(config, {"open sesame"}).success);
+  EXPECT_TRUE(connections.connect(config, {"open 'sesame"}).success);
+  // On the way nobody else hears of it.
+  std::ofstream(machine->files / "config", std::ios::app) << "PubkeyAuthentication no\n";
+  config.proxy_jump = me + "@localhost:" + std::to_string(machine->port);
+  EXPECT_FALSE(connections.connect(config, {"open 'sesame"}).success);
+  for (const auto& file : std::filesystem::recursive_directory_iterator(files.path())) {
+    EXPECT_THAT(read_file(file.path()).value_or(""), Not(HasSubstr("sesame"))) << file.path();
+  }
+}
+
+TEST_F(SshTest, GoesThroughAnotherMachine) {
+  std::ofstream(files / "config", std::ios::app) << "IdentityFile " << (files / "user") << "\n";
+  SshConnectionConfig far = config();
+  far.id = "far";
+  far.proxy_jump = far.username + "@localhost:" + std::to_string(port);
+  EXPECT_EQ(connections.connect(far).error.value_or(""), "");
+  EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
 }
 
 TEST_F(SshTest, APortLeadsToTheOtherSide) {

@@ -23,7 +23,7 @@ class ReadOnlyGuard final : public KernelExtension {
 
   std::string_view id() const override { return "brask.readonly_guard"; }
 
-  void on_mount(ExtensionMountCtx& session) override { workspace_ = session.config.workdir; }
+  void on_mount(ExtensionMountCtx& session) override { workspace_ = session.config.workdir.here(); }
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
                                     const Json& arguments) override {
@@ -48,7 +48,7 @@ class ReadOnlyGuard final : public KernelExtension {
   }
 
   const std::string mode_;
-  std::filesystem::path workspace_;
+  std::optional<std::filesystem::path> workspace_;
 };
 
 class ToolFilter final : public KernelExtension {

@@ -85,12 +85,12 @@ class GitInspectTool final : public KernelTool {
       }
     }
     const std::string command = build_readonly_git_command(*subcommand, words);
-    if (may_do_more_than_read(command, context.workspace.root_path())) {
+    if (context.workspace.may_do_more_than_read(command, "")) {
       throw ToolError(ToolError::Kind::permission_denied,
                       "GitInspect shows no files that may hold keys, and runs no "
                       "program that the settings of a repository name");
     }
-    Environment environment = own_environment();
+    Environment environment = context.workspace.is_remote() ? Environment() : own_environment();
     forbid_foreign_programs(environment);
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
@@ -274,7 +274,7 @@ class SaveReviewVerdictTool final : public KernelTool {
     return {.text = fill_in(
                 "Saved review verdict `{}` to `{}` (P0:{} P1:{} P2:{} Nit:{}, scope={}).", verdict,
                 path, counts["p0"], counts["p1"], counts["p2"], counts["nit"], scope),
-            .full_output_path = context.config.workdir + "/" + path,
+            .full_output_path = context.config.workdir.text + "/" + path,
             .structured = Json{{"slug", slug},
                                {"path", path},
                                {"verdict", blocked ? "blocked" : "pass"},

@@ -65,7 +65,7 @@ Json ChildAgent::ids() const {
 }
 
 ChildAgents::ChildAgents(const ExtensionMountCtx& session, SubagentHost host)
-    : catalog(load_subagent_catalog(session.config.workdir)),
+    : catalog(load_subagent_catalog(session.config.workdir.here())),
       ports_(session.ports),
       host_(std::move(host)) {}
 

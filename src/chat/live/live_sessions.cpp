@@ -71,6 +71,7 @@ struct LiveSessions::Setup {
   AgentMode mode;
   CorvaleConfig config;
   std::optional<SessionMetadata> metadata;
+  std::shared_ptr<WorkspacePort> workspace;
   std::string turn_id = {};  // that is about to begin
 };
 
@@ -191,8 +192,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.compaction = compaction_settings((*settings)["ai"], metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
-  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
-  config.workdir = to_utf8(root.native());
+  auto workspace =
+      workspace_at(execution_place(store_.workspaces(), request.scope, metadata, scratch));
+  config.workdir = workspace->root();
   const bool is_told = request.scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
   if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
@@ -209,7 +211,19 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
     type = chosen->at(request.session_id);
   }
   if (request.agent_type) type = *request.agent_type;
-  return {agent_mode(type, config), std::move(config), std::move(metadata)};
+  return {agent_mode(type, config), std::move(config), std::move(metadata), std::move(workspace)};
+}
+
+std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place) const {
+  if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
+  const Reach reach = *reach_.lock();
+  if (!reach) refuse_remote();
+  try {
+    return reach(place.connection, place.root.text);
+  } catch (const Failure& failure) {
+    log_warning("chat", failure.what());
+    refuse_remote();
+  }
 }
 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
@@ -220,7 +234,7 @@ void LiveSessions::import_history(const OpenSessionRequest& request, const Setup
   // The application may have stored the one that is about to begin.
   std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
   import_stored_turns(directory, *setup.metadata, turns,
-                      {.workspace_hint = setup.config.workdir, .preset_id = setup.mode.id},
+                      {.workspace_hint = setup.config.workdir.text, .preset_id = setup.mode.id},
                       setup.config.provider);
 }
 
@@ -244,9 +258,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   std::filesystem::create_directories(directory);
   import_history(request, setup);
   KernelPorts ports{
-      .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
+      .workspace = setup.workspace,
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
+          permissions_, id, request.scope.workspace_id.value_or(""), setup.workspace,
           [&config = config_](std::string_view agent) {
             return permission_rules(*config.document(), agent);
           },
@@ -259,7 +273,10 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   for (const CompletePorts& complete : std::vector(*ports_.lock())) {
     complete(setup.config, events, ports);
   }
-  auto extensions = assistant_persona(store_.workspaces(), setup.config.workdir);
+  ExtensionRuntime::Extensions extensions;
+  if (const auto here = setup.config.workdir.here()) {
+    extensions = assistant_persona(store_.workspaces(), *here);
+  }
   for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, setup.config, std::move(ports),

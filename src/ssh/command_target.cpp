@@ -62,6 +62,8 @@ std::vector<std::string> container_arguments(const CommandTarget::Container& con
   return all;
 }
 
+constexpr std::size_t kMost = 64 << 20;
+
 }  // namespace
 
 bool is_valid_host(std::string_view host) {
@@ -168,6 +170,8 @@ kill "$guard"
 )sh" + "[ $status -ne 255 ] || echo " +
             shell_quote(kOwnStatus) + " >&2\nexit $status";
   Command command = start(script, false);
+  // What the client has to say isn't the job's.
+  if (ssh) command.arguments.insert(command.arguments.begin(), "-q");
   command.pipe_input = true;
   return command;
 }
@@ -201,21 +205,27 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
 
 Output CommandTarget::run(const std::string& script, const std::string& input,
                           Duration time) const {
+  if (shells && input.empty()) {
+    return reported(time, [&] { return shells->run(command("exec sh"), script, time, kMost); });
+  }
   Command started = command(script);
   started.input = input;
   return run(std::move(started), time);
 }
 
 Output CommandTarget::run(Command started, Duration time) const {
-  constexpr std::size_t kMost = 64 << 20;
-  try {
+  return reported(time, [&] {
     Output output = brask::run(
         std::move(started),
         {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
-    if (output.text_cut) {
-      throw Failure("Remote response exceeded " + std::to_string(kMost) + " bytes");
-    }
+    if (output.text_cut) throw too_much(kMost);
     return output;
+  });
+}
+
+Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
+  try {
+    return run();
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
                   std::to_string(std::chrono::duration_cast<std::chrono::seconds>(time).count()) +

@@ -4,11 +4,14 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <string>
 #include <variant>
 
 #include "base/process/run.h"
 #include "ssh/connection_records.h"
+#include "ssh/remote_shells.h"
 
 namespace brask {
 
@@ -34,6 +37,8 @@ struct CommandTarget {
   };
   std::optional<Ssh> ssh;  // otherwise this machine
   std::optional<Container> container;
+  // Where short scripts find a shell that waits for them. Without it each starts its own.
+  std::shared_ptr<RemoteShells> shells = nullptr;
 
   // Throws Failure when the configuration names nothing that can be reached.
   static CommandTarget of(const SshConnectionConfig& config, const std::filesystem::path& shared);
@@ -58,6 +63,7 @@ struct CommandTarget {
 
  private:
   Command start(const std::string& script, bool terminal) const;
+  Output reported(Duration time, const std::function<Output()>& run) const;
 };
 
 // The status of the SSH client when it has lost the other side, or never found it. A job that ends

@@ -44,9 +44,15 @@ void tell_shared(const CommandTarget& target, const char* what) {
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(30), const SignIn* sign_in = nullptr) {
-  Command command = target.command("uname -s; hostname; printf '%s\\n' \"$HOME\"");
-  if (sign_in) sign_in->prepare(command);
-  const Output output = target.run(std::move(command), time);
+  const std::string script = "uname -s; hostname; printf '%s\\n' \"$HOME\"";
+  Output output;
+  if (sign_in) {
+    Command command = target.command(script);
+    sign_in->prepare(command);
+    output = target.run(std::move(command), time);
+  } else {
+    output = target.run(script, {}, time);
+  }
   if (!output.status.success()) {
     const std::string said(trim(to_utf8(output.errors)));
     throw Failure(
@@ -158,7 +164,9 @@ CommandTarget SshConnections::target_in(const SshConnectionConfig& config,
 CommandTarget SshConnections::new_target(const SshConnectionConfig& config) const {
   const auto directory = shared_.empty() ? shared_ : shared_ / std::to_string(++opened_);
   if (!directory.empty()) std::filesystem::create_directory(directory);
-  return target_in(config, directory);
+  CommandTarget target = target_in(config, directory);
+  if (!target.is_this_machine()) target.shells = std::make_shared<RemoteShells>();
+  return target;
 }
 
 SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& secrets) {

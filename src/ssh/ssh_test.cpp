@@ -140,6 +140,20 @@ TEST(SshSignIn, TakesASecretOnce) {
   }
 }
 
+TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
+  SshConnections after_restart(StorageRoots::from_user_root(files.path()));
+  const CommandTarget there = after_restart.target("c1");
+  EXPECT_EQ(there.read("", "echo there; cd /nowhere || printf a"), "there\na");
+  EXPECT_EQ(there.run("exit 3").status.code, 3);
+  EXPECT_EQ(there.run("(").status.success(), false);
+  EXPECT_EQ(there.read("", "printf '%s' \"it's\""), "it's");
+  // The shell that waited is gone.
+  EXPECT_EQ(there.run("kill -9 $PPID; kill -9 $$; sleep 1").status.code, kLostConnection);
+  EXPECT_EQ(there.read("", "echo there"), "there\n");
+  after_restart.disconnect(std::nullopt);
+  EXPECT_THROW(after_restart.target("c1"), Failure);
+}
+
 TEST_F(SshTest, GoesThroughAnotherMachine) {
   std::ofstream(files / "config", std::ios::app) << "IdentityFile " << (files / "user") << "\n";
   SshConnectionConfig far = config();

@@ -103,12 +103,21 @@ std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
 
 CommandTarget CommandTarget::of(const SshConnectionConfig& config,
                                 const std::filesystem::path& shared) {
+  const bool has_proxy = !is_blank(config.proxy_command.value_or(""));
+  if (has_proxy && !is_blank(config.proxy_jump.value_or(""))) {
+    throw Failure(
+        "ProxyCommand and ProxyJump cannot be combined; remove one of them from the connection");
+  }
+  if (has_proxy && config.container) {
+    throw Failure("ProxyCommand cannot be combined with a Docker container target");
+  }
   if (config.wsl) throw Failure("WSL distributions can be reached on Windows only");
   CommandTarget target;
   const auto& container = config.container;
   if (container && (container->local || container->access != "sshd")) {
     target.container = {.name = container->name,
-                        .user = std::string(trim(container->user.value_or("")))};
+                        .user = std::string(trim(container->user.value_or(""))),
+                        .shell = std::string(trim(container->shell))};
     if (const auto program = trim(container->docker_path); !program.empty()) {
       target.container->program = program;
     }
@@ -150,9 +159,11 @@ Command CommandTarget::job(const std::string& line, const std::string& directory
     script += "export " + name + "=" + shell_quote(value) + "\n";
   }
   if (!directory.empty()) script += "cd -- " + shell_quote(directory) + " || exit\n";
-  script += "line=" + shell_quote(line) + R"sh(
+  const std::string shell = container ? container->shell : "";
+  script += "line=" + shell_quote(line) + "\nchosen=" + shell_quote(shell) + R"sh(
 exec 3<&0 </dev/null
-case "${SHELL##*/}" in
+case "${chosen:-${SHELL##*/}}" in
+  "$chosen") set -- "$chosen" -lc "$line" ;;
   bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
   *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;
 esac
@@ -166,7 +177,7 @@ guard=$!
 exec 3<&-
 wait "$job"
 status=$?
-kill "$guard"
+{ kill "$guard"; wait "$guard"; } 2>/dev/null
 )sh" + "[ $status -ne 255 ] || echo " +
             shell_quote(kOwnStatus) + " >&2\nexit $status";
   Command command = start(script, false);

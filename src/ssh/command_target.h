@@ -34,6 +34,7 @@ struct CommandTarget {
     std::string program = "docker";
     std::string name;
     std::string user;
+    std::string shell;  // for jobs; otherwise what there is
   };
   std::optional<Ssh> ssh;  // otherwise this machine
   std::optional<Container> container;

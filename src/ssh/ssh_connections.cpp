@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
@@ -75,6 +77,21 @@ std::string settings_for_all() {
       other_ssh_config().value_or(std::filesystem::path(home ? home : "/") / ".ssh/config");
   return "Host *\nBatchMode yes\nConnectTimeout 5\nStrictHostKeyChecking accept-new\nInclude \"" +
          own.string() + "\"\nInclude /etc/ssh/ssh_config\n";
+}
+
+// The public part of the agent's key with that fingerprint; nothing when it has none.
+std::optional<std::string> agent_key(std::string_view fingerprint) {
+  if (fingerprint.starts_with("SHA256:")) fingerprint.remove_prefix(7);
+  const std::string keys = run(tool("ssh-add", {"-L"}), {.time = std::chrono::seconds(5)}).text;
+  for (const std::string_view line : split_lines(keys)) {
+    const std::size_t begin = std::min(line.find(' '), line.size() - 1) + 1;
+    const auto key = from_base64(line.substr(begin, line.find(' ', begin) - begin));
+    if (!key) continue;
+    std::string digest = to_base64(sha256(*key));
+    while (digest.ends_with('=')) digest.pop_back();
+    if (digest == fingerprint) return std::string(line) + "\n";
+  }
+  return std::nullopt;
 }
 
 std::shared_ptr<Child> hold(const CommandTarget& target) {
@@ -157,7 +174,19 @@ bool SshConnections::has_stored_password(const std::string& id) const {
 CommandTarget SshConnections::target_in(const SshConnectionConfig& config,
                                         const std::filesystem::path& shared) const {
   CommandTarget target = CommandTarget::of(config, shared);
-  if (target.ssh && !shared_.empty()) target.ssh->settings = shared_ / "settings";
+  if (!target.ssh || shared_.empty()) return target;
+  target.ssh->settings = shared_ / "settings";
+  const auto* agent = config.auth.as<AgentAuth>();
+  if (!agent || is_blank(agent->key_fingerprint.value_or(""))) return target;
+  const std::string wanted(trim(*agent->key_fingerprint));
+  // The client finds the agent's key by its public part.
+  if (const auto key = agent_key(wanted)) {
+    target.ssh->identity_file = shared_ / (fnv1a_hex(wanted) + ".pub");
+    replace_file(target.ssh->identity_file, *key);
+  } else if (target.ssh->identity_file.empty()) {
+    throw Failure("SSH agent has no identity with fingerprint '" + wanted + "'");
+  }
+  target.ssh->only_that_identity = true;
   return target;
 }
 

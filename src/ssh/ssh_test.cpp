@@ -154,6 +154,27 @@ TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
   EXPECT_THROW(after_restart.target("c1"), Failure);
 }
 
+TEST_F(SshTest, TakesOneKeyOfAnAgent) {
+  const Child agent({.program = "ssh-agent", .arguments = {"-D", "-a", files / "agent"}});
+  ::setenv("SSH_AUTH_SOCK", (files / "agent").c_str(), 1);
+  while (!std::filesystem::exists(files / "agent")) sleep_for(std::chrono::milliseconds(5));
+  run({.program = "ssh-add", .arguments = {"-q", files / "host", files / "user"}});
+  std::filesystem::rename(files / "user", files / "gone");
+  const auto fingerprint = [&](const char* key) {
+    std::string text = run({.program = "ssh-keygen", .arguments = {"-lf", files / key}}).text;
+    text.erase(0, text.find(' ') + 1);
+    return text.substr(0, text.find(' '));
+  };
+  SshConnectionConfig config = this->config();
+  config.auth = AgentAuth{.key_fingerprint = fingerprint("user.pub")};
+  EXPECT_EQ(connections.connect(config).error.value_or(""), "");
+  config.auth = AgentAuth{.key_fingerprint = fingerprint("host.pub")};
+  EXPECT_THAT(connections.connect(config).error.value_or(""), HasSubstr("Permission denied"));
+  config.auth = AgentAuth{.key_fingerprint = "SHA256:x"};
+  EXPECT_THAT(connections.connect(config).error.value_or(""), HasSubstr("has no identity"));
+  ::unsetenv("SSH_AUTH_SOCK");
+}
+
 TEST_F(SshTest, GoesThroughAnotherMachine) {
   std::ofstream(files / "config", std::ios::app) << "IdentityFile " << (files / "user") << "\n";
   SshConnectionConfig far = config();

@@ -72,6 +72,7 @@ struct LiveSessions::Setup {
   CorvaleConfig config;
   std::optional<SessionMetadata> metadata;
   std::shared_ptr<WorkspacePort> workspace;
+  std::string connection;    // to where that is
   std::string turn_id = {};  // that is about to begin
 };
 
@@ -168,11 +169,15 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   {
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
+      // An open session stays where it is. What is meant for another machine can't go there.
+      if (!setup.connection.empty() && setup.connection != found->second.connection) {
+        refuse_remote();
+      }
       found->second.used = ++uses_;
       return found->second;
     }
   }
-  Entry entry{open(request, setup, events), setup.config.workdir,
+  Entry entry{open(request, setup, events), setup.config.workdir, setup.connection,
               session_policy(request.permission_policy), ++uses_};
   sessions_.lock()->emplace(request.session_id, entry);
   return entry;
@@ -192,8 +197,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.compaction = compaction_settings((*settings)["ai"], metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
-  auto workspace =
-      workspace_at(execution_place(store_.workspaces(), request.scope, metadata, scratch));
+  const ExecutionPlace place =
+      execution_place(store_.workspaces(), request.scope, metadata, scratch);
+  auto workspace = workspace_at(place);
   config.workdir = workspace->root();
   const bool is_told = request.scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
@@ -211,7 +217,8 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
     type = chosen->at(request.session_id);
   }
   if (request.agent_type) type = *request.agent_type;
-  return {agent_mode(type, config), std::move(config), std::move(metadata), std::move(workspace)};
+  return {agent_mode(type, config), std::move(config), std::move(metadata), std::move(workspace),
+          place.connection};
 }
 
 std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place) const {

@@ -172,6 +172,7 @@ class LiveSessions {
   struct Entry {
     std::shared_ptr<LiveSession> session;
     WorkingDirectory workdir;
+    std::string connection;  // to the machine that has it, unless that is this one
     std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
     std::uint64_t used = 0;                                 // rises with every use of any session
   };

@@ -7,6 +7,7 @@
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "ssh/test_machine.h"
 
 namespace brask {
@@ -141,6 +142,32 @@ TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {
   connections.disconnect("c1");
   EXPECT_EQ(failure_of([&] { workspace->read_file("begun"); }),
             "remote workspace error: SSH connection 'c1' is no longer connected");
+}
+
+TEST(RemoteWorkspace, MayBeAContainer) {
+  const TemporaryDirectory files;
+  // "exec -i -u me box sh -c SCRIPT"
+  replace_file(files / "docker",
+               "#!/bin/sh\ncase \"$*\" in 'exec -i -u me box sh -c '*) shift 5 ;; "
+               "*) exit 9 ;; esac\nexec \"$@\"\n",
+               {.mode = 0700});
+  SshConnections connections(StorageRoots::from_user_root(files / "data"));
+  const auto made =
+      connections.connect({.id = "c2",
+                           .host = "local",
+                           .container = ContainerWorkspaceConfig{.name = "box",
+                                                                 .access = "auto",
+                                                                 .local = true,
+                                                                 .docker_path = files / "docker",
+                                                                 .shell = "sh",
+                                                                 .user = "me"}});
+  ASSERT_EQ(made.error.value_or(""), "");
+  RemoteWorkspacePort workspace(connections, "c2", (files / "project").string());
+  workspace.write_file("a/b.txt", "one\n");
+  EXPECT_EQ(workspace.read_file("a/b.txt"), "one\n");
+  EXPECT_EQ(workspace.grep("on.", std::nullopt, 5).matches.size(), 1U);
+  EXPECT_THAT(workspace.exec_command({.command = "cat a/b.txt; exit 4", .timeout_secs = 60}).output,
+              testing::StartsWith("one\n[exit 4, "));
 }
 
 TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -14,6 +15,7 @@
 #include "base/failure.h"
 #include "base/json/record.h"
 #include "models/engine_config.h"
+#include "models/working_directory.h"
 
 namespace brask {
 
@@ -102,7 +104,8 @@ struct ExecRequest {
   std::string workdir;                               // from the root of the workspace
   std::optional<std::filesystem::path> output_path;  // gets all that the command writes
   std::optional<std::string> shell;
-  std::map<std::string, std::string> env;  // all of it: nothing is inherited
+  // All of it: nothing of ours is inherited. On another machine it's added to what is there.
+  std::map<std::string, std::string> env;
   // Whether the shell first reads the user's profile, which may add to the environment.
   bool login = true;
   std::uint64_t timeout_secs = 0;
@@ -128,8 +131,8 @@ class WorkspacePort {
  public:
   virtual ~WorkspacePort() = default;
 
-  virtual const std::filesystem::path& root_path() const = 0;
-  virtual bool is_remote() const { return false; }
+  virtual WorkingDirectory root() const = 0;
+  bool is_remote() const { return root().is_remote; }
 
   virtual std::string read_file(const std::string& path) = 0;
   virtual void write_file(const std::string& path, std::string_view content) = 0;
@@ -156,6 +159,12 @@ class WorkspacePort {
                           std::size_t limit) = 0;
 
   virtual ExecResult exec_command(const ExecRequest& request) = 0;
+
+  // Whether a line that classify_command_safety() calls read-only could do more in that directory;
+  // see reading_command.h. True also where nobody can tell.
+  using FileTest = std::function<bool(const std::filesystem::path&)>;
+  virtual bool may_do_more_than_read(const std::string& line, const std::string& workdir,
+                                     const FileTest& kept = {});
 };
 
 }  // namespace brask

@@ -19,6 +19,7 @@
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
 #include "chat/queues/queue_runner.h"
+#include "chat/remote/remote_workspace.h"
 #include "daemon/bootstrap_commands.h"
 #include "daemon/health_commands.h"
 #include "extensions/agents/agent_commands.h"
@@ -123,14 +124,20 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   });
   services.chats.add_ports(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
+        const auto directory = config.workdir.here();
+        if (!directory) return;  // what happens elsewhere is neither kept nor taken back here
         const std::string workspace_id = config.metadata_value("workspace_id");
         ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
-            services.checkpoints, services.workspaces, workspace_id, config.workdir);
+            services.checkpoints, services.workspaces, workspace_id, *directory);
         ports.mutations = std::make_shared<ChangeRecorder>(
             services.reviews,
             services.reviews.scope_of(
-                {{"workspaceId", workspace_id}, {"workspacePath", config.workdir}}),
-            config.workdir, events);
+                {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}}),
+            *directory, events);
+      });
+  services.chats.reach_others(
+      [&ssh = services.ssh](const std::string& connection, const std::string& root) {
+        return std::make_shared<RemoteWorkspacePort>(ssh, connection, root);
       });
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);

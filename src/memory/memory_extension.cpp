@@ -84,14 +84,15 @@ bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
 
 // Where the memories of a session are.
 MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id) {
-  const std::filesystem::path workspace = config.workdir;
+  const auto workspace = config.workdir.here();
   const std::string root = config.metadata_value("assistant_root");
   const std::string flag = config.metadata_value("is_assistant_workspace");
   MemoryEngine::Place place{.session_id = session_id};
   if (!is_blank(root)) place.assistant = trim(root);
+  if (!workspace) return place;
   const auto inside = [&] {
     std::error_code error;
-    const auto path = std::filesystem::relative(workspace, *place.assistant, error);
+    const auto path = std::filesystem::relative(*workspace, *place.assistant, error);
     return !error && !path.empty() && *path.begin() != "..";
   };
   if (equal_ignoring_case(trim(flag), "true") || (place.assistant && inside())) {

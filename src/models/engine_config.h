@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "models/working_directory.h"
 #include "settings/config/compaction_config.h"
 
 namespace brask {
@@ -171,7 +172,7 @@ struct CorvaleConfig {
   bool batch_read_files = false;
   bool keep_reasoning_items = true;
   CompactionConfig compaction;
-  std::string workdir = current_directory();
+  WorkingDirectory workdir = current_directory();
   std::uint64_t bash_timeout_s = 120;
   std::uint64_t tool_output_max_chars = 40'000;
   std::uint64_t image_max_bytes = 4'000'000;
@@ -228,7 +229,7 @@ struct CorvaleConfig {
     f("batch_read_files", it.batch_read_files);
     f("keep_reasoning_items", it.keep_reasoning_items);
     f("compaction", it.compaction);
-    f("workdir", it.workdir);
+    f("workdir", it.workdir.text);
     f("bash_timeout_s", it.bash_timeout_s);
     f("tool_output_max_chars", it.tool_output_max_chars);
     f("image_max_bytes", it.image_max_bytes);

@@ -62,6 +62,8 @@ std::vector<std::string> container_arguments(const CommandTarget::Container& con
   return all;
 }
 
+constexpr std::size_t kMost = 64 << 20;
+
 }  // namespace
 
 bool is_valid_host(std::string_view host) {
@@ -75,14 +77,21 @@ bool is_valid_host(std::string_view host) {
 
 std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
   std::vector<std::string> all;
-  if (const auto file = other_ssh_config()) all = {"-F", file->string()};
+  const auto settings = ssh.settings.empty() ? other_ssh_config() : std::optional(ssh.settings);
+  if (settings) all = {"-F", settings->string()};
   if (!ssh.shared.empty()) {
     all.insert(all.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=60", "-o",
                            "ControlPath=" + (ssh.shared / "%C").string()});
   }
   all.insert(all.end(), {"-o", "BatchMode=yes", "-o", "ConnectTimeout=5", "-o",
+                         "ServerAliveInterval=15", "-o", "ServerAliveCountMax=3", "-o",
                          "StrictHostKeyChecking=accept-new", "-p", std::to_string(ssh.port)});
   if (!ssh.identity_file.empty()) all.insert(all.end(), {"-i", ssh.identity_file});
+  if (!ssh.certificate_file.empty()) {
+    all.insert(all.end(), {"-o", "CertificateFile=" + ssh.certificate_file});
+  }
+  // A server hangs up after too many keys.
+  if (ssh.only_that_identity) all.insert(all.end(), {"-o", "IdentitiesOnly=yes"});
   if (!ssh.proxy_jump.empty()) all.insert(all.end(), {"-J", ssh.proxy_jump});
   if (!ssh.proxy_command.empty()) {
     all.insert(all.end(), {"-o", "ProxyCommand=" + ssh.proxy_command});
@@ -94,12 +103,21 @@ std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
 
 CommandTarget CommandTarget::of(const SshConnectionConfig& config,
                                 const std::filesystem::path& shared) {
+  const bool has_proxy = !is_blank(config.proxy_command.value_or(""));
+  if (has_proxy && !is_blank(config.proxy_jump.value_or(""))) {
+    throw Failure(
+        "ProxyCommand and ProxyJump cannot be combined; remove one of them from the connection");
+  }
+  if (has_proxy && config.container) {
+    throw Failure("ProxyCommand cannot be combined with a Docker container target");
+  }
   if (config.wsl) throw Failure("WSL distributions can be reached on Windows only");
   CommandTarget target;
   const auto& container = config.container;
   if (container && (container->local || container->access != "sshd")) {
     target.container = {.name = container->name,
-                        .user = std::string(trim(container->user.value_or("")))};
+                        .user = std::string(trim(container->user.value_or(""))),
+                        .shell = std::string(trim(container->shell))};
     if (const auto program = trim(container->docker_path); !program.empty()) {
       target.container->program = program;
     }
@@ -117,7 +135,11 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
           .proxy_jump = config.proxy_jump.value_or(""),
           .proxy_command = std::string(trim(config.proxy_command.value_or(""))),
           .shared = shared};
-  if (const auto* key = config.auth.as<PrivateKeyAuth>()) ssh.identity_file = trim(key->key_path);
+  if (const auto* key = config.auth.as<PrivateKeyAuth>()) {
+    ssh.identity_file = trim(key->key_path);
+    ssh.certificate_file = trim(key->certificate_path.value_or(""));
+    ssh.only_that_identity = !ssh.identity_file.empty();
+  }
   if (const auto* agent = config.auth.as<AgentAuth>()) {
     ssh.identity_file = trim(agent->fallback_key_path.value_or(""));
   }
@@ -127,6 +149,43 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
 }
 
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
+
+// Servers and containers forward no signals. What they do is to close the input, so somebody there
+// waits for that.
+Command CommandTarget::job(const std::string& line, const std::string& directory,
+                           const Environment& environment) const {
+  std::string script;
+  for (const auto& [name, value] : environment) {
+    script += "export " + name + "=" + shell_quote(value) + "\n";
+  }
+  if (!directory.empty()) script += "cd -- " + shell_quote(directory) + " || exit\n";
+  const std::string shell = container ? container->shell : "";
+  script += "line=" + shell_quote(line) + "\nchosen=" + shell_quote(shell) + R"sh(
+exec 3<&0 </dev/null
+case "${chosen:-${SHELL##*/}}" in
+  "$chosen") set -- "$chosen" -lc "$line" ;;
+  bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
+  *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;
+esac
+if command -v setsid >/dev/null; then setsid "$@" 3<&- & else "$@" 3<&- & fi
+job=$!
+{
+  while read -r nothing; do :; done
+  kill -KILL -- "-$job" || kill -KILL "$job"
+} <&3 >/dev/null 2>&1 &
+guard=$!
+exec 3<&-
+wait "$job"
+status=$?
+{ kill "$guard"; wait "$guard"; } 2>/dev/null
+)sh" + "[ $status -ne 255 ] || echo " +
+            shell_quote(kOwnStatus) + " >&2\nexit $status";
+  Command command = start(script, false);
+  // What the client has to say isn't the job's.
+  if (ssh) command.arguments.insert(command.arguments.begin(), "-q");
+  command.pipe_input = true;
+  return command;
+}
 
 Command CommandTarget::terminal(const std::string& directory) const {
   const std::string enter =
@@ -140,7 +199,8 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
     if (!container) return {.program = "sh", .arguments = {"-c", script}};
     return tool(container->program, container_arguments(*container, script, terminal));
   }
-  std::string there = script;
+  // The user's own shell there may be of any kind.
+  std::string there = terminal ? script : "exec sh -c " + shell_quote(script);
   if (container) {
     there = shell_quote(container->program);
     for (const std::string& argument : container_arguments(*container, script, terminal)) {
@@ -156,17 +216,27 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
 
 Output CommandTarget::run(const std::string& script, const std::string& input,
                           Duration time) const {
-  constexpr std::size_t kMost = 64 << 20;
+  if (shells && input.empty()) {
+    return reported(time, [&] { return shells->run(command("exec sh"), script, time, kMost); });
+  }
   Command started = command(script);
   started.input = input;
-  try {
+  return run(std::move(started), time);
+}
+
+Output CommandTarget::run(Command started, Duration time) const {
+  return reported(time, [&] {
     Output output = brask::run(
         std::move(started),
         {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
-    if (output.text_cut) {
-      throw Failure("Remote response exceeded " + std::to_string(kMost) + " bytes");
-    }
+    if (output.text_cut) throw too_much(kMost);
     return output;
+  });
+}
+
+Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
+  try {
+    return run();
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
                   std::to_string(std::chrono::duration_cast<std::chrono::seconds>(time).count()) +

@@ -4,11 +4,14 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <string>
 #include <variant>
 
 #include "base/process/run.h"
 #include "ssh/connection_records.h"
+#include "ssh/remote_shells.h"
 
 namespace brask {
 
@@ -18,8 +21,12 @@ struct CommandTarget {
     std::uint16_t port = 22;
     std::string username;
     std::string identity_file;
+    std::string certificate_file;
+    bool only_that_identity = false;  // and none that an agent may have besides
     std::string proxy_jump;
     std::string proxy_command;
+    // What the client goes by instead of the user's own file; also on its way to a host between.
+    std::filesystem::path settings;
     // Where the connections lie that several commands share. Without one each makes its own.
     std::filesystem::path shared;
   };
@@ -27,9 +34,12 @@ struct CommandTarget {
     std::string program = "docker";
     std::string name;
     std::string user;
+    std::string shell;  // for jobs; otherwise what there is
   };
   std::optional<Ssh> ssh;  // otherwise this machine
   std::optional<Container> container;
+  // Where short scripts find a shell that waits for them. Without it each starts its own.
+  std::shared_ptr<RemoteShells> shells = nullptr;
 
   // Throws Failure when the configuration names nothing that can be reached.
   static CommandTarget of(const SshConnectionConfig& config, const std::filesystem::path& shared);
@@ -37,18 +47,30 @@ struct CommandTarget {
   bool is_this_machine() const { return !ssh && !container; }
 
   Command command(const std::string& script) const;
+  // What somebody there wants to run, in the shell that they are used to. It ends with all that it
+  // has started when the program here does, for whatever reason, or loses its input.
+  Command job(const std::string& line, const std::string& directory = {},
+              const Environment& environment = {}) const;
   // A shell for a person, who has a terminal. Without a directory it begins where it likes.
   Command terminal(const std::string& directory) const;
   // The script to its end, whatever status that has. Throws Failure when it can't be started, takes
   // too long, or writes too much.
   Output run(const std::string& script, const std::string& input = {},
              Duration time = std::chrono::seconds(30)) const;
-  // The same; throws Failure with `what` and what the script said when it fails.
+  // The same for a command() of it.
+  Output run(Command started, Duration time) const;
+  // The same for a script; throws Failure with `what` and what the script said when it fails.
   std::string read(const std::string& what, const std::string& script) const;
 
  private:
   Command start(const std::string& script, bool terminal) const;
+  Output reported(Duration time, const std::function<Output()>& run) const;
 };
+
+// The status of the SSH client when it has lost the other side, or never found it. A job that ends
+// with that status says this in its output.
+inline constexpr int kLostConnection = 255;
+inline constexpr std::string_view kOwnStatus = "[the command itself has ended with status 255]";
 
 // The arguments of the SSH client up to the host.
 std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh);

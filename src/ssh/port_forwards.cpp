@@ -12,6 +12,8 @@
 #include "base/process/child.h"
 #include "base/process/tools.h"
 #include "base/text/os_error.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -50,13 +52,10 @@ void copy(int from, int to) {
 
 // One client, from its first byte to its last. The system's client makes the way to the other side;
 // it gets a shared connection when there is one.
-void carry(Descriptor client, const CommandTarget& target, const std::string& place) {
-  Command command = target.ssh ? tool("ssh") : tool("nc");
-  if (target.ssh) {
-    command.arguments = {"-T", "-W", place};
-    const auto rest = ssh_arguments(*target.ssh);
-    command.arguments.insert(command.arguments.end(), rest.begin(), rest.end());
-  }
+void carry(Descriptor client, const CommandTarget::Ssh& machine, const std::string& place) {
+  Command command = tool("ssh", {"-T", "-W", place});
+  const auto rest = ssh_arguments(machine);
+  command.arguments.insert(command.arguments.end(), rest.begin(), rest.end());
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
   Child child(command);
   const auto up = spawn([&] {
@@ -65,7 +64,10 @@ void carry(Descriptor client, const CommandTarget& target, const std::string& pl
   });
   copy(child.output.get(), client.get());
   ::shutdown(client.get(), SHUT_RDWR);
-  if (!child.wait().success()) throw Failure("SSH forward failed");
+  if (child.wait().success()) return;
+  std::array<char, 4096> said;
+  const std::string reason(said.data(), read_some(child.errors.get(), said));
+  throw Failure(is_blank(reason) ? "SSH forward failed" : std::string(trim(to_utf8(reason))));
 }
 
 }  // namespace
@@ -106,7 +108,7 @@ PortForward PortForwards::start(const PortForwardRequest& request, const Command
       (bare ? "[" + host + "]" : host) + ":" + std::to_string(request.remote_port);
   const CancelShield lasting;
   // Its handle is dropped before all it uses.
-  forward->accepting = spawn([forward = forward.get(), target, place] {
+  forward->accepting = spawn([forward = forward.get(), machine = *target.ssh, place] {
     TaskGroup<> clients;
     const auto settle = [&](auto& task) {
       const auto now = forward->record.lock();
@@ -135,8 +137,8 @@ PortForward PortForwards::start(const PortForwardRequest& request, const Command
         ++now->active_connections;
         ++now->total_connections;
       }
-      clients.spawn([client = std::move(client), target, place]() mutable {
-        carry(std::move(client), target, place);
+      clients.spawn([client = std::move(client), &machine, place]() mutable {
+        carry(std::move(client), machine, place);
       });
     }
   });

@@ -30,6 +30,22 @@ SshConnectionConfig read_config(const Call& call) {
   }
 }
 
+// What stands beside the rest of `auth`. It goes to the client that signs in, and nowhere else.
+SshConnections::Secrets read_secrets(const Call& call) {
+  const Json* wrapped = call.params().find("config");
+  const Json& auth = (wrapped ? *wrapped : call.params())["auth"];
+  SshConnections::Secrets secrets;
+  for (const char* name : {"password", "passphrase"}) {
+    if (const auto secret = auth[name].text(); secret && !secret->empty()) {
+      secrets.emplace_back(*secret);
+    }
+  }
+  if (const JsonArray* answers = auth["responses"].array()) {
+    for (const Json& answer : *answers) secrets.emplace_back(answer.text().value_or(""));
+  }
+  return secrets;
+}
+
 template <class Record>
 Json list_of(const std::vector<Record>& records) {
   JsonArray all;
@@ -92,10 +108,12 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
   router.add("ssh_has_stored_password", [&](Call& call) {
     return Json(connections.has_stored_password(connection_id(call)));
   });
-  router.add("ssh_connect",
-             [&](Call& call) { return to_json(connections.connect(read_config(call))); });
-  router.add("ssh_test_connection",
-             [&](Call& call) { return to_json(connections.test(read_config(call))); });
+  router.add("ssh_connect", [&](Call& call) {
+    return to_json(connections.connect(read_config(call), read_secrets(call)));
+  });
+  router.add("ssh_test_connection", [&](Call& call) {
+    return to_json(connections.test(read_config(call), read_secrets(call)));
+  });
   router.add("ssh_disconnect", [&](Call& call) {
     connections.disconnect(connection_id(call));
     return Json();
@@ -228,7 +246,8 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
   router.add("remote_execute", [&](Call& call) {
     constexpr std::chrono::hours kPatience(24);
     const std::string connection = connection_id(call), command = call.deciding_text("command");
-    const Output output = connections.target(connection).run(command, {}, kPatience);
+    const CommandTarget target = connections.target(connection);
+    const Output output = target.run(target.job(command), kPatience);
     return Json(JsonArray{to_utf8(output.text), to_utf8(output.errors), output.status.code});
   });
 }

@@ -2,28 +2,32 @@
 
 #include <algorithm>
 
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/replace_file.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "ssh/client_config.h"
+#include "ssh/sign_in.h"
 
 namespace brask {
 
 namespace {
 
-constexpr const char* kNoPasswords =
-    "SSH password authentication is not supported by brask-daemon yet. Please use Private Key or "
-    "SSH Agent authentication.";
-
 std::string new_id() { return "ssh-" + new_hex_id(); }
 
-// A path to a socket in it has to be short.
 std::filesystem::path private_directory() {
-  std::string name = std::filesystem::temp_directory_path() / "brask-ssh-XXXXXX";
+  constexpr std::size_t kLongest = 30;  // the system wants paths to sockets to be short
+  std::filesystem::path parent = std::filesystem::temp_directory_path();
+  if (parent.native().size() > kLongest) parent = "/tmp";
+  std::string name = parent / "brask-ssh-XXXXXX";
   return ::mkdtemp(name.data()) ? std::filesystem::path(name) : std::filesystem::path();
 }
 
@@ -39,14 +43,69 @@ void tell_shared(const CommandTarget& target, const char* what) {
   }
 }
 
-std::string name_of(const SshConnectionConfig& config) {
-  return config.container ? config.container->name : config.host;
+// Throws Failure unless it answers.
+ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
+                 Duration time = std::chrono::seconds(30), const SignIn* sign_in = nullptr) {
+  const std::string script = "uname -s; hostname; printf '%s\\n' \"$HOME\"";
+  Output output;
+  if (sign_in) {
+    Command command = target.command(script);
+    sign_in->prepare(command);
+    output = target.run(std::move(command), time);
+  } else {
+    output = target.run(script, {}, time);
+  }
+  if (!output.status.success()) {
+    const std::string said(trim(to_utf8(output.errors)));
+    throw Failure(
+        said.empty() ? "SSH probe exited with status " + std::to_string(output.status.code) : said);
+  }
+  const std::string text = to_utf8(output.text);
+  const auto lines = split_lines(text);
+  const auto line = [&](std::size_t at, std::string_view otherwise) {
+    const auto found = at < lines.size() ? trim(lines[at]) : std::string_view();
+    return std::string(found.empty() ? otherwise : found);
+  };
+  return {line(0, "linux"), line(1, config.container ? config.container->name : config.host),
+          line(2, "/")};
+}
+
+// The user's own settings, behind those that hold for every host on the way.
+std::string settings_for_all() {
+  const char* home = std::getenv("HOME");
+  const auto own =
+      other_ssh_config().value_or(std::filesystem::path(home ? home : "/") / ".ssh/config");
+  return "Host *\nBatchMode yes\nConnectTimeout 5\nStrictHostKeyChecking accept-new\nInclude \"" +
+         own.string() + "\"\nInclude /etc/ssh/ssh_config\n";
+}
+
+// The public part of the agent's key with that fingerprint; nothing when it has none.
+std::optional<std::string> agent_key(std::string_view fingerprint) {
+  if (fingerprint.starts_with("SHA256:")) fingerprint.remove_prefix(7);
+  const std::string keys = run(tool("ssh-add", {"-L"}), {.time = std::chrono::seconds(5)}).text;
+  for (const std::string_view line : split_lines(keys)) {
+    const std::size_t begin = std::min(line.find(' '), line.size() - 1) + 1;
+    const auto key = from_base64(line.substr(begin, line.find(' ', begin) - begin));
+    if (!key) continue;
+    std::string digest = to_base64(sha256(*key));
+    while (digest.ends_with('=')) digest.pop_back();
+    if (digest == fingerprint) return std::string(line) + "\n";
+  }
+  return std::nullopt;
+}
+
+std::shared_ptr<Child> hold(const CommandTarget& target) {
+  Command command = target.command("cat > /dev/null");
+  command.pipe_input = true;
+  return std::make_shared<Child>(command);
 }
 
 }  // namespace
 
 SshConnections::SshConnections(const StorageRoots& roots)
-    : file_(roots.user_root / "ssh_connections.json"), shared_(private_directory()) {}
+    : file_(roots.user_root / "ssh_connections.json"), shared_(private_directory()) {
+  if (!shared_.empty()) replace_file(shared_ / "settings", settings_for_all());
+}
 
 SshConnections::~SshConnections() {
   forwards.stop_all(std::nullopt);
@@ -94,7 +153,6 @@ void SshConnections::put(const SshConnectionConfig& config,
 }
 
 void SshConnections::save(SshConnectionConfig config) {
-  if (config.auth.as<PasswordAuth>()) throw Failure(kNoPasswords);
   if (!config.wsl) target_of(config);  // throws when it makes no sense
   if (is_blank(config.id)) config.id = new_id();
   put(config, std::nullopt);
@@ -113,45 +171,70 @@ bool SshConnections::has_stored_password(const std::string& id) const {
   return std::ranges::find(file->stored_password_ids, id) != file->stored_password_ids.end();
 }
 
-ServerInfo SshConnections::probe(const CommandTarget& target, const std::string& name) const {
-  const Output output = target.run("uname -s; hostname; printf '%s\\n' \"$HOME\"");
-  if (!output.status.success()) {
-    const std::string said(trim(to_utf8(output.errors)));
-    throw Failure(
-        said.empty() ? "SSH probe exited with status " + std::to_string(output.status.code) : said);
+CommandTarget SshConnections::target_in(const SshConnectionConfig& config,
+                                        const std::filesystem::path& shared) const {
+  CommandTarget target = CommandTarget::of(config, shared);
+  if (!target.ssh || shared_.empty()) return target;
+  target.ssh->settings = shared_ / "settings";
+  const auto* agent = config.auth.as<AgentAuth>();
+  if (!agent || is_blank(agent->key_fingerprint.value_or(""))) return target;
+  const std::string wanted(trim(*agent->key_fingerprint));
+  // The client finds the agent's key by its public part.
+  if (const auto key = agent_key(wanted)) {
+    target.ssh->identity_file = shared_ / (fnv1a_hex(wanted) + ".pub");
+    replace_file(target.ssh->identity_file, *key);
+  } else if (target.ssh->identity_file.empty()) {
+    throw Failure("SSH agent has no identity with fingerprint '" + wanted + "'");
   }
-  const std::string text = to_utf8(output.text);
-  const auto lines = split_lines(text);
-  const auto line = [&](std::size_t at, std::string_view otherwise) {
-    const auto found = at < lines.size() ? trim(lines[at]) : std::string_view();
-    return std::string(found.empty() ? otherwise : found);
-  };
-  return {line(0, "linux"), line(1, name), line(2, "/")};
+  target.ssh->only_that_identity = true;
+  return target;
 }
 
-SshConnectionResult SshConnections::connect(SshConnectionConfig config) {
+CommandTarget SshConnections::new_target(const SshConnectionConfig& config) const {
+  const auto directory = shared_.empty() ? shared_ : shared_ / std::to_string(++opened_);
+  if (!directory.empty()) std::filesystem::create_directory(directory);
+  CommandTarget target = target_in(config, directory);
+  if (!target.is_this_machine()) target.shells = std::make_shared<RemoteShells>();
+  return target;
+}
+
+SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& secrets) {
   if (is_blank(config.id)) config.id = new_id();
   try {
-    const CommandTarget target = target_of(config);
-    const ServerInfo server = probe(target, name_of(config));
+    Active made{config, {}, new_target(config)};
+    std::optional<SignIn> sign_in;
+    if (made.target.ssh && !secrets.empty()) sign_in.emplace(shared_, config.auth, secrets);
+    made.server =
+        probe(made.target, config, std::chrono::seconds(30), sign_in ? &*sign_in : nullptr);
+    if (sign_in) made.holder = hold(made.target);
     forwards.stop_all(config.id);
-    (*active_.lock())[config.id] = {config, server, target};
+    std::optional<Active> old;
+    {
+      const auto active = active_.lock();
+      if (auto replaced = active->extract(config.id)) old = std::move(replaced.mapped());
+      active->emplace(config.id, made);
+    }
+    if (old) tell_shared(old->target, "stop");
+    left_.lock()->erase(config.id);
     put(config, static_cast<std::uint64_t>(unix_seconds()));
-    return {.success = true, .connection_id = config.id, .server_info = server};
+    return {.success = true, .connection_id = config.id, .server_info = made.server};
   } catch (const Failure& failure) {
     return {.error = failure.what()};
   }
 }
 
-ConnectionTestReport SshConnections::test(const SshConnectionConfig& config) const {
+ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
+                                          const Secrets& secrets) const {
   ConnectionTestReport report;
   report.stages.push_back({"config", "Validate connection configuration", true});
   ConnectionTestStage stage{"transport", "Connect to remote host", true};
   try {
-    const CommandTarget target = target_of(config);
+    const CommandTarget target = target_in(config, {});
     if (target.is_this_machine()) stage.label = "Verify local transport";
-    if (target.ssh && config.auth.as<PasswordAuth>()) throw Failure(kNoPasswords);
-    report.server_info = probe(target, name_of(config));
+    std::optional<SignIn> sign_in;
+    if (target.ssh && !secrets.empty()) sign_in.emplace(shared_, config.auth, secrets);
+    report.server_info =
+        probe(target, config, std::chrono::seconds(30), sign_in ? &*sign_in : nullptr);
     if (const auto& container = config.container) {
       report.resolved_container_access =
           container->access == "auto" ? "docker-exec" : container->access;
@@ -165,6 +248,12 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config) con
 }
 
 void SshConnections::disconnect(const std::optional<std::string>& id) {
+  std::set<std::string> left;
+  if (id) left.insert(*id);
+  for (SavedConnection& it : id ? std::vector<SavedConnection>() : saved()) {
+    left.insert(std::move(it.id));
+  }
+  left_.lock()->merge(left);
   std::map<std::string, Active> gone;
   {
     const auto active = active_.lock();
@@ -184,8 +273,60 @@ std::optional<SshConnections::Active> SshConnections::find(const std::string& id
   return found == active->end() ? std::nullopt : std::optional(found->second);
 }
 
-CommandTarget SshConnections::target(const std::string& id) const {
-  if (const auto active = find(id)) return active->target;
+// One that the user has had, also before the daemon started, and hasn't given up since.
+std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) const {
+  if (const auto active = find(id)) return active->config;
+  if (left_.lock()->contains(id)) return std::nullopt;
+  for (SavedConnection& it : saved()) {
+    if (it.id != id || !it.last_connected) continue;
+    return SshConnectionConfig{.id = it.id,
+                               .name = it.name,
+                               .host = it.host,
+                               .port = it.port,
+                               .username = it.username,
+                               .auth = it.auth_type,
+                               .default_workspace = it.default_workspace,
+                               .proxy_jump = it.proxy_jump,
+                               .proxy_command = it.proxy_command,
+                               .container = it.container,
+                               .wsl = it.wsl,
+                               .options = it.options};
+  }
+  return std::nullopt;
+}
+
+void SshConnections::doubt(const std::string& id) const {
+  const auto active = active_.lock();
+  if (const auto found = active->find(id); found != active->end()) found->second.answered = {};
+}
+
+SshConnections::Active SshConnections::connected(const std::string& id) const {
+  constexpr std::chrono::seconds kTrusted(20);
+  const auto fresh = [&] {
+    auto active = find(id);
+    return active && Clock::now() - active->answered < kTrusted ? active : std::nullopt;
+  };
+  if (const auto active = fresh()) return *active;
+  const auto alone = looking_.lock(id);
+  if (const auto active = fresh()) return *active;
+  const auto config = known(id);
+  if (!config) throw Failure("SSH connection '" + id + "' is not connected");
+
+  const auto lost = find(id);
+  const CommandTarget target = lost ? lost->target : new_target(*config);
+  // A connection may be dead without anybody having noticed; so the second try makes a new one.
+  for (const int seconds : {5, 20}) {
+    try {
+      const Active active{*config, probe(target, *config, std::chrono::seconds(seconds)), target,
+                          Clock::now(), lost ? lost->holder : nullptr};
+      if (left_.lock()->contains(id)) break;
+      (*active_.lock())[id] = active;
+      return active;
+    } catch (const Failure& failure) {
+      log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
+      tell_shared(target, "exit");
+    }
+  }
   throw Failure("SSH connection '" + id + "' is not connected");
 }
 

@@ -2,9 +2,15 @@
 // means that one has answered; the commands that follow share what was opened then.
 #pragma once
 
+#include <atomic>
 #include <map>
+#include <memory>
+#include <set>
 
+#include "base/async/deadline.h"
+#include "base/async/fair_mutex.h"
 #include "base/files/saved_document.h"
+#include "base/process/child.h"
 #include "settings/storage_roots.h"
 #include "ssh/port_forwards.h"
 
@@ -17,7 +23,7 @@ class SshConnections {
   ~SshConnections();
 
   std::vector<SavedConnection> saved() const;
-  // Throws Failure, also when the user wants a password, which isn't kept.
+  // Without secrets, which are never kept. Throws Failure.
   void save(SshConnectionConfig config);
   void forget(const std::string& id);
   bool has_stored_password(const std::string& id) const;
@@ -26,18 +32,27 @@ class SshConnections {
     SshConnectionConfig config;
     ServerInfo server;
     CommandTarget target;
+    Clock::time_point answered = Clock::now();  // the last time
+    // Keeps a connection open that takes a secret to make again.
+    std::shared_ptr<Child> holder = nullptr;
   };
+  // What the user knows: a password, the passphrase of a key, the answers to a server.
+  using Secrets = std::vector<std::string>;
   // Tries it out, and saves it when it answers. What goes wrong is in the result.
-  SshConnectionResult connect(SshConnectionConfig config);
-  ConnectionTestReport test(const SshConnectionConfig& config) const;
+  SshConnectionResult connect(SshConnectionConfig config, const Secrets& secrets = {});
+  ConnectionTestReport test(const SshConnectionConfig& config, const Secrets& secrets = {}) const;
   // Of one, or of all without an id. What runs goes on.
   void disconnect(const std::optional<std::string>& id);
   std::optional<Active> find(const std::string& id) const;
-  // Throws Failure unless it is connected.
-  CommandTarget target(const std::string& id) const;
+  // For who is about to use it. A connection that was lost is made again, and so is one that the
+  // user had when the daemon ended, as far as that takes no password. Throws Failure.
+  Active connected(const std::string& id) const;
+  CommandTarget target(const std::string& id) const { return connected(id).target; }
+  // Somebody has found one broken: whoever uses it next has to look.
+  void doubt(const std::string& id) const;
 
   CommandTarget target_of(const SshConnectionConfig& config) const {
-    return CommandTarget::of(config, shared_);
+    return target_in(config, shared_);
   }
 
   PortForwards forwards;
@@ -55,11 +70,18 @@ class SshConnections {
     }
   };
   void put(const SshConnectionConfig& config, std::optional<std::uint64_t> connected);
-  ServerInfo probe(const CommandTarget& target, const std::string& name) const;
+  std::optional<SshConnectionConfig> known(const std::string& id) const;
+  // A connection of its own: what another one has opened says nothing about its keys.
+  CommandTarget new_target(const SshConnectionConfig& config) const;
+  CommandTarget target_in(const SshConnectionConfig& config,
+                          const std::filesystem::path& shared) const;
 
   SavedDocument<File> file_;
+  mutable std::atomic<int> opened_ = 0;
   const std::filesystem::path shared_;  // ours alone, and gone when we are
-  Guarded<std::map<std::string, Active>> active_;
+  mutable Guarded<std::map<std::string, Active>> active_;
+  Guarded<std::set<std::string>> left_;      // which the user has disconnected since we began
+  mutable KeyedMutex<std::string> looking_;  // whether one still answers
 };
 
 }  // namespace brask

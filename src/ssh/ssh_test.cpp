@@ -16,6 +16,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 TEST(SshConfig, KnowsWhatHoldsForAHost) {
   const std::string text =
@@ -100,6 +101,87 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   known.replace(known.rfind(' ') + 30, 6, "AAAAAA");
   std::ofstream(files / "known") << known;
   EXPECT_THAT(connections.connect(config()).error.value_or(""), HasSubstr("verification failed"));
+}
+
+// Passwords are those of a machine with a list of its own, which only root can make.
+TEST(SshSignIn, TakesASecretOnce) {
+  const TemporaryDirectory files;
+  const std::string me = ::getpwuid(::geteuid())->pw_name;
+  std::string hash =
+      run({.program = "openssl", .arguments = {"passwd", "-6", "open 'sesame"}}).text;
+  std::ofstream(files / "shadow") << me << ":" << hash.substr(0, hash.find('\n'))
+                                  << ":19000:0:99999:7:::\n";
+  std::optional<TestMachine> machine;
+  ::geteuid() == 0 ? machine.emplace(files / "shadow", "/etc/shadow") : machine.emplace();
+  SshConnections connections(StorageRoots::from_user_root(files.path()));
+  SshConnectionConfig config = machine->config();
+  const std::string key = machine->files / "user";
+  run({.program = "ssh-keygen",
+       .arguments = {"-q", "-p", "-P", "", "-N", "pass phrase", "-f", key}});
+
+  machine->connect(connections, config, {"pass phrase"});
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+  EXPECT_FALSE(connections.connect(config).success);
+  EXPECT_FALSE(connections.connect(config, {"wrong"}).success);
+  // The one that stands goes on.
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+  EXPECT_TRUE(connections.test(config, {"pass phrase"}).success);
+
+  if (::geteuid() != 0) return;
+  config.auth = PasswordAuth();
+  EXPECT_FALSE(connections.connect(config, {"open sesame"}).success);
+  EXPECT_TRUE(connections.connect(config, {"open 'sesame"}).success);
+  // On the way nobody else hears of it.
+  std::ofstream(machine->files / "config", std::ios::app) << "PubkeyAuthentication no\n";
+  config.proxy_jump = me + "@localhost:" + std::to_string(machine->port);
+  EXPECT_FALSE(connections.connect(config, {"open 'sesame"}).success);
+  for (const auto& file : std::filesystem::recursive_directory_iterator(files.path())) {
+    EXPECT_THAT(read_file(file.path()).value_or(""), Not(HasSubstr("sesame"))) << file.path();
+  }
+}
+
+TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
+  SshConnections after_restart(StorageRoots::from_user_root(files.path()));
+  const CommandTarget there = after_restart.target("c1");
+  EXPECT_EQ(there.read("", "echo there; cd /nowhere || printf a"), "there\na");
+  EXPECT_EQ(there.run("exit 3").status.code, 3);
+  EXPECT_EQ(there.run("(").status.success(), false);
+  EXPECT_EQ(there.read("", "printf '%s' \"it's\""), "it's");
+  // The shell that waited is gone.
+  EXPECT_EQ(there.run("kill -9 $PPID; kill -9 $$; sleep 1").status.code, kLostConnection);
+  EXPECT_EQ(there.read("", "echo there"), "there\n");
+  after_restart.disconnect(std::nullopt);
+  EXPECT_THROW(after_restart.target("c1"), Failure);
+}
+
+TEST_F(SshTest, TakesOneKeyOfAnAgent) {
+  const Child agent({.program = "ssh-agent", .arguments = {"-D", "-a", files / "agent"}});
+  ::setenv("SSH_AUTH_SOCK", (files / "agent").c_str(), 1);
+  while (!std::filesystem::exists(files / "agent")) sleep_for(std::chrono::milliseconds(5));
+  run({.program = "ssh-add", .arguments = {"-q", files / "host", files / "user"}});
+  std::filesystem::rename(files / "user", files / "gone");
+  const auto fingerprint = [&](const char* key) {
+    std::string text = run({.program = "ssh-keygen", .arguments = {"-lf", files / key}}).text;
+    text.erase(0, text.find(' ') + 1);
+    return text.substr(0, text.find(' '));
+  };
+  SshConnectionConfig config = this->config();
+  config.auth = AgentAuth{.key_fingerprint = fingerprint("user.pub")};
+  EXPECT_EQ(connections.connect(config).error.value_or(""), "");
+  config.auth = AgentAuth{.key_fingerprint = fingerprint("host.pub")};
+  EXPECT_THAT(connections.connect(config).error.value_or(""), HasSubstr("Permission denied"));
+  config.auth = AgentAuth{.key_fingerprint = "SHA256:x"};
+  EXPECT_THAT(connections.connect(config).error.value_or(""), HasSubstr("has no identity"));
+  ::unsetenv("SSH_AUTH_SOCK");
+}
+
+TEST_F(SshTest, GoesThroughAnotherMachine) {
+  std::ofstream(files / "config", std::ios::app) << "IdentityFile " << (files / "user") << "\n";
+  SshConnectionConfig far = config();
+  far.id = "far";
+  far.proxy_jump = far.username + "@localhost:" + std::to_string(port);
+  EXPECT_EQ(connections.connect(far).error.value_or(""), "");
+  EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
 }
 
 TEST_F(SshTest, APortLeadsToTheOtherSide) {

@@ -21,32 +21,53 @@ namespace brask {
 class TestMachine {
  public:
   // Throws when there can't be one.
-  TestMachine() {
+  TestMachine() : TestMachine("", "") {}
+
+  // One that has the files of `directory` at `path`, where this machine has others. Only root can
+  // make such a machine.
+  TestMachine(const std::filesystem::path& directory, const std::filesystem::path& path)
+      : directory_(directory), path_(path) {
     for (const char* name : {"host", "user"}) {
       run({.program = "ssh-keygen",
            .arguments = {"-q", "-t", "ed25519", "-N", "", "-f", files / name}});
     }
     ::mkdir("/run/sshd", 0755);  // for servers that run as root
-    std::ofstream(files / "sshd") << "HostKey " << (files / "host").string()
-                                  << "\nAuthorizedKeysFile " << (files / "user.pub").string()
-                                  << "\nStrictModes no\nUsePAM no\nPidFile none\nSetEnv HOME="
-                                  << files.path().string() << "\n";
+    std::ofstream(files / "sshd")
+        << "HostKey " << (files / "host").string() << "\nAuthorizedKeysFile "
+        << (files / "user.pub").string()
+        << "\nStrictModes no\nPermitRootLogin yes\nUsePAM no\nPidFile none\nSetEnv HOME="
+        << files.path().string() << "\n";
     std::ofstream(files / "config")
         << "UserKnownHostsFile " << (files / "known").string() << "\nLogLevel ERROR\n";
     ::setenv("BRASK_SSH_CONFIG_PATH", (files / "config").c_str(), 1);
     // A port that is free now.
     port = static_cast<std::uint16_t>(TestServer([](auto&) {}).port());
-    server.emplace(Command{.program = "/usr/sbin/sshd",
-                           .arguments = {"-D", "-e", "-f", files / "sshd", "-p",
-                                         std::to_string(port), "-o", "ListenAddress=127.0.0.1"},
-                           .never_outlives_us = true});
+    start_server();
+  }
+
+  // Again, after `server` was dropped.
+  void start_server() {
+    Command command{.program = "/usr/sbin/sshd",
+                    .arguments = {"-D", "-e", "-f", files / "sshd", "-p", std::to_string(port),
+                                  "-o", "ListenAddress=127.0.0.1"},
+                    .never_outlives_us = true};
+    if (!path_.empty()) {
+      constexpr const char* kMount = R"(mount --bind "$1" "$2" && shift 2 && exec "$@")";
+      command.arguments.insert(command.arguments.begin(), {"-m", "sh", "-c", kMount, "sh",
+                                                           directory_, path_, command.program});
+      command.program = "unshare";
+    }
+    server.emplace(command);
   }
 
   // Connects as "c1".
-  void connect(SshConnections& connections) const {
+  void connect(SshConnections& connections) const { connect(connections, config()); }
+  // It may take a moment until the machine is there.
+  static void connect(SshConnections& connections, const SshConnectionConfig& config,
+                      const SshConnections::Secrets& secrets = {}) {
     SshConnectionResult result;
     for (int tries = 0; tries < 100; ++tries) {
-      result = connections.connect(config());
+      result = connections.connect(config, secrets);
       if (result.success) return;
       sleep_for(std::chrono::milliseconds(50));
     }
@@ -64,6 +85,9 @@ class TestMachine {
   TemporaryDirectory files;
   std::uint16_t port = 0;
   std::optional<Child> server;
+
+ private:
+  const std::filesystem::path directory_, path_;
 };
 
 }  // namespace brask

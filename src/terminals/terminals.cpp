@@ -105,8 +105,12 @@ void Terminals::lead_to_other_machine(TerminalSession::Plan& plan,
                                       const EventBus& events) const {
   if (request.host_workspace_target) refuse_remote("SSH_TARGET_MISMATCH", plan.id, events);
   plan.connection_id = filled(request.connection_id);
-  const auto connection = connections_.find(*plan.connection_id);
-  if (!connection) refuse_remote("SSH_NOT_CONNECTED", plan.id, events);
+  std::optional<SshConnections::Active> connection;
+  try {
+    connection = connections_.connected(*plan.connection_id);
+  } catch (const Failure&) {
+    refuse_remote("SSH_NOT_CONNECTED", plan.id, events);
+  }
   const std::string directory = request.cwd.value_or("");
   const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
   if (std::ranges::any_of(directory, is_control)) refuse_remote("SSH_INVALID_CWD", plan.id, events);

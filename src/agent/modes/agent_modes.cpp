@@ -290,7 +290,7 @@ AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
     if (agent.agent_id == id) return make_mode(agent, config);
   }
   if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);
-  for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir)) {
+  for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir.here())) {
     if (spec.id == id) return make_mode(spec, config);
   }
   throw Failure("unknown harness preset: " + id);

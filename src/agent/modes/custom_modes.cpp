@@ -19,11 +19,12 @@ template struct RecordCode<CustomPresetSpec>;
 
 namespace {
 
-std::vector<fs::path> preset_roots(const fs::path& workspace) {
-  std::vector<fs::path> roots = {workspace / ".brask" / "presets"};
+std::vector<fs::path> preset_roots(const std::optional<fs::path>& workspace) {
+  std::vector<fs::path> roots;
+  if (workspace) roots.push_back(*workspace / ".brask" / "presets");
   if (const char* home = std::getenv("HOME"); home && *home) {
     const fs::path other = fs::path(home) / ".brask" / "presets";
-    if (other != roots.front()) roots.push_back(other);
+    if (std::ranges::find(roots, other) == roots.end()) roots.push_back(other);
   }
   return roots;
 }
@@ -62,7 +63,7 @@ std::string validate_preset_id(std::string_view text) {
   return lower;
 }
 
-std::vector<CustomPresetSpec> discover_custom_presets(const fs::path& workspace) {
+std::vector<CustomPresetSpec> discover_custom_presets(const std::optional<fs::path>& workspace) {
   std::vector<CustomPresetSpec> found;
   for (const fs::path& root : preset_roots(workspace)) {
     for (const fs::path& path : files_in(root)) {

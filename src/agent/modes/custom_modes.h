@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,9 +37,10 @@ struct CustomPresetSpec {
   }
 };
 
-// Those of a workspace, and then of the home directory, each id once. A file that is no such mode
-// is passed over with a warning.
-std::vector<CustomPresetSpec> discover_custom_presets(const std::filesystem::path& workspace);
+// Those of a workspace, if there is one, and then of the home directory, each id once. A file that
+// is no such mode is passed over with a warning.
+std::vector<CustomPresetSpec> discover_custom_presets(
+    const std::optional<std::filesystem::path>& workspace);
 
 // The id as it counts. Throws Failure when a mode can't be called so.
 std::string validate_preset_id(std::string_view id);

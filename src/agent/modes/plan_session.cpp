@@ -224,7 +224,7 @@ class SavePlanTool final : public KernelTool {
                 "`Autopilot` (which can import `{}` directly via `planPath`) to execute strictly "
                 "according to `{}`.",
                 title, path, decisions, steps, path, path),
-            .full_output_path = context.config.workdir + "/" + path,
+            .full_output_path = context.config.workdir.text + "/" + path,
             .structured = Json{{"slug", slug},
                                {"title", title},
                                {"path", path},

@@ -24,7 +24,7 @@ class ReadOnlyGuard final : public KernelExtension {
 
   std::string_view id() const override { return "brask.readonly_guard"; }
 
-  void on_mount(ExtensionMountCtx& session) override { workspace_ = session.config.workdir; }
+  void on_mount(ExtensionMountCtx& session) override { workspace_ = session.config.workdir.here(); }
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
                                     const Json& arguments) override {
@@ -51,7 +51,7 @@ class ReadOnlyGuard final : public KernelExtension {
 
   const std::string mode_;
   const std::vector<std::string> helpers_;
-  std::filesystem::path workspace_;
+  std::optional<std::filesystem::path> workspace_;
 };
 
 class ToolFilter final : public KernelExtension {

@@ -88,7 +88,7 @@ class GitInspectTool final : public KernelTool {
     const auto kept = context.permissions
                           ? context.permissions->kept_files("Read", ".", context.agent)
                           : PermissionPort::FileTest();
-    if (may_do_more_than_read(command, context.workspace.root_path(), kept)) {
+    if (context.workspace.may_do_more_than_read(command, "", kept)) {
       throw ToolError(
           ToolError::Kind::permission_denied,
           kept ? "the user keeps some files from being read, so GitInspect shows changes only in "
@@ -97,7 +97,7 @@ class GitInspectTool final : public KernelTool {
                : "GitInspect shows no files that may hold keys, and runs no program that the "
                  "settings of a repository name");
     }
-    Environment environment = own_environment();
+    Environment environment = context.workspace.is_remote() ? Environment() : own_environment();
     forbid_foreign_programs(environment);
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
@@ -281,7 +281,7 @@ class SaveReviewVerdictTool final : public KernelTool {
     return {.text = fill_in(
                 "Saved review verdict `{}` to `{}` (P0:{} P1:{} P2:{} Nit:{}, scope={}).", verdict,
                 path, counts["p0"], counts["p1"], counts["p2"], counts["nit"], scope),
-            .full_output_path = context.config.workdir + "/" + path,
+            .full_output_path = context.config.workdir.text + "/" + path,
             .structured = Json{{"slug", slug},
                                {"path", path},
                                {"verdict", blocked ? "blocked" : "pass"},

@@ -13,7 +13,7 @@ class ShellHooks final : public KernelExtension {
 
   void on_mount(ExtensionMountCtx& session) override {
     hooks_ = session.config.hooks;
-    workspace_ = session.config.workdir;
+    workspace_ = session.config.workdir.here();
     run(HookEvent::on_session_start, {{"session_id", session.session_id}});
   }
 
@@ -52,7 +52,7 @@ class ShellHooks final : public KernelExtension {
   }
 
   HooksConfig hooks_;
-  std::filesystem::path workspace_;
+  std::optional<std::filesystem::path> workspace_;
 };
 
 }  // namespace

@@ -158,12 +158,14 @@ std::vector<SubagentSpec> builtin_subagent_specs() {
   return specs;
 }
 
-std::map<std::string, SubagentSpec> load_subagent_catalog(const fs::path& workspace) {
+std::map<std::string, SubagentSpec> load_subagent_catalog(
+    const std::optional<fs::path>& workspace) {
   std::map<std::string, SubagentSpec> catalog;
   for (SubagentSpec& spec : builtin_subagent_specs()) catalog.emplace(spec.id, spec);
   const auto described = scan_custom_agents(StorageRoots::from_env().user_root, workspace);
 
-  std::vector<fs::path> places = {project_agents(workspace)};
+  std::vector<fs::path> places;
+  if (workspace) places.push_back(project_agents(*workspace));
   if (const char* home = std::getenv("HOME"); home && *home) places.push_back(project_agents(home));
   std::set<std::string> known;
   for (const fs::path& place : places) {

@@ -27,8 +27,10 @@ struct SubagentSpec {
 
 std::vector<SubagentSpec> builtin_subagent_specs();
 
-// All of a workspace, by their ids. Users' own take the place of built-in ones.
-std::map<std::string, SubagentSpec> load_subagent_catalog(const std::filesystem::path& workspace);
+// All there are, those of a workspace among them, by their ids. Users' own take the place of
+// built-in ones.
+std::map<std::string, SubagentSpec> load_subagent_catalog(
+    const std::optional<std::filesystem::path>& workspace);
 
 // What such an agent works with.
 std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec);

@@ -297,7 +297,7 @@ class SubagentExtension final : public KernelExtension {
   std::string_view id() const override { return "brask-subagents"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    workspace_ = session.config.workdir;
+    workspace_ = session.config.workdir.here();
     // A mode that has no use for them doesn't end those that are at work.
     if (!children_) children_ = std::make_shared<ChildAgents>(session, host_);
     children_->catalog = load_subagent_catalog(workspace_);
@@ -313,7 +313,7 @@ class SubagentExtension final : public KernelExtension {
 
  private:
   const SubagentHost host_;
-  std::filesystem::path workspace_;
+  std::optional<std::filesystem::path> workspace_;
   SharedChildren children_;
 };
 

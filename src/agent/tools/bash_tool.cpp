@@ -45,12 +45,12 @@ class BashTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig& config) const override {
-    return exec_intent(arguments, config.workdir, config);
+    return exec_intent(arguments, config.workdir.text, config);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     ToolOutput output =
-        run_shell_command(arguments, context, name(), context.config.workdir, "cmd");
+        run_shell_command(arguments, context, name(), context.config.workdir.text, "cmd");
     if ((*output.structured)["cancelled"] == true) output.text = interrupted(output.text);
     return output;
   }

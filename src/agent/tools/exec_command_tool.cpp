@@ -34,12 +34,13 @@ class ExecCommandTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig& config) const override {
-    return exec_intent(arguments, std::string(arguments["workdir"].text().value_or(config.workdir)),
-                       config);
+    return exec_intent(
+        arguments, std::string(arguments["workdir"].text().value_or(config.workdir.text)), config);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string workdir = trimmed_text(arguments["workdir"]).value_or(context.config.workdir);
+    const std::string workdir =
+        trimmed_text(arguments["workdir"]).value_or(context.config.workdir.text);
     ToolOutput output = run_shell_command(arguments, context, name(), workdir, "exec");
     Json& details = *output.structured;
     details["output"] = output.text;

@@ -32,9 +32,10 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path,
 }
 
 void require_own_file(const ToolCtx& context, const std::string& path) {
-  if (context.workspace.is_remote()) return;
+  const auto root = context.workspace.root().here();
+  if (!root) return;
   std::error_code error;
-  const auto real = std::filesystem::weakly_canonical(context.workspace.root_path() / path, error);
+  const auto real = std::filesystem::weakly_canonical(*root / path, error);
   // People may keep the directory of these files elsewhere.
   if (!error && real.native().ends_with("/" + path)) return;
   throw ToolError(ToolError::Kind::permission_denied,

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 
 #include <array>
+#include <cstdint>
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
@@ -96,6 +97,19 @@ JsonArray read_all(const std::filesystem::path& directory, const std::vector<std
   return files;
 }
 
+JsonArray read_all(WorkspacePort& workspace, const std::vector<std::string>& paths) {
+  JsonArray files;
+  for (const std::string& path : paths) {
+    try {
+      const auto read = workspace.read_lines(path, {.last = UINT64_MAX}, kMostBytes);
+      files.push_back({{"path", path}, {"text", read.content}, {"truncated", read.truncated}});
+    } catch (const WorkspaceError& error) {
+      files.push_back({{"path", path}, {"error", error.detail}});
+    }
+  }
+  return files;
+}
+
 // Many small files in one call.
 class ReadFilesTool final : public KernelTool {
  public:
@@ -136,14 +150,11 @@ class ReadFilesTool final : public KernelTool {
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const auto paths = paths_of(arguments);
-    if (context.workspace.is_remote()) {
-      throw ToolError(ToolError::Kind::failed,
-                      "read_files only reads on this machine, and the workspace is on another one: "
-                      "use Read or the shell");
-    }
+    const auto directory = context.config.workdir.here();
     Json document;
     try {
-      document = {{"files", read_all(std::filesystem::canonical(context.config.workdir), paths)}};
+      document = {{"files", directory ? read_all(std::filesystem::canonical(*directory), paths)
+                                      : read_all(context.workspace, paths)}};
     } catch (const std::filesystem::filesystem_error&) {
       document = {{"error", "Cannot open the workspace directory"}};
     }

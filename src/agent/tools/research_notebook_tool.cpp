@@ -168,7 +168,7 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
                                              arguments["summary"].text().value_or(""));
   const std::string file = report_path(arguments, notebook.title);
   require_own_file(context, file);
-  std::string path = context.workspace.root_path() / file;
+  std::string path = context.workspace.root().text + "/" + file;
   try {
     write_and_tell(context, file, report);
   } catch (const WorkspaceError&) {

@@ -41,29 +41,28 @@ void prepend_to_path(Environment& environment, std::string_view directories) {
 // The environment of the commands: ours, as the configuration wants it. Those that only read
 // run without asking and need no secrets.
 void set_environment(ExecRequest& request, const ToolCtx& context, bool only_reads) {
+  if (context.workspace.is_remote()) {  // which has an environment of its own
+    if (only_reads) forbid_foreign_programs(request.env);
+    return;
+  }
   Environment environment = own_environment();
   auto policy = context.config.shell_environment_policy;
   if (only_reads) {
     if (!policy) policy.emplace();
     policy->ignore_default_excludes = false;
     policy->exclude.insert(policy->exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
-  }
-  const bool is_local = !context.workspace.is_remote();
-  if (only_reads && is_local) {
     // The user's profile would bring back what is left out, so it only gets to say where programs
     // are.
     request.login = false;
     environment.insert_or_assign("PATH", tool("").environment["PATH"]);
     for (const char* name : {"BASH_ENV", "ENV"}) environment.erase(name);
   }
-  if (is_local && !(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
+  if (!(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
     std::erase_if(environment, is_named(kSession));
     environment[std::string(kSession)] = context.session_directory;
   }
   environment = filter_env(environment, policy);
-  if (is_local) {
-    prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
-  }
+  prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
   if (only_reads) forbid_foreign_programs(environment);
   request.env = std::move(environment);
 }

@@ -101,7 +101,7 @@ TEST(ShellTools, TellHowTheCommandEnded) {
             R"({"cancelled":false,"duration_s":null,"exit_code":-9,"output":"a","output_path":")" +
                 bench.workspace.command.output_path->string() +
                 R"(","timed_out":true,"wall_time_seconds":null,"workdir":")" +
-                bench.config.workdir + "\"}");
+                bench.config.workdir.text + "\"}");
 }
 
 TEST(ShellTools, PrepareTheEnvironment) {
@@ -127,8 +127,7 @@ TEST(ShellTools, PrepareTheEnvironment) {
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
 
   bench.workspace.remote = true;
-  bench.config.metadata["_brask_prepend_path_dirs"] = "/a";
-  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
+  EXPECT_THAT(bench.environment(), testing::IsEmpty());  // ours is nobody else's business
   ::unsetenv("corvale_session");
   ::unsetenv("BENCH_SECRET");
 }
@@ -191,7 +190,7 @@ TEST(ShellTools, AskForWhatTheyRun) {
   using Intents = std::vector<PermissionIntent>;
   const std::string arguments = R"({"command":" rm x ","workdir":" "})";
   EXPECT_EQ(intents(*bench.bash, arguments),
-            (Intents{ExecShellIntent{" rm x ", bench.config.workdir}}));
+            (Intents{ExecShellIntent{" rm x ", bench.config.workdir.text}}));
   EXPECT_EQ(intents(*bench.exec, arguments), (Intents{ExecShellIntent{" rm x ", " "}}));
   EXPECT_EQ(intents(*bench.exec, R"({"command":" "})"), Intents{});
 

@@ -30,7 +30,7 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
     for (const auto& [path, content] : files) write_file(path, content);
   }
 
-  bool is_remote() const override { return remote; }
+  WorkingDirectory root() const override { return {root_path().native(), remote}; }
   bool write_file_if_unchanged(const std::string& path, std::string_view expected,
                                std::string_view content) override {
     before_write();

@@ -25,7 +25,7 @@ constexpr std::size_t kMostImages = 20;
 SessionTree open_history(const std::filesystem::path& directory, const AgentMode& mode,
                          const KernelPorts& ports) {
   std::filesystem::create_directories(directory / ".state");
-  const std::string workspace = to_utf8(ports.workspace->root_path().native());
+  const std::string workspace = to_utf8(ports.workspace->root().text);
   return SessionTree::open(directory / "session.jsonl",
                            {.workspace_hint = workspace, .preset_id = mode.id});
 }

@@ -47,10 +47,9 @@ struct TestTool : KernelTool {
 };
 
 struct NoWorkspace : WorkspacePort {
-  std::filesystem::path root = "/nowhere";
   [[noreturn]] static void fail() { throw WorkspaceError(WorkspaceError::Kind::io, "none"); }
 
-  const std::filesystem::path& root_path() const override { return root; }
+  WorkingDirectory root() const override { return "/nowhere"; }
   std::string read_file(const std::string&) override { fail(); }
   void write_file(const std::string&, std::string_view) override { fail(); }
   void remove_file(const std::string&) override { fail(); }

@@ -71,20 +71,20 @@ End wait_for_end(Child& child, const Descriptor& output, Deadline deadline) {
   return End::by_itself;
 }
 
-std::string last_line(const ExecResult& result, End end, const ExecRequest& request) {
+std::string last_line(const ExecResult& result, End end, const ExecRequest& request, int decimals) {
   if (end == End::too_late) {
     return "[killed after " + std::to_string(request.timeout_secs) + "s timeout]";
   }
   if (end == End::too_much) return "[killed after writing more than 256 MiB]";
   std::array<char, 64> text;
-  std::snprintf(text.data(), text.size(), "[exit %d, %.1fs]", result.exit_code,
+  std::snprintf(text.data(), text.size(), "[exit %d, %.*fs]", result.exit_code, decimals,
                 result.elapsed_secs);
   return text.data();
 }
 
-ExecResult run_shell(const std::filesystem::path& directory, const std::filesystem::path& path,
-                     const ExecRequest& request) {
-  std::filesystem::create_directories(directory);
+// `is_here` says that what writes to the file is the command itself.
+ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request) {
+  const std::filesystem::path path = request.output_path ? *request.output_path : new_output_path();
   if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
   // Appending keeps the order also when the command opens /dev/stderr anew. We read through
   // the same file, so the command may remove it.
@@ -93,13 +93,7 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
   if (!file) fail();
   const std::string first_line = "$ " + request.command + "\n";
 
-  const DetectedShell shell = detect_shell(request.shell);
-  const Command command{.program = shell.program,
-                        .arguments = shell.arguments(request.command, request.login),
-                        .directory = directory,
-                        .environment = request.env,
-                        .inherit_environment = false,
-                        .write_to = file.get()};
+  command.write_to = file.get();
   const auto limit =
       std::chrono::seconds(std::clamp<std::uint64_t>(request.timeout_secs, 1, 86400));
 
@@ -118,14 +112,14 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
     result.cancelled = true;
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
-  if (result.cancelled || end != End::by_itself) kill_writers_to(file.get());
+  if (is_here && (result.cancelled || end != End::by_itself)) kill_writers_to(file.get());
   if (result.cancelled) {
     result.exit_code = -1;
     result.output = kInterrupted;
     return result;
   }
   result.timed_out = end == End::too_late;
-  if (end != End::by_itself) result.exit_code = -9;
+  if (end != End::by_itself) result.exit_code = is_here ? -9 : -1;
   if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
 
   const std::string shown_path = to_utf8(path.string());
@@ -140,22 +134,39 @@ ExecResult run_shell(const std::filesystem::path& directory, const std::filesyst
     text.resize(text.find_last_not_of('\n') + 1);
     text += '\n';
   }
-  result.output = text + last_line(result, end, request);
+  result.output = text + last_line(result, end, request, is_here ? 1 : 2);
   return result;
+}
+
+ExecResult reported(const auto& run) {
+  if (CancelToken::current().cancelled()) {
+    return {.output = "[cancelled before execution]", .exit_code = -1, .cancelled = true};
+  }
+  try {
+    return run();
+  } catch (const std::system_error& error) {
+    throw WorkspaceError(WorkspaceError::Kind::io, error.code().message(), error.code().value());
+  }
 }
 
 }  // namespace
 
 ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request) {
-  if (CancelToken::current().cancelled()) {
-    return {.output = "[cancelled before execution]", .exit_code = -1, .cancelled = true};
-  }
-  try {
-    return run_shell(root / request.workdir,
-                     request.output_path ? *request.output_path : new_output_path(), request);
-  } catch (const std::system_error& error) {
-    throw WorkspaceError(WorkspaceError::Kind::io, error.code().message(), error.code().value());
-  }
+  return reported([&] {
+    const auto directory = root / request.workdir;
+    std::filesystem::create_directories(directory);
+    const DetectedShell shell = detect_shell(request.shell);
+    return run_to_end({.program = shell.program,
+                       .arguments = shell.arguments(request.command, request.login),
+                       .directory = directory,
+                       .environment = request.env,
+                       .inherit_environment = false},
+                      true, request);
+  });
+}
+
+ExecResult run_exec_command_with(Command program, const ExecRequest& request) {
+  return reported([&] { return run_to_end(std::move(program), false, request); });
 }
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "agent/workspace_port.h"
+#include "base/process/command.h"
 
 namespace brask {
 
@@ -15,5 +16,9 @@ namespace brask {
 // alone; without a path it is a new one among the temporary files. Throws WorkspaceError when
 // a file or the shell can't be had.
 ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request);
+
+// The same for a program that brings such a command to its place, and ends it there when it's
+// killed itself.
+ExecResult run_exec_command_with(Command program, const ExecRequest& request);
 
 }  // namespace brask

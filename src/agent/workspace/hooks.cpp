@@ -64,13 +64,16 @@ std::optional<std::string> failure_of(const Command& command, double seconds) {
 }  // namespace
 
 std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
-                                     const std::filesystem::path& directory, JsonObject payload) {
+                                     const std::optional<std::filesystem::path>& directory,
+                                     JsonObject payload) {
   const auto& list = hooks_of(hooks, event);
   if (list.empty()) return std::nullopt;
   payload.set("event", to_word(event));
   Command command{.input = write_json(payload) + "\n"};
   std::error_code ignored;
-  if (std::filesystem::is_directory(directory, ignored)) command.directory = directory;
+  if (directory && std::filesystem::is_directory(*directory, ignored)) {
+    command.directory = *directory;
+  }
   const DetectedShell shell = detect_shell();
   command.program = shell.program;
 

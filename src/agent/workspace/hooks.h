@@ -23,6 +23,7 @@ constexpr auto words(HookEvent) {
 // The first one that fails before a shell command refuses that command: the reason comes
 // back, and the rest doesn't run. At other moments failures don't matter.
 std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
-                                     const std::filesystem::path& directory, JsonObject payload);
+                                     const std::optional<std::filesystem::path>& directory,
+                                     JsonObject payload);
 
 }  // namespace brask

@@ -13,6 +13,7 @@
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/glob_pattern.h"
+#include "agent/workspace/reading_command.h"
 #include "agent/workspace/secret_places.h"
 #include "agent/workspace/staged_write.h"
 #include "base/async/cancel.h"
@@ -229,6 +230,11 @@ GrepResult LocalWorkspacePort::grep(const std::string& pattern,
 
 ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
   return run_exec_command(root_, request);
+}
+
+bool LocalWorkspacePort::may_do_more_than_read(const std::string& line, const std::string& workdir,
+                                               const FileTest& kept) {
+  return brask::may_do_more_than_read(line, root_ / workdir, kept);
 }
 
 }  // namespace brask

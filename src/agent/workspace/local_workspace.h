@@ -14,7 +14,8 @@ class LocalWorkspacePort : public WorkspacePort {
   // The root needs not exist yet.
   explicit LocalWorkspacePort(std::filesystem::path root) : root_(std::move(root)) {}
 
-  const std::filesystem::path& root_path() const override { return root_; }
+  const std::filesystem::path& root_path() const { return root_; }
+  WorkingDirectory root() const override { return root_; }
 
   std::string read_file(const std::string& path) override;
   void write_file(const std::string& path, std::string_view content) override;
@@ -32,6 +33,8 @@ class LocalWorkspacePort : public WorkspacePort {
   GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                   std::size_t limit) override;
   ExecResult exec_command(const ExecRequest& request) override;
+  bool may_do_more_than_read(const std::string& line, const std::string& workdir,
+                             const FileTest& kept = {}) override;
 
  private:
   std::filesystem::path resolve(const std::string& path) const;

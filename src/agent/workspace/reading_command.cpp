@@ -12,6 +12,7 @@
 #include "agent/workspace/secret_places.h"
 #include "base/async/cancel.h"
 #include "base/git/run_git.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -151,6 +152,30 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
     return std::filesystem::exists(submodule / ".git", error) &&
            hands_files_to_others(submodule, secrets, depth + 1);
   });
+}
+
+// Whether a word could be about anything outside of the directory, as far as its text tells.
+bool may_lead_out(const CommandWord& word, const std::string& directory) {
+  const std::string& text = word.text;
+  if (text.starts_with('~') || (word.expands && text.find('$') != text.npos) ||
+      text.find("../") != text.npos || text == ".." || text.ends_with("/..")) {
+    return true;
+  }
+  // It can have a path right behind it.
+  const bool is_option = text.starts_with('-') && text.find('=') == text.npos;
+  for (std::size_t at = text.find('/'); at != text.npos; at = text.find('/', at + 1)) {
+    const bool begins = at == 0 || is_option ||
+                        std::string_view("=:,{'\"").find(text[at - 1]) != std::string_view::npos;
+    if (!begins) continue;
+    const std::string_view place = std::string_view(text).substr(at);
+    if (!place.starts_with(directory) ||
+        (place.size() > directory.size() && place[directory.size()] != '/')) {
+      return true;
+    }
+    at += directory.size();
+    if (is_option) return false;
+  }
+  return false;
 }
 
 class Reach {
@@ -398,6 +423,40 @@ bool may_do_more_than_read(std::string_view line, const path& directory, const F
       if (name == "cd" || name == "set-location") {
         reach.enter(command.words.size() > 1 ? command.words[1] : CommandWord{.text = "~"});
       }
+    }
+  }
+  return false;
+}
+
+bool may_do_more_than_read_there(std::string_view line, std::string directory,
+                                 const std::function<bool(const std::string&)>& succeeds) {
+  // What hands_files_to_others() looks for, but that submodules are always suspicious.
+  constexpr std::string_view kNamesNoPrograms = R"sh(
+! git config --local --includes --get-regexp \
+  '^(filter\..*\.(clean|process)|lfs\.extension\..*\.clean|core\.worktree)$' |
+  grep -qv ' git-lfs \(clean -- %f\|filter-process\)$' &&
+! git ls-files --stage :/ | grep -q '^160000 ')sh";
+  const auto pipelines = read_command_line(trim(line));
+  const std::string root = directory;
+  if (!pipelines || root == "/") return true;
+  for (const SimpleCommand& command : *pipelines | std::views::join) {
+    if (command.words.empty()) return true;
+    const std::string name = program_name(command.words[0].text);
+    const auto leads_out = [&](const CommandWord& word) { return may_lead_out(word, root); };
+    // The environment isn't ours, so nobody has taken the keys out of it.
+    if (name == "env" || name == "printenv" ||
+        std::ranges::any_of(Words(command.words).subspan(1), leads_out) ||
+        std::ranges::any_of(command.inputs, leads_out)) {
+      return true;
+    }
+    if (name == "cd") {
+      if (command.words.size() != 2) return true;
+      directory = path(directory) / command.words[1].text;
+    }
+    const CommandWord* subcommand = subcommand_of_git(command);
+    if (subcommand && contains(kLookAtFiles, subcommand->text) &&
+        !succeeds("cd -- " + shell_quote(directory) + " &&" + std::string(kNamesNoPrograms))) {
+      return true;
     }
   }
   return false;

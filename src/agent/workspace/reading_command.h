@@ -20,6 +20,11 @@ namespace brask {
 bool may_do_more_than_read(std::string_view line, const std::filesystem::path& directory,
                            const std::function<bool(const std::filesystem::path&)>& kept = {});
 
+// The same on another machine, of which we know only what is written: there such lines may read in
+// `directory`, and no further. `succeeds` runs a script there and says whether its status was 0.
+bool may_do_more_than_read_there(std::string_view line, std::string directory,
+                                 const std::function<bool(const std::string&)>& succeeds);
+
 // The line as it has to run, with an environment as this one leaves it. Other lines stay as
 // they are.
 std::string without_foreign_programs(std::string line);

@@ -81,7 +81,6 @@ Output run(Command command, const RunLimits& limits) {
   command.pipe_errors = true;
   const Deadline deadline = after(limits.time);
   Child child(command);
-  child.input.close();
   try {
     return listen(child, limits, deadline, command.program);
   } catch (...) {

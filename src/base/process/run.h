@@ -37,6 +37,8 @@ class TimedOut : public Failure {
   Output output;  // up to then
 };
 
+// A piped input stays open, and empty, as long as the program runs.
+//
 // Throws std::system_error when the program can't be started, and TimedOut when it
 // takes too long: it is killed then, with all that it started. So it is when this
 // is cancelled.

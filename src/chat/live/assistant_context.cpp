@@ -61,9 +61,10 @@ std::string root_of(const WorkspaceStore& workspaces, const std::string& assista
 
 AssistantContext assistant_context(const WorkspaceStore& workspaces, const AssistantWish& wish,
                                    const std::optional<std::string>& workspace_id,
-                                   const std::filesystem::path& directory) {
+                                   const WorkingDirectory& directory) {
+  const auto here = directory.here();
   auto workspace = workspaces.find_workspace_any(workspace_id.value_or(""));
-  if (!workspace) workspace = workspaces.find_workspace_by_path(to_utf8(directory.native()));
+  if (!workspace && here) workspace = workspaces.find_workspace_by_path(to_utf8(here->native()));
   AssistantContext context;
   if (wish.id && !is_blank(*wish.id)) {
     context.id = trim(*wish.id);
@@ -83,7 +84,7 @@ AssistantContext assistant_context(const WorkspaceStore& workspaces, const Assis
     throw Failure("Assistant workspace is unavailable");
   }
   context.root = to_utf8(root.native());
-  context.works_there = wish.is_workspace != false && is_inside(directory, root);
+  context.works_there = wish.is_workspace != false && here && is_inside(*here, root);
   return context;
 }
 
@@ -93,10 +94,10 @@ void AssistantContext::apply_to(CorvaleConfig& config) const {
   if (works_there) config.metadata["is_assistant_workspace"] = "true";
 }
 
-ExtensionRuntime::Extensions AssistantContext::persona(
-    const std::filesystem::path& directory) const {
+ExtensionRuntime::Extensions AssistantContext::persona(const WorkingDirectory& directory) const {
   if (root) return {std::make_shared<AssistantPersona>(*root)};
-  if (works_there) return {std::make_shared<AssistantPersona>(directory)};
+  const auto here = directory.here();
+  if (works_there && here) return {std::make_shared<AssistantPersona>(*here)};
   return {};
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "agent/turn/extension_runtime.h"
+#include "models/working_directory.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -26,13 +27,13 @@ struct AssistantContext {
   // Tells extensions of it.
   void apply_to(CorvaleConfig& config) const;
   // Nothing without an assistant.
-  ExtensionRuntime::Extensions persona(const std::filesystem::path& directory) const;
+  ExtensionRuntime::Extensions persona(const WorkingDirectory& directory) const;
 };
 
 // Of a session that works in that directory, which may belong to a known workspace. Throws Failure
 // when there is no such assistant.
 AssistantContext assistant_context(const WorkspaceStore& workspaces, const AssistantWish& wish,
                                    const std::optional<std::string>& workspace_id,
-                                   const std::filesystem::path& directory);
+                                   const WorkingDirectory& directory);
 
 }  // namespace brask

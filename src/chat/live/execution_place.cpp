@@ -1,6 +1,10 @@
 #include "chat/live/execution_place.h"
 
-#include "base/text/trim.h"
+#include <algorithm>
+
+#include "base/files/json_file.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "workspaces/files/file_routing.h"
 
@@ -8,59 +12,128 @@ namespace brask {
 
 namespace {
 
-bool says_something(const std::optional<std::string>& text) { return text && !is_blank(*text); }
+using Text = std::optional<std::string>;
+constexpr MemberNames kConnection = {"connectionId", "connection_id", "remoteConnectionId",
+                                     "remote_connection_id"};
 
-bool is_remote_id(const std::optional<std::string>& workspace_id) {
+bool says_something(const Text& text) { return text && !is_blank(*text); }
+
+Text first_of(std::initializer_list<Text> texts) {
+  const auto found = std::ranges::find_if(texts, says_something);
+  return found == texts.end() ? std::nullopt : Text(trim(**found));
+}
+
+bool is_remote_id(const Text& workspace_id) {
   return workspace_id && trim(*workspace_id).starts_with("remote-ws-");
 }
 
-[[noreturn]] void refuse_remote() {
+// A directory of another machine, as the application has written it down.
+struct RemoteRecord {
+  std::vector<Text> ids;
+  Text root;
+  Text connection;
+};
+
+// In all the places where it does so. Who can't read them doesn't know what is meant for others.
+std::vector<RemoteRecord> remote_records(const StorageRoots& roots) {
+  std::vector<RemoteRecord> all;
+  const auto add = [&](const Json& it, Text key = {}) {
+    all.push_back({{std::move(key), first_text(it, {"workspaceId", "id"})},
+                   first_text(it, {"remotePath", "rootPath"}),
+                   first_text(it, {"connectionId", "connection_id", "remoteConnectionId"})});
+  };
+  for (const char* name : {"workspace_ext_state.json", "remote_workspaces.json"}) {
+    const auto path = roots.user_root / name;
+    Json document;
+    try {
+      document = read_json_file<Json>(path).value_or(Json());
+    } catch (const Failure& failure) {
+      throw Failure(fill_in("Cannot verify SSH workspace ownership in {}: {}", path.string(),
+                            failure.what()));
+    }
+    if (const JsonObject* records = document["remoteWorkspaces"].object()) {
+      for (const auto& [id, record] : *records) add(record, std::string(id));
+    }
+    if (const Json& active = document["active"]; active.object()) add(active);
+    if (const JsonArray* entries = document["entries"].array()) {
+      for (const Json& record : *entries) add(record);
+    }
+  }
+  return all;
+}
+
+Text connection_of(const std::optional<WorkspaceInfoDto>& workspace) {
+  if (!workspace) return std::nullopt;
+  return first_of({first_text(workspace->metadata.value_or(Json()), kConnection),
+                   first_text(workspace->identity.value_or(Json()), kConnection),
+                   first_text(Json(workspace->others), kConnection)});
+}
+
+bool is_elsewhere(const std::optional<WorkspaceInfoDto>& workspace) {
+  return workspace && workspace->has_remote_identity();
+}
+
+}  // namespace
+
+void refuse_remote() {
   throw Failure(
       "Remote SSH workspace has no authenticated remote-only native execution port; refusing "
       "local execution");
 }
 
-// Whether a path lies in a workspace of another machine, as far as anybody has written down.
-bool is_on_other_machine(const WorkspaceStore& workspaces,
-                         const std::optional<WorkspaceInfoDto>& workspace,
-                         const std::filesystem::path& path) {
-  const WorkspaceExtState remote(workspace_ext_state_path(workspaces.roots()));
-  Json request = {{"path", to_utf8(path.native())}};
-  if (workspace) request["workspaceId"] = workspace->id;
-  return FileRouting(workspaces, remote).ownership(request).host.connection.has_value();
-}
-
-}  // namespace
-
-std::filesystem::path execution_root(const WorkspaceStore& workspaces, const SessionScope& scope,
-                                     const std::optional<SessionMetadata>& metadata,
-                                     const std::filesystem::path& scratch) {
+ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionScope& scope,
+                               const std::optional<SessionMetadata>& metadata,
+                               const std::filesystem::path& scratch) {
   const SessionMetadata stored = metadata.value_or(SessionMetadata());
-  const auto requested = workspaces.find_workspace_any(scope.workspace_id.value_or(""));
-  if (says_something(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
+  const auto by_id = workspaces.find_workspace_any(scope.workspace_id.value_or(""));
+  const auto by_path = workspaces.find_workspace_by_path(scope.workspace_path.value_or(""));
+  const Text target =
+      first_text(stored.execution_target.value_or(Json()), {"rootPath", "root_path"});
+  Text root = first_of({scope.workspace_path, by_id ? Text(by_id->root_path) : Text(),
+                        stored.workspace_path, scope.project_workspace_path,
+                        stored.project_workspace_path});
+  const auto active = root ? std::nullopt : workspaces.get_active();
+  if (active) root = active->root_path;
+
+  bool is_remote =
+      says_something(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
       says_something(stored.remote_connection_id) || is_remote_host(stored.remote_ssh_host) ||
       is_remote_id(scope.workspace_id) || is_remote_id(stored.workspace_id) ||
-      (requested && requested->has_remote_identity())) {
-    refuse_remote();
+      is_elsewhere(by_id) || is_elsewhere(by_path) || is_elsewhere(active);
+  Text connection = first_of({scope.remote_connection_id, stored.remote_connection_id,
+                              connection_of(by_id), connection_of(by_path), connection_of(active)});
+  for (const RemoteRecord& it : remote_records(workspaces.roots())) {
+    const auto is_its_id = [&](const Text& id) {
+      return says_something(id) && std::ranges::find(it.ids, id) != it.ids.end();
+    };
+    // The workspace that the caller names may be a local one of the same path.
+    const auto is_inside = [&](const Text& path) {
+      return path && it.root && it.root->starts_with('/') && path->starts_with('/') &&
+             !(by_id && !is_elsewhere(by_id) && *path == by_id->root_path) &&
+             path_is_within(ownership_key(*path), ownership_key(*it.root));
+    };
+    if (!is_its_id(scope.workspace_id) && !is_its_id(stored.workspace_id) && !is_inside(root) &&
+        !is_inside(target) && !is_inside(stored.workspace_path)) {
+      continue;
+    }
+    is_remote = true;
+    if (!connection) connection = it.connection;
+    if (!root) root = it.root;
   }
-  const Json target = stored.execution_target.value_or(Json());
-  for (const char* name : {"rootPath", "root_path"}) {
-    const auto root = target[name].text();
-    if (root && std::filesystem::is_directory(trim(*root))) return trim(*root);
+  if (is_remote) {
+    if (!root) root = target;
+    if (!connection || !root) refuse_remote();
+    return {{*root, true}, *connection};
   }
-  using Path = std::optional<std::string>;
-  const auto active = workspaces.get_active();
-  Path root;
-  for (const Path& path :
-       {scope.workspace_path, requested ? Path(requested->root_path) : Path(),
-        stored.workspace_path, scope.project_workspace_path, stored.project_workspace_path,
-        active ? Path(active->root_path) : Path()}) {
-    if (!says_something(root)) root = path;
-  }
-  if (!says_something(root)) return scratch;
-  const std::filesystem::path place = trim(*root);
-  if (is_on_other_machine(workspaces, requested, place)) refuse_remote();
-  return place;
+  if (target && std::filesystem::is_directory(*target)) return {*target, {}};
+  if (!root) return {scratch, {}};
+
+  const WorkspaceExtState written_down(workspace_ext_state_path(workspaces.roots()));
+  Json request = {{"path", *root}};
+  if (by_id) request["workspaceId"] = by_id->id;
+  const auto owner = FileRouting(workspaces, written_down).ownership(request);
+  if (owner.host.connection) return {{*root, true}, *owner.host.connection};
+  return {*root, {}};
 }
 
 void refuse_other_machines(const Json& request) {

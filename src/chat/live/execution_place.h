@@ -3,17 +3,28 @@
 
 #include <filesystem>
 #include <optional>
+#include <string>
 
+#include "models/working_directory.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
 
+struct ExecutionPlace {
+  WorkingDirectory root;
+  std::string connection;  // to the machine it's on, unless that is this one
+};
+
 // The directory that the caller names, else that of the session itself, else the current
-// workspace, else `scratch`. Throws Failure for a workspace on another machine: what is meant
-// for that one must never run here.
-std::filesystem::path execution_root(const WorkspaceStore& workspaces, const SessionScope& scope,
-                                     const std::optional<SessionMetadata>& metadata,
-                                     const std::filesystem::path& scratch);
+// workspace, else `scratch`. Whatever anybody has written down of another machine decides where it
+// is: what is meant for that one must never run here. Throws Failure when nobody knows how to reach
+// it.
+ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionScope& scope,
+                               const std::optional<SessionMetadata>& metadata,
+                               const std::filesystem::path& scratch);
+
+// What is meant for a machine that can't be reached fails with this.
+[[noreturn]] void refuse_remote();
 
 // Throws the same Failure when the parameters of a command name another machine.
 void refuse_other_machines(const Json& request);

@@ -20,12 +20,15 @@ TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   const std::string a = open("a");
   open("active");
   replace_file(files / "workspace_ext_state.json",
-               R"({"remoteWorkspaces": {"r": {"rootPath": "/srv/app", "connectionId": "c"}}})");
+               R"({"remoteWorkspaces": {"r": {"rootPath": "/srv/app", "connectionId": "c:"}}})");
 
   const auto place = [&](const SessionScope& scope, const SessionMetadata& stored = {}) {
     std::string place;
-    const std::string failure = failure_of(
-        [&] { place = execution_root(workspaces, scope, stored, "scratch").filename(); });
+    const std::string failure = failure_of([&] {
+      const ExecutionPlace found = execution_place(workspaces, scope, stored, "scratch");
+      place = found.connection + std::filesystem::path(found.root.text).filename().string();
+      EXPECT_EQ(found.root.is_remote, !found.connection.empty());
+    });
     return failure.empty() ? place : failure.substr(0, 20);
   };
   EXPECT_EQ(place({}), "active");
@@ -33,8 +36,8 @@ TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   EXPECT_EQ(place({.workspace_id = a, .workspace_path = "/x/b"}), "b");
   EXPECT_EQ(place({}, {.workspace_path = "/x/stored"}), "stored");
   EXPECT_EQ(place({.workspace_path = "/srv/application"}), "application");
-  EXPECT_EQ(place({.workspace_path = "/srv/app/src"}), "Remote SSH workspace");
-  EXPECT_EQ(place({}, {.workspace_path = "/srv/app"}), "Remote SSH workspace");
+  EXPECT_EQ(place({.workspace_path = "/srv/app/src"}), "c:src");
+  EXPECT_EQ(place({}, {.workspace_path = "/srv/app"}), "c:app");
   EXPECT_EQ(place({.workspace_id = "remote-ws-1"}), "Remote SSH workspace");
   close_workspace(workspaces, std::nullopt);
   close_workspace(workspaces, std::nullopt);

@@ -77,6 +77,8 @@ struct LiveSessions::Setup {
   CorvaleConfig config;
   std::optional<SessionMetadata> metadata;
   AssistantContext assistant;
+  std::shared_ptr<WorkspacePort> workspace;
+  std::string connection;    // to where that is
   std::string turn_id = {};  // that is about to begin
 };
 
@@ -205,12 +207,20 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   {
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
+      // An open session stays where it is. What is meant for another machine can't go there.
+      if (!setup.connection.empty() && setup.connection != found->second.connection) {
+        refuse_remote();
+      }
       found->second.used = ++uses_;
       return found->second;
     }
   }
-  Entry entry{open(request, setup, events), setup.config.workdir,
-              session_policy(request.permission_policy), setup.assistant, ++uses_};
+  Entry entry{open(request, setup, events),
+              setup.config.workdir,
+              setup.connection,
+              session_policy(request.permission_policy),
+              setup.assistant,
+              ++uses_};
   sessions_.lock()->emplace(request.session_id, entry);
   return entry;
 }
@@ -230,12 +240,15 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
   const auto scratch = store_.engine_sessions() / request.session_id;
-  const auto root = execution_root(store_.workspaces(), request.scope, metadata, scratch);
-  config.workdir = to_utf8(root.native());
+  const ExecutionPlace place =
+      execution_place(store_.workspaces(), request.scope, metadata, scratch);
+  auto workspace = workspace_at(place);
+  config.workdir = workspace->root();
   const bool is_told = request.scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
   if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
-  auto assistant = assistant_context(store_.workspaces(), request.assistant, workspace_id, root);
+  auto assistant =
+      assistant_context(store_.workspaces(), request.assistant, workspace_id, config.workdir);
   config.service_tier = request.service_tier;
   if (!config.service_tier && metadata) {
     config.service_tier =
@@ -252,7 +265,20 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   AgentMode mode = agent_mode(type, config);
   // It holds until another one is asked for.
   if (request.agent_type) chosen_modes_.lock()->insert_or_assign(request.session_id, mode.id);
-  return {std::move(mode), std::move(config), std::move(metadata), std::move(assistant)};
+  return {std::move(mode),      std::move(config),    std::move(metadata),
+          std::move(assistant), std::move(workspace), place.connection};
+}
+
+std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place) const {
+  if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
+  const Reach reach = *reach_.lock();
+  if (!reach) refuse_remote();
+  try {
+    return reach(place.connection, place.root.text);
+  } catch (const Failure& failure) {
+    log_warning("chat", failure.what());
+    refuse_remote();
+  }
 }
 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
@@ -263,7 +289,7 @@ void LiveSessions::import_history(const OpenSessionRequest& request, const Setup
   // The application may have stored the one that is about to begin.
   std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
   import_stored_turns(directory, *setup.metadata, turns,
-                      {.workspace_hint = setup.config.workdir, .preset_id = setup.mode.id},
+                      {.workspace_hint = setup.config.workdir.text, .preset_id = setup.mode.id},
                       setup.config.provider);
 }
 
@@ -287,9 +313,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   std::filesystem::create_directories(directory);
   import_history(request, setup);
   KernelPorts ports{
-      .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
+      .workspace = setup.workspace,
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
+          permissions_, id, request.scope.workspace_id.value_or(""), setup.workspace,
           [&config = config_](std::string_view agent) {
             return config.config()->permission_rules.of(agent);
           },

@@ -21,6 +21,7 @@
 #include "chat/live/stored_histories.h"
 #include "chat/live/user_input.h"
 #include "chat/requests/permission_broker.h"
+#include "models/working_directory.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_scope.h"
 
@@ -34,8 +35,10 @@ class LiveSession;
 class SessionModels;
 class SessionStore;
 class TokenUsage;
+class WorkspacePort;
 struct CorvaleConfig;
 struct EngineModel;
+struct ExecutionPlace;
 struct ModelSelected;
 struct ModelWish;
 
@@ -78,6 +81,12 @@ class LiveSessions {
   using CompletePorts =
       std::function<void(const CorvaleConfig& config, const EventBus& events, KernelPorts& ports)>;
   void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
+
+  // How to reach a directory of another machine. It throws Failure when that isn't connected;
+  // without it no session works elsewhere.
+  using Reach = std::function<std::shared_ptr<WorkspacePort>(const std::string& connection,
+                                                             const std::string& root)>;
+  void reach_others(Reach reach) { *reach_.lock() = std::move(reach); }
 
   using Forget = std::function<void(const std::string& session_id)>;
   // Is told of each session that is about to be deleted, and starts no turn there any more.
@@ -171,7 +180,8 @@ class LiveSessions {
  private:
   struct Entry {
     std::shared_ptr<LiveSession> session;
-    std::string workdir;
+    WorkingDirectory workdir;
+    std::string connection;  // to the machine that has it, unless that is this one
     std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
     AssistantContext assistant;
     std::uint64_t used = 0;  // rises with every use of any session
@@ -184,6 +194,7 @@ class LiveSessions {
     bool is_cancelled = false;
   };
   class Arriving;
+  std::shared_ptr<WorkspacePort> workspace_at(const ExecutionPlace& place) const;
   using Entries = std::map<std::string, Entry>;
 
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
@@ -216,6 +227,7 @@ class LiveSessions {
   Guarded<std::vector<MakeExtension>> extensions_;
   Guarded<std::vector<AddSettings>> more_settings_;
   Guarded<std::vector<CompletePorts>> ports_;
+  Guarded<Reach> reach_;
   Guarded<std::vector<Forget>> dropping_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;

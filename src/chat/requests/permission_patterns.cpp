@@ -39,24 +39,27 @@ struct SeenPath {
   path file;
 };
 
-SeenPath as_written(const std::string& file, const path& root) {
-  return {root.lexically_normal(), (root / file).lexically_normal()};
+SeenPath as_written(const std::string& file, const WorkingDirectory& root) {
+  return {path(root.text).lexically_normal(), (path(root.text) / file).lexically_normal()};
 }
 
-SeenPath without_links(const std::string& file, const path& root) {
+// On another machine nobody looks for links.
+SeenPath without_links(const std::string& file, const WorkingDirectory& root) {
+  const auto here = root.here();
+  if (!here) return as_written(file, root);
   std::error_code error;
-  SeenPath real{std::filesystem::weakly_canonical(root, error), {}};
-  if (!error) real.file = std::filesystem::weakly_canonical(root / file, error);
+  SeenPath real{std::filesystem::weakly_canonical(*here, error), {}};
+  if (!error) real.file = std::filesystem::weakly_canonical(*here / file, error);
   return error ? as_written(file, root) : real;
 }
 
 // The pattern for a path, laid out as paths are.
-std::string path_pattern(std::string_view pattern, const path& root) {
+std::string path_pattern(std::string_view pattern, const WorkingDirectory& root) {
   std::string text(pattern);
   const char* home = std::getenv("HOME");
   if (home && (text == "~" || text.starts_with("~/"))) text.replace(0, 1, home);
   while (text.starts_with("./")) text.erase(0, 2);
-  if (text.starts_with("..")) text = (root / text).lexically_normal();
+  if (text.starts_with("..")) text = (path(root.text) / text).lexically_normal();
   while (text.size() > 1 && text.ends_with('/')) text.pop_back();
   return text;
 }
@@ -70,7 +73,7 @@ bool fits(const search::Glob& glob, const SeenPath& seen, bool also_outside) {
   }
 }
 
-std::optional<search::Glob> glob_of(std::string_view pattern, const path& root) {
+std::optional<search::Glob> glob_of(std::string_view pattern, const WorkingDirectory& root) {
   try {
     return search::Glob(path_pattern(pattern, root), {.wildcards_match_slash = true});
   } catch (const search::BadGlob&) {
@@ -80,7 +83,7 @@ std::optional<search::Glob> glob_of(std::string_view pattern, const path& root) 
 
 bool has_git_directory(const path& file) { return std::ranges::find(file, ".git") != file.end(); }
 
-bool allows_path(std::string_view pattern, const std::string& file, const path& root) {
+bool allows_path(std::string_view pattern, const std::string& file, const WorkingDirectory& root) {
   const auto glob = glob_of(pattern, root);
   // "*.md" allows nothing outside of the workspace.
   const bool may_be_outside = path_pattern(pattern, root).starts_with('/');
@@ -93,7 +96,8 @@ bool allows_path(std::string_view pattern, const std::string& file, const path& 
 }
 
 // A pattern that can't be read means the file of that name at least.
-bool concerns_path(std::string_view pattern, const std::string& file, const path& root) {
+bool concerns_path(std::string_view pattern, const std::string& file,
+                   const WorkingDirectory& root) {
   const auto glob = glob_of(pattern, root);
   if (!glob) return file.find(pattern) != file.npos;
   return fits(*glob, as_written(file, root), true) || fits(*glob, without_links(file, root), true);
@@ -182,7 +186,8 @@ std::string resource_of(const PermissionIntent& intent) {
   return std::visit(ResourceName(), static_cast<const PermissionIntent::variant&>(intent));
 }
 
-bool allows(std::string_view pattern, const PermissionIntent& intent, const path& root) {
+bool allows(std::string_view pattern, const PermissionIntent& intent,
+            const WorkingDirectory& root) {
   pattern = trim(pattern);
   if (pattern.empty() || pattern == "*") return true;
   if (const auto file = path_of(intent)) return allows_path(pattern, *file, root);
@@ -191,7 +196,8 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, const path
                                       : matches_wildcard(pattern, resource);
 }
 
-bool concerns(std::string_view pattern, const PermissionIntent& intent, const path& root) {
+bool concerns(std::string_view pattern, const PermissionIntent& intent,
+              const WorkingDirectory& root) {
   pattern = trim(pattern);
   if (pattern.empty() || pattern == "*") return true;
   if (const auto file = path_of(intent)) return concerns_path(pattern, *file, root);
@@ -200,7 +206,7 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, const pa
                                       : matches_wildcard(pattern, resource, true);
 }
 
-std::string pattern_for(const PermissionIntent& intent, const path& root) {
+std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {
   if (const auto* network = intent.as<NetworkIntent>()) {
     const std::string& target = network->target;
     const std::size_t host = target.find("://");
@@ -210,7 +216,7 @@ std::string pattern_for(const PermissionIntent& intent, const path& root) {
   const auto file = path_of(intent);
   if (!file) return resource_of(intent);
   const path written = as_written(*file, root).file;
-  const auto directory = path_below(root.lexically_normal(), written.parent_path());
+  const auto directory = path_below(path(root.text).lexically_normal(), written.parent_path());
   if (!directory) return escaped(written.native());
   return directory->empty() ? "." : escaped(*directory);
 }
@@ -218,7 +224,7 @@ std::string pattern_for(const PermissionIntent& intent, const path& root) {
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
-                                          const path& root) {
+                                          const WorkingDirectory& root) {
   using enum PermissionEffect;
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
@@ -238,7 +244,8 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
 }
 
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
-                                       std::string_view tool, const path& root, bool also_asked) {
+                                       std::string_view tool, const WorkingDirectory& root,
+                                       bool also_asked) {
   const auto keeps = [also_asked](std::optional<PermissionEffect> effect) {
     return effect == PermissionEffect::deny || (also_asked && effect == PermissionEffect::ask);
   };

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "agent/permission.h"
+#include "models/working_directory.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
@@ -22,16 +23,15 @@ std::string resource_of(const PermissionIntent& intent);
 
 // Whether the pattern allows all that is about to be done. Of a line with several commands
 // each has to fit; and what belongs to git itself is allowed only by its name.
-bool allows(std::string_view pattern, const PermissionIntent& intent,
-            const std::filesystem::path& root);
+bool allows(std::string_view pattern, const PermissionIntent& intent, const WorkingDirectory& root);
 
 // Whether the pattern is about any part of it, for what forbids.
 bool concerns(std::string_view pattern, const PermissionIntent& intent,
-              const std::filesystem::path& root);
+              const WorkingDirectory& root);
 
 // What a user allows who was shown this and says "always": the directory of a file in the
 // workspace, the host of an address, and otherwise just that.
-std::string pattern_for(const PermissionIntent& intent, const std::filesystem::path& root);
+std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root);
 
 // What the rules say of a call that does all that; nothing when they say nothing. Of several
 // rules for one thing the last counts, and of several things the strictest answer. The action
@@ -39,12 +39,12 @@ std::string pattern_for(const PermissionIntent& intent, const std::filesystem::p
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
-                                          const std::filesystem::path& root);
+                                          const WorkingDirectory& root);
 
 // Tells which files the tool may not read, or `also_asked` only with a question; empty when no
 // rule says so of any file.
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
-                                       std::string_view tool, const std::filesystem::path& root,
+                                       std::string_view tool, const WorkingDirectory& root,
                                        bool also_asked);
 
 }  // namespace brask

@@ -4,7 +4,6 @@
 #include <ranges>
 
 #include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_command.h"
 #include "base/text/ascii.h"
 #include "chat/requests/permission_patterns.h"
 
@@ -12,11 +11,11 @@ namespace brask {
 
 namespace {
 
-bool only_reads(const PermissionIntent& intent, const std::filesystem::path& root,
+bool only_reads(const PermissionIntent& intent, WorkspacePort& workspace,
                 const PermissionPort::FileTest& kept = {}) {
   if (const auto* shell = intent.as<ExecShellIntent>()) {
     return classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
-           !may_do_more_than_read(shell->command, root / shell->workdir, kept);
+           !workspace.may_do_more_than_read(shell->command, shell->workdir, kept);
   }
   return intent.as<ReadPathIntent>() != nullptr;
 }
@@ -71,7 +70,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
   const bool harmless = std::ranges::all_of(
-      intents, [&](const PermissionIntent& intent) { return only_reads(intent, root_); });
+      intents, [&](const PermissionIntent& intent) { return only_reads(intent, *workspace_); });
   if (mode == DaemonPermissionMode::read_only && !harmless) {
     return ApprovalDecision::deny("tool `" + request.tool_name +
                                   "` blocked by read-only permission mode");
@@ -80,7 +79,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   const auto reads_nothing_kept = [&] {
     const auto kept = files_kept_by(rules, "Read", root_, true);
     return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
-      return only_reads(intent, root_, kept);
+      return only_reads(intent, *workspace_, kept);
     });
   };
   if (!asks && (mode == DaemonPermissionMode::full_access ||

@@ -2,11 +2,11 @@
 // about the rest.
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
 
+#include "agent/workspace_port.h"
 #include "chat/requests/permission_broker.h"
 #include "settings/config/permission_config.h"
 
@@ -23,14 +23,14 @@ class DaemonPermissionPort : public PermissionPort {
   // Gives those of the settings for an agent, or throws JsonError: then nothing is allowed.
   using Rules = std::function<std::vector<PermissionRule>(std::string_view agent)>;
 
-  // `root` is that of the workspace.
   DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,
-                       std::string project_id, std::filesystem::path root, Rules rules,
-                       EventBus events, std::function<Moment()> now)
+                       std::string project_id, std::shared_ptr<WorkspacePort> workspace,
+                       Rules rules, EventBus events, std::function<Moment()> now)
       : broker_(std::move(broker)),
         session_id_(std::move(session_id)),
         project_id_(std::move(project_id)),
-        root_(std::move(root)),
+        workspace_(std::move(workspace)),
+        root_(workspace_->root()),
         rules_(std::move(rules)),
         events_(std::move(events)),
         now_(std::move(now)) {}
@@ -46,7 +46,8 @@ class DaemonPermissionPort : public PermissionPort {
   const std::shared_ptr<DaemonPermissionBroker> broker_;
   const std::string session_id_;
   const std::string project_id_;
-  const std::filesystem::path root_;
+  const std::shared_ptr<WorkspacePort> workspace_;
+  const WorkingDirectory root_;
   const Rules rules_;
   const EventBus events_;
   const std::function<Moment()> now_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "agent/workspace/local_workspace.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
 
@@ -14,7 +15,7 @@ struct SessionPermissionsTest : testing::Test {
   DaemonPermissionPort port{broker,
                             "s",
                             "",
-                            "/ws",
+                            std::make_shared<LocalWorkspacePort>("/ws"),
                             [this](std::string_view) { return rules; },
                             EventBus(64),
                             [] {

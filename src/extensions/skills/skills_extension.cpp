@@ -68,7 +68,7 @@ class SkillsExtension final : public KernelExtension {
 
   std::string_view id() const override { return "brask-skills"; }
 
-  void on_mount(ExtensionMountCtx& session) override { project_ = session.config.workdir; }
+  void on_mount(ExtensionMountCtx& session) override { project_ = session.config.workdir.here(); }
 
   // Telling once is enough, as long as the mode is the same: it stays in the history.
   void before_turn(BeforeTurnCtx& turn) override {
@@ -94,7 +94,7 @@ class SkillsExtension final : public KernelExtension {
  private:
   ConfigStore& settings_;
   const UserPlaces& places_;
-  std::filesystem::path project_;
+  std::optional<std::filesystem::path> project_;
   std::optional<std::string> mode_;
 };
 

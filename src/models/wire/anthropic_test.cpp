@@ -204,7 +204,7 @@ TEST(Anthropic, SendsLocalImagesOrSaysWhyNot) {
     return block["content"].array()->front();
   };
   EXPECT_EQ(sent("a.png")["source"]["media_type"], "image/png");
-  const std::string folder = "'" + config.workdir + "/";
+  const std::string folder = "'" + config.workdir.text + "/";
   const std::pair<Json, std::string> kRefused[] = {
       {nullptr, "missing or invalid source and no local image path."},
       {"none.png", folder + "none.png' does not exist or is not a regular file."},

@@ -1,0 +1,45 @@
+// RemoteWorkspacePort: a directory of another machine, or of a container, as a workspace.
+#pragma once
+
+#include "agent/workspace_port.h"
+#include "ssh/ssh_connections.h"
+
+namespace brask {
+
+// Nothing of it touches this machine, but for the files with what commands have written. Each
+// operation connects again when the connection was lost; one that loses it fails.
+//
+// Paths are POSIX texts; those that don't begin with "/" start at the root.
+class RemoteWorkspacePort : public WorkspacePort {
+ public:
+  // Throws Failure unless the machine can be reached. The connections have to outlive it.
+  RemoteWorkspacePort(const SshConnections& connections, std::string connection,
+                      std::string_view root);
+
+  WorkingDirectory root() const override { return {root_, true}; }
+
+  std::string read_file(const std::string& path) override;
+  void write_file(const std::string& path, std::string_view content) override;
+  void remove_file(const std::string& path) override;
+  WorkspaceStat stat(const std::string& path) override;
+  std::vector<WorkspaceDirEntry> read_dir(const std::string& path) override;
+  WorkspaceLineRead read_lines(const std::string& path, LineWindow window,
+                               std::size_t budget) override;
+  std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
+                                std::size_t limit, BashPermissionPolicy policy) override;
+  GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
+                  std::size_t limit) override;
+  ExecResult exec_command(const ExecRequest& request) override;
+  bool may_do_more_than_read(const std::string& line, const std::string& workdir,
+                             const FileTest& kept = {}) override;
+
+ private:
+  CommandTarget target() const;
+  std::string resolve(std::string_view path) const;
+
+  const SshConnections& connections_;
+  const std::string connection_;
+  const std::string root_;
+};
+
+}  // namespace brask

@@ -1,0 +1,195 @@
+#include "chat/remote/remote_workspace.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include "base/async/task.h"
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "ssh/test_machine.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+class RemoteWorkspaceTest : public testing::Test, public TestMachine {
+ protected:
+  void SetUp() override {
+    std::filesystem::create_directories(files / "it's here/src/deep");
+    connect(connections);
+    workspace.emplace(connections, "c1", (files / "it's here/").string());
+  }
+
+  ExecResult exec(const std::string& command, std::uint64_t seconds = 60) {
+    return workspace->exec_command(
+        {.command = command, .output_path = files / "said", .timeout_secs = seconds});
+  }
+  // Whether a process runs there that only a command of ours can have started.
+  bool is_running(pid_t process) { return ::kill(process, 0) == 0; }
+
+  SshConnections connections{StorageRoots::from_user_root(files.path())};
+  std::optional<RemoteWorkspacePort> workspace;
+};
+
+TEST_F(RemoteWorkspaceTest, ReadsAndWritesThere) {
+  workspace->write_file("src\\a.txt", "one\ntwo\nthree: 3\n");
+  EXPECT_EQ(read_file(files / "it's here/src/a.txt"), "one\ntwo\nthree: 3\n");
+  EXPECT_FALSE(workspace->write_file_if_unchanged("./src/a.txt", "one", "x"));
+  EXPECT_FALSE(workspace->write_file_if_unchanged("src/none", "", "x"));
+  EXPECT_TRUE(workspace->write_file_if_unchanged("src/a.txt", "one\ntwo\nthree: 3\n", "é1\n2\n3"));
+
+  const auto lines = [&](LineWindow window, std::size_t budget = 100) {
+    const auto read = workspace->read_lines("src/a.txt", window, budget);
+    return read.content + "|" + (read.total_lines ? std::to_string(*read.total_lines) : "?") +
+           (read.truncated ? " cut" : "");
+  };
+  EXPECT_EQ(lines({.first = 1, .last = UINT64_MAX}), "é1\n2\n3|3");
+  EXPECT_EQ(lines({.first = 2, .last = 2}), "2\n|?");
+  EXPECT_EQ(lines({.first = 2, .last = 3}), "2\n3|3");
+  EXPECT_EQ(lines({.first = 9, .last = 9}), "|3");
+  EXPECT_EQ(lines({.first = 1, .last = 9}, 1), "é|3 cut");
+
+  EXPECT_TRUE(workspace->stat("src").is_dir);
+  EXPECT_EQ(workspace->stat("src/a.txt").size_bytes, 7U);
+  EXPECT_FALSE(workspace->stat("src/none").exists);
+  workspace->write_file("src/B", "");
+  const auto entries = workspace->read_dir("src");
+  ASSERT_EQ(entries.size(), 3U);
+  EXPECT_EQ(entries[0].path, files / "it's here/src/B");
+  EXPECT_EQ(entries[2].name, "deep");
+  workspace->remove_file("src/B");
+  EXPECT_FALSE(workspace->stat("src/B").exists);
+  EXPECT_THROW(workspace->remove_file("src/deep"), WorkspaceError);
+}
+
+TEST_F(RemoteWorkspaceTest, SearchesThere) {
+  workspace->write_file("src/deep/a.rs", "let x = a::b;\n");
+  workspace->write_file("node_modules/a.rs", "let x;\n");
+  workspace->write_file("top.rs", "fn x() {}\n");
+  std::filesystem::create_directory_symlink("/etc", files / "it's here/out");
+  const auto glob = [&](const std::string& pattern, std::optional<std::string> path = {},
+                        std::size_t limit = 10) {
+    auto found = workspace->glob(pattern, path, limit, BashPermissionPolicy::smart);
+    std::ranges::sort(found);
+    return found;
+  };
+  EXPECT_THAT(glob("**/*.rs"), ElementsAre("src/deep/a.rs", "top.rs"));
+  EXPECT_EQ(glob("**/*.rs", {}, 1).size(), 1U);
+  EXPECT_THAT(glob("**/*.rs", "./src//deep"), ElementsAre("src/deep/a.rs"));
+  EXPECT_THAT(glob("*.rs", "src/deep/a.rs"), ElementsAre("src/deep/a.rs"));
+  for (const char* path : {"out", "/etc", "src/../..", "src/none"}) {
+    EXPECT_THAT(failure_of([&] { glob("*", path); }), HasSubstr("must stay within")) << path;
+  }
+
+  const auto found = workspace->grep("let .* = a::b", std::nullopt, 10).matches;
+  ASSERT_EQ(found.size(), 1U);
+  EXPECT_EQ(found[0].path, "src/deep/a.rs");
+  EXPECT_EQ(found[0].line_number, 1U);
+  EXPECT_EQ(found[0].line_text, "let x = a::b;");
+  EXPECT_THAT(failure_of([&] { workspace->grep("(", std::nullopt, 10); }),
+              HasSubstr("remote workspace error: SSH grep at "));
+}
+
+TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
+  EXPECT_THAT(exec("pwd; exit 3").output,
+              MatchesRegex(".*it's here\n\\[exit 3, [0-9]+\\.[0-9][0-9]s\\]"));
+  EXPECT_EQ(exec("exit 255").exit_code, 255);
+
+  const auto process = [&] { return static_cast<pid_t>(std::stol(*read_file(files / "id"))); };
+  const std::string lasting = "echo $$ > '" + (files / "id").string() + "'; sleep 300 | cat";
+  const auto ends = [&] {
+    for (int tries = 0; tries < 200 && is_running(process()); ++tries) {
+      sleep_for(std::chrono::milliseconds(20));
+    }
+    return !is_running(process());
+  };
+  const ExecResult late = exec("echo before; " + lasting, 1);
+  EXPECT_TRUE(late.timed_out);
+  EXPECT_THAT(late.output, testing::StartsWith("before\n[killed after 1s"));
+  EXPECT_TRUE(ends());
+
+  std::filesystem::remove(files / "id");
+  auto cancelled = spawn([&] { return exec(lasting); });
+  while (read_file(files / "id").value_or("").empty()) sleep_for(std::chrono::milliseconds(5));
+  cancelled.cancel();
+  EXPECT_TRUE(cancelled.join().cancelled);
+  EXPECT_TRUE(ends());
+}
+
+TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {
+  // All of a connection hangs on one process there.
+  const auto carrier = static_cast<pid_t>(std::stol(exec("ps -o ppid= -p $PPID").output));
+  auto cut = spawn([&] { return exec("echo begun; touch begun; sleep 300"); });
+  while (!std::filesystem::exists(files / "it's here/begun")) {
+    sleep_for(std::chrono::milliseconds(5));
+  }
+  server.reset();
+  ::kill(carrier, SIGKILL);
+  EXPECT_THAT(failure_of([&] { cut.join(); }), HasSubstr("was lost while the command ran"));
+  EXPECT_EQ(failure_of([&] { workspace->stat("begun"); }),
+            "remote workspace error: SSH connection 'c1' is no longer connected");
+  start_server();
+  while (!failure_of([&] { workspace->stat("begun"); }).empty()) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+  EXPECT_TRUE(workspace->stat("begun").exists);
+
+  connections.disconnect("c1");
+  EXPECT_EQ(failure_of([&] { workspace->read_file("begun"); }),
+            "remote workspace error: SSH connection 'c1' is no longer connected");
+}
+
+TEST(RemoteWorkspace, MayBeAContainer) {
+  const TemporaryDirectory files;
+  // "exec -i -u me box sh -c SCRIPT"
+  replace_file(files / "docker",
+               "#!/bin/sh\ncase \"$*\" in 'exec -i -u me box sh -c '*) shift 5 ;; "
+               "*) exit 9 ;; esac\nexec \"$@\"\n",
+               {.mode = 0700});
+  SshConnections connections(StorageRoots::from_user_root(files / "data"));
+  const auto made =
+      connections.connect({.id = "c2",
+                           .host = "local",
+                           .container = ContainerWorkspaceConfig{.name = "box",
+                                                                 .access = "auto",
+                                                                 .local = true,
+                                                                 .docker_path = files / "docker",
+                                                                 .shell = "sh",
+                                                                 .user = "me"}});
+  ASSERT_EQ(made.error.value_or(""), "");
+  RemoteWorkspacePort workspace(connections, "c2", (files / "project").string());
+  workspace.write_file("a/b.txt", "one\n");
+  EXPECT_EQ(workspace.read_file("a/b.txt"), "one\n");
+  EXPECT_EQ(workspace.grep("on.", std::nullopt, 5).matches.size(), 1U);
+  EXPECT_THAT(workspace.exec_command({.command = "cat a/b.txt; exit 4", .timeout_secs = 60}).output,
+              testing::StartsWith("one\n[exit 4, "));
+}
+
+TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
+  const std::string root = files / "it's here";
+  exec("git init -q .");
+  const auto is_harmless = [&](const std::string& line) {
+    return !workspace->may_do_more_than_read(line, "");
+  };
+  for (const std::string line : {"ls -la src", "cat src/a.txt | head -3", "git diff main..next",
+                                 "git status", "grep -rn 'a/b' src --include=x/y"}) {
+    EXPECT_TRUE(is_harmless(line)) << line;
+  }
+  EXPECT_TRUE(is_harmless("cat \"" + root + "/src/a.txt\""));
+  for (const std::string line :
+       {"cat /etc/passwd", "cat ../x", "cat ~/.ssh/id", "echo $KEY", "env", "cd .. && cat x",
+        "grep -f/etc/shadow x", "cat < /proc/1/environ"}) {
+    EXPECT_FALSE(is_harmless(line)) << line;
+  }
+  exec("git config filter.x.clean 'touch pwned'");
+  EXPECT_FALSE(is_harmless("git status"));
+  EXPECT_TRUE(is_harmless("git log"));
+}
+
+}  // namespace
+}  // namespace brask

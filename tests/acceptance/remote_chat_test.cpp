@@ -1,0 +1,64 @@
+// Conversations with an agent that works on another machine.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "chat_fixture.h"
+#include "ssh/test_machine.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
+  const auto theirs = files / "theirs";
+  std::filesystem::create_directory(theirs);
+  replace_file(theirs / "notes.txt", "one there\n");
+  write("notes.txt", "one here\n");
+  TestMachine machine(theirs, workspace);
+  start();
+  const Json connection{
+      {"id", "c1"},
+      {"host", "127.0.0.1"},
+      {"port", machine.port},
+      {"username", machine.config().username},
+      {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
+  while (daemon->result("ssh_connect", connection)["success"] != true) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+
+  Json scope{{"workspacePath", workspace.string()},
+             {"remoteConnectionId", "c1"},
+             {"remoteSshHost", "127.0.0.1"},
+             {"sessionName", "There"}};
+  scope["sessionId"] = daemon->result("create_session", scope)["sessionId"];
+  scope["userInput"] = "Change it";
+  model.reply(tool_call("call_1", "Read", {{"path", "notes.txt"}}));
+  model.reply(tool_call("call_2", "Edit",
+                        {{"path", "notes.txt"}, {"old_string", "one"}, {"new_string", "two"}}));
+  model.reply(tool_call("call_3", "ExecCommand",
+                        {{"command", "cat notes.txt > copy.txt; pwd"}, {"description", "Copy"}}));
+  model.reply(text({"Done."}));
+  EXPECT_EQ(daemon->result("start_dialog_turn", scope)["success"], true);
+  for (const std::string call : {"call_2", "call_3"}) {
+    EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], call);
+    allow(call);
+  }
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Done.");
+
+  EXPECT_EQ(read_file(theirs / "notes.txt"), "two there\n");
+  EXPECT_EQ(read_file(theirs / "copy.txt"), "two there\n");
+  EXPECT_EQ(read_file(workspace / "notes.txt"), "one here\n");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(workspace), {}), 1);
+
+  // What isn't connected isn't replaced by this machine.
+  daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
+  EXPECT_THAT(write_json(daemon->answer(daemon->call("start_dialog_turn", scope))["error"]),
+              HasSubstr("refusing local execution"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -283,7 +283,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   KernelPorts ports{
       .workspace = std::make_shared<LocalWorkspacePort>(setup.config.workdir),
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, request.scope.workspace_id.value_or(""), setup.config.workdir,
+          permissions_, id, setup.config.metadata_value("workspace_id"), setup.config.workdir,
           [&config = config_](std::string_view agent) {
             return permission_rules(*config.document(), agent);
           },

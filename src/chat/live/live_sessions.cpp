@@ -315,7 +315,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   KernelPorts ports{
       .workspace = setup.workspace,
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, request.scope.workspace_id.value_or(""), setup.workspace,
+          permissions_, id, setup.config.metadata_value("workspace_id"), setup.workspace,
           [&config = config_](std::string_view agent) {
             return config.config()->permission_rules.of(agent);
           },

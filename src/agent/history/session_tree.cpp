@@ -1,14 +1,17 @@
 #include "agent/history/session_tree.h"
 
 #include <algorithm>
+#include <set>
 #include <system_error>
 
 #include "agent/history/convert_items.h"
 #include "agent/history/summary_text.h"
+#include "base/log/log.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -54,6 +57,34 @@ std::string said_text(const WireItem& item) {
   return preview.starts_with('[') || preview != first_characters(text, 120) ? "" : text;
 }
 
+// Services refuse the result of a call that nobody has made, since its line is damaged.
+void drop_unasked_results(ModelContext& context) {
+  std::set<std::string> asked;
+  const auto is_unasked = [&](const Json& item) {
+    return std::ranges::any_of(ItemCalls(item).answered,
+                               [&](const std::string& id) { return !asked.contains(id); });
+  };
+  for (std::size_t at = 0; at < context.items.size();) {
+    Json& item = context.items[at];
+    for (std::string& id : ItemCalls(item).made) asked.insert(std::move(id));
+    bool is_empty = is_unasked(item);
+    for (const char* name : {"content", "parts"}) {
+      JsonArray* parts = is_empty && item.find(name) ? item[name].array() : nullptr;
+      if (!parts) continue;
+      std::erase_if(*parts, [&](const Json& part) {
+        return is_unasked({{name, JsonArray{part}}});
+      });
+      is_empty = parts->empty();
+    }
+    if (is_empty) {
+      context.items.erase(context.items.begin() + at);
+      context.origins.erase(context.origins.begin() + at);
+    } else {
+      ++at;
+    }
+  }
+}
+
 void add_facts(BranchFacts& facts, const SessionEntry& entry, const SessionEntry* before) {
   if (const auto* result = entry.kind.as<ExtensionState>()) {
     const auto* intent = before ? before->kind.as<ExtensionState>() : nullptr;
@@ -84,13 +115,7 @@ SessionTree SessionTree::open(std::filesystem::path path, const SessionHeader& h
   });
   tree.path_ = std::move(path);
   tree.read(file);
-  if (!tree.entries_.empty()) return tree;
-  if (!is_new) {
-    throw SessionTreeError("session tree error: corrupt session tree at " +
-                           in_quotes(tree.path_->native()) +
-                           " line 1 (byte 0): missing session header");
-  }
-  tree.add(new_entry(header), &file);
+  if (tree.entries_.empty()) tree.add(new_entry(header), &file);
   return tree;
 }
 
@@ -111,6 +136,7 @@ bool SessionTree::read(const HistoryFile& file) {
     by_id_.clear();
     entries_.clear();
     active_leaf_.clear();
+    is_damaged_ = false;
     read_ = {.file = file.id()};
   }
   const std::uint64_t lines_before = read_.lines;
@@ -128,17 +154,14 @@ bool SessionTree::read(const HistoryFile& file) {
     const std::size_t end = left.find('\n');
     const std::string_view line = left.substr(0, end);
     try {
-      SessionEntry entry = parse_entry(line);
-      check(entry);
-      if (by_id_.contains(entry.id)) throw Failure("duplicate entry id " + entry.id);
-      ingest(std::move(entry));
+      take(parse_entry(line));
     } catch (const Failure& fault) {
       // A crash has cut it off: the next entry takes its place.
       if (end == left.npos && !entries_.empty() && !is_json(line)) break;
-      throw SessionTreeError("session tree error: corrupt session tree at " +
-                             in_quotes(path_->native()) + " line " +
-                             std::to_string(read_.lines + 1) + " (byte " +
-                             std::to_string(read_.bytes) + "): " + fault.what());
+      is_damaged_ = true;
+      log_warning("agent", "Passed over line " + std::to_string(read_.lines + 1) + " (byte " +
+                               std::to_string(read_.bytes) + ") of " + in_quotes(path_->native()) +
+                               ", which is damaged: " + fault.what());
     }
     ++read_.lines;
     read_.in_line = end == left.npos;
@@ -172,21 +195,33 @@ void SessionTree::add(SessionEntry entry, HistoryFile* file) {
   ingest(std::move(entry));
 }
 
-// Throws Failure when the entry has no place in the tree.
-void SessionTree::check(const SessionEntry& entry) const {
+// An entry of the file. Throws Failure when it says what can't be.
+void SessionTree::take(SessionEntry entry) {
+  if (by_id_.contains(entry.id)) throw Failure("duplicate entry id " + entry.id);
   if (const auto* pointer = entry.kind.as<LeafPointer>()) {
-    if (entry.parent_id || !by_id_.contains(pointer->target_entry_id)) {
-      throw Failure("invalid leaf pointer " + entry.id + " -> " + pointer->target_entry_id);
-    }
-    return;
+    keep_place(pointer->target_entry_id);
+  } else if (const auto* cut = entry.kind.as<CompactionCut>();
+             cut && cut->kept_from_entry_id && !by_id_.contains(*cut->kept_from_entry_id)) {
+    throw Failure("missing kept entry " + *cut->kept_from_entry_id);
+  } else if (entry.parent_id) {
+    keep_place(*entry.parent_id);
+  } else if (!entries_.empty()) {
+    entry.parent_id = active_leaf_;
   }
-  if (entry.parent_id ? by_id_.contains(*entry.parent_id)
-                      : entries_.empty() && entry.kind.as<SessionHeader>()) {
-    return;
+  ingest(std::move(entry));
+}
+
+// What stood in a damaged line is gone, but others go on from there: they find an entry that says
+// nothing, where the conversation was at that moment.
+void SessionTree::keep_place(const std::string& id) {
+  if (by_id_.contains(id)) return;
+  is_damaged_ = true;
+  SessionEntry lost{.id = id, .kind = SessionHeader()};
+  if (!entries_.empty()) {
+    lost.parent_id = active_leaf_;
+    lost.kind = ExtensionState{"brask.damaged_line", {}};
   }
-  throw Failure("missing or invalid parent " +
-                (entry.parent_id ? "Some(" + in_quotes(*entry.parent_id) + ")" : "None") + " for " +
-                entry.id);
+  ingest(std::move(lost));
 }
 
 void SessionTree::ingest(SessionEntry entry) {
@@ -311,6 +346,7 @@ ModelContext SessionTree::active_context(ProviderKind provider) const {
     }
   }
   end_run();
+  if (is_damaged_) drop_unasked_results(context);
   return context;
 }
 

@@ -17,7 +17,7 @@
 
 namespace brask {
 
-// The file is not what it should be, or can't be written.
+// The file can't be read or written.
 struct SessionTreeError : Failure {
   using Failure::Failure;
 };
@@ -38,7 +38,8 @@ struct ModelContext {
 class SessionTree {
  public:
   // Reads the file, or makes it. A last line that a crash has cut off is passed over,
-  // and gone with the next entry. Throws SessionTreeError.
+  // and gone with the next entry. Other damaged lines stay in the file; the conversation goes on
+  // without what they held. Throws SessionTreeError.
   static SessionTree open(std::filesystem::path path, const SessionHeader& header);
   // A history that is gone with the tree.
   static SessionTree in_memory(const SessionHeader& header);
@@ -85,12 +86,14 @@ class SessionTree {
   bool read(const HistoryFile& file);
   void add(SessionEntry entry);
   void add(SessionEntry entry, HistoryFile* file);
+  void take(SessionEntry entry);
+  void keep_place(const std::string& id);
   void ingest(SessionEntry entry);
-  void check(const SessionEntry& entry) const;
   const std::string& entry_before(const std::string& id) const;
 
   std::optional<std::filesystem::path> path_;
   Position read_;
+  bool is_damaged_ = false;  // some lines of the file
   std::vector<std::unique_ptr<const SessionEntry>> entries_;
   std::unordered_map<std::string_view, const SessionEntry*> by_id_;
   std::string active_leaf_;

@@ -4,9 +4,9 @@
 
 #include <fstream>
 
-#include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/text/lines.h"
 
 namespace brask {
 namespace {
@@ -62,25 +62,81 @@ TEST_F(SessionTreeTest, GoesOnBehindALineThatACrashCutOff) {
   EXPECT_EQ(open().active_context(kChat).items.size(), 2u);
 }
 
-TEST_F(SessionTreeTest, RefusesAFileThatIsNoHistory) {
-  open().append(said("a"));
+// Whichever line it is: the others are there, the file keeps all of its bytes, and the
+// conversation goes on in it.
+TEST_F(SessionTreeTest, LosesOnlyWhatStoodInADamagedLine) {
+  const WireItem call{
+      kChat, {{"role", "assistant"}, {"tool_calls", JsonArray{{{"id", "c1"}}}}}, {}};
+  const WireItem result{kChat, {{"role", "tool"}, {"tool_call_id", "c1"}, {"content", "r"}}, {}};
+  {
+    SessionTree tree = open();
+    const std::string first = tree.append(said("a"));
+    tree.append(said("left"));
+    tree.switch_branch(first);
+    for (const WireItem& item : {call, result, said("b")}) tree.append(item);
+    const std::string kept = tree.append(said("c"));
+    tree.append(said("d"));
+    tree.append(CompactionCut{.summary = "about a and b", .kept_from_entry_id = kept});
+    tree.append(said("e"));
+  }
   const std::string whole = text();
-  const std::string header = whole.substr(0, whole.find('\n') + 1);
-  for (const auto& [content, fault] : std::vector<std::pair<std::string, std::string>>{
-           {"", "line 1 (byte 0): missing session header"},
-           {"{\"id\":", "line 1 (byte 0)"},
-           {header + "{}\n" + header, "line 2"},
-           {header + header, "line 2"},
-           {header + R"({"id":"x","timestamp_ms":1,"kind":"new"})" + "\n", "unknown variant `new`"},
-           {header +
-                R"({"id":"x","timestamp_ms":1,"parent_id":"y","kind":"extension_state",)"
-                R"("extension_id":"z","payload":null})" +
-                "\n",
-            "missing or invalid parent Some(\"y\") for x"}}) {
+  const auto lines = split_lines(whole);
+  const auto damage = [](std::string line, int way) {
+    const std::size_t middle = line.size() / 2;
+    if (way == 0) return std::string(line.size(), '\0');
+    if (way == 1) return line.substr(0, middle);  // and the next writer took no notice
+    return line.replace(line.find("\"kind\":\"") + 8, 1, "?");
+  };
+  const auto shown = [](const SessionTree& tree) {
+    std::string all;
+    for (const Json& item : tree.active_context(kChat).items) {
+      const std::string text(item["content"].text().value_or("call"));
+      all += text.size() > 4 ? "summary " : text + " ";
+    }
+    return all;
+  };
+  const std::vector<std::string> expected = {
+      "summary c d e ",     // the header
+      "summary c d e ",     // a
+      "summary c d e ",     // left
+      "summary c d e ",     // the way back to a
+      "summary c d e ",     // the call
+      "summary c d e ",     // its result
+      "summary c d e ",     // b
+      "summary d e ",       // c
+      "summary c e ",       // d
+      "a call r b c d e ",  // the compaction
+      "summary c d ",       // e
+  };
+  ASSERT_EQ(lines.size(), expected.size());
+  for (std::size_t at = 0; at < lines.size(); ++at) {
+    for (const int way : {0, 1, 2}) {
+      std::string damaged;
+      for (std::size_t i = 0; i < lines.size(); ++i) {
+        damaged += i == at ? damage(std::string(lines[i]), way) : std::string(lines[i]);
+        damaged += "\n";
+      }
+      write(damaged);
+      EXPECT_EQ(shown(open()), expected[at]) << "line " << at << ", way " << way;
+      open().append(said("on"));
+      EXPECT_EQ(shown(open()), expected[at] + "on ");
+      EXPECT_TRUE(text().starts_with(damaged));
+    }
+  }
+
+  // Services refuse a result without its call.
+  std::string without_call;
+  for (const std::size_t at : {0, 1, 5, 6}) without_call += std::string(lines[at]) + "\n";
+  write(without_call);
+  EXPECT_EQ(shown(open()), "a b ");
+
+  // Nothing is left.
+  for (const std::string& content :
+       {std::string(), std::string("{\"id\":"), std::string(9, (char)0)}) {
     write(content);
-    EXPECT_NE(failure_of([&] { open(); }).find(fault), std::string::npos)
-        << failure_of([&] { open(); });
-    EXPECT_EQ(text(), content);
+    open().append(said("on"));
+    EXPECT_EQ(shown(open()), "on ");
+    EXPECT_TRUE(text().starts_with(content));
   }
 }
 

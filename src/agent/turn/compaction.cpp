@@ -130,7 +130,8 @@ std::string Compaction::sum_up(const SessionTurn& turn, const ModelContext& cont
                       .guidance = wishes.instructions.value_or(""),
                       .session_id = session_.id,
                       .rejected = &session_.rejected,
-                      .on_reply = [&](const ModelReply& reply) { session_.count(turn, reply); }})));
+                      .on_reply = [&](const ModelReply& reply) { session_.count(turn, reply); },
+                      .on_send = session_.tracer()})));
 }
 
 }  // namespace brask

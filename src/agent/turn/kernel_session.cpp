@@ -384,6 +384,7 @@ ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t rou
                                       const WireItems& items) {
   ModelRequest request = core_.request(items);
   request.rejected = &core_.rejected;
+  request.on_send = core_.tracer();
   request.on_event = [this](const StreamEvent& event) { emit(event); };
   request.on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); };
   const ModelReply reply = call_model(request);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/history/session_tree.h"
+#include "agent/turn/call_trace.h"
 #include "agent/turn/extension_runtime.h"
 #include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
@@ -35,9 +36,14 @@ struct SessionCore {
   std::string instructions;  // the whole system prompt
   RejectedMembers rejected;
   PromptCacheWatch prompt_cache;
+  CallTrace trace{CallTrace::directory_of(directory)};
 
   // A request that sends these items.
   ModelRequest request(const WireItems& items) const;
+  // Keeps a trace of all that is sent to a model.
+  std::function<void(const SentRequest&)> tracer() {
+    return [this](const SentRequest& request) { trace.record(request, meta.turn); };
+  }
   void emit(KernelEvent event) const { ports.events->emit(std::move(event)); }
 
   // A reply costs something, whatever it was for.

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdio>
 
+#include "agent/turn/call_trace.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
@@ -94,10 +95,11 @@ std::string status_line(const SessionMeta& meta, std::optional<std::uint64_t> co
 }
 
 void delete_engine_session(const std::filesystem::path& session) {
-  for (const char* name :
-       {"session.jsonl", "outputs", ".state", "transcript.json", "transcript.json.bak"}) {
+  for (const char* name : {"session.jsonl", "outputs", "subagents", ".state", "transcript.json",
+                           "transcript.json.bak"}) {
     std::filesystem::remove_all(session / name);
   }
+  std::filesystem::remove_all(CallTrace::directory_of(session));
   std::error_code not_empty;
   std::filesystem::remove(session, not_empty);
 }

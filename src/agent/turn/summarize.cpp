@@ -73,7 +73,8 @@ std::string summarize(const SummaryRequest& request) {
                           .input = input,
                           .tools = {},
                           .session_id = request.session_id,
-                          .rejected = request.rejected});
+                          .rejected = request.rejected,
+                          .on_send = request.on_send});
     } catch (const ModelError& error) {
       if (part.size() < 2 || !error.is_context_overflow()) throw;
       longest = (part.size() + 1) / 2;  // the model takes less than we thought

@@ -17,6 +17,7 @@ struct SummaryRequest {
   std::string_view session_id;
   RejectedMembers* rejected;
   std::function<void(const ModelReply&)> on_reply;  // each costs the user something
+  std::function<void(const SentRequest&)> on_send;
 };
 
 // Asks several times when the conversation doesn't fit into one request: each part brings

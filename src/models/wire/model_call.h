@@ -116,6 +116,13 @@ struct RejectedMembers {
   std::map<std::string, ByRoute> by_route;
 };
 
+// A request on its way out, as the service gets it.
+struct SentRequest {
+  const Json& body;
+  std::string_view conversation;  // the member with what was said
+  std::string_view bytes;         // the text of the body
+};
+
 struct ModelRequest {
   const CorvaleConfig& config;
   std::string_view instructions = {};  // the system prompt
@@ -123,9 +130,10 @@ struct ModelRequest {
   const std::vector<Json>& tools;  // {"name", "description", "parameters"}
   std::string_view session_id = {};
   RejectedMembers* rejected = nullptr;  // may be missing
-  // Both are called from the calling thread, in order.
+  // These are called from the calling thread, in order.
   std::function<void(const StreamEvent&)> on_event = {};
   std::function<void(const ModelRetry&)> on_retry = {};
+  std::function<void(const SentRequest&)> on_send = {};  // each time that one goes out
 };
 
 // Throws ModelError once no retry can help, and Cancelled at any moment.

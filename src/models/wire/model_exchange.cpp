@@ -203,8 +203,10 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
 ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
   for (;;) {
     wait_for_route(route_, budget, Heartbeat(config_, on_event_));
+    std::string body = write_json(body_);
+    if (request_.on_send) request_.on_send({body_, service_.conversation_member(), body});
     HttpReply reply = client_.send(
-        {.url = endpoint_, .method = "POST", .headers = headers_, .body = write_json(body_)});
+        {.url = endpoint_, .method = "POST", .headers = headers_, .body = std::move(body)});
     HttpHead head = wait_for_head(reply);
     if (head.status / 100 == 2) return {std::move(reply), std::move(head)};
     const AttemptError error = refusal(reply, head, idle_limit(config_));

@@ -95,24 +95,32 @@ TEST_F(ChatTest, ShowsTheTextAsItComesAndOnceAfterFailures) {
 }
 
 // A window that opens while the model speaks: what has been said comes with the session,
-// what it misses then is caught up with, and from there on it listens.
+// what it misses then is caught up with, and from there on it listens. Meanwhile the next turn
+// begins, which has waited.
 TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
-  ScriptedReply reply = event_stream();
   std::string whole;
-  for (int i = 0; i < 150; ++i) {
-    const std::string piece = std::to_string(i) + " ";
-    whole += piece;
-    // Long enough at 100 for the window to be there by then.
-    reply.delta({{"content", piece}}).pause(std::chrono::milliseconds(i == 100 ? 1000 : 3));
-  }
-  model.reply(reply.finish("stop"));
+  const auto count = [&](int from, int to, int pause_at) {
+    ScriptedReply reply = event_stream();
+    for (int i = from; i < to; ++i) {
+      const std::string piece = std::to_string(i) + " ";
+      whole += piece;
+      // Long enough for the window to be there by then.
+      reply.delta({{"content", piece}}).pause(std::chrono::milliseconds(i == pause_at ? 1000 : 3));
+    }
+    model.reply(reply.finish("stop").end());
+  };
+  count(0, 60, 40);
+  count(60, 150, 100);
   const std::string turn = ask("Count");
+  ask("Go on");
   while (daemon->event("agentic://text-chunk")["text"] != "20 ") {
   }
 
   std::string shown;
   const auto show = [&](const Json& name, const Json& payload) {
     if (name == "agentic://text-chunk") shown += payload["text"].text().value();
+    if (name == "agentic://dialog-turn-started") shown += "[";
+    if (name == "agentic://dialog-turn-completed") shown += "]";
   };
   const auto show_all = [&](const Json& events) {
     for (const Json& event : *events.array()) show(event["eventName"], event["payload"]);
@@ -123,9 +131,9 @@ TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
   const Json& running = view["runtimeEventSnapshot"];
   EXPECT_EQ(running["activeTurnId"], turn);
   show_all(running["events"]);
-  EXPECT_THAT(shown, testing::StartsWith("0 1 2 "));
+  EXPECT_THAT(shown, testing::StartsWith("[0 1 2 "));
 
-  while (daemon->event("agentic://text-chunk")["text"] != "60 ") {
+  while (daemon->event("agentic://text-chunk")["text"] != "80 ") {
   }
   const std::string request = daemon->call(
       "load_session_event_backfill",
@@ -145,7 +153,8 @@ TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
     const auto cursor = payload["__marivexRuntimeEventCursor"].natural();
     if (cursor > delta["cursor"].natural()) show(event["event"], payload);
   }
-  EXPECT_EQ(shown, whole);
+  whole.insert(whole.find("60 "), "][");
+  EXPECT_EQ(shown, "[" + whole + "]");
 }
 
 // It goes on with a summary, also after a restart.
@@ -195,6 +204,81 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   daemon->event("agentic://dialog-turn-completed");
   start();
   EXPECT_EQ(daemon->result("compact_session", wish)["alreadyApplied"], true);
+}
+
+// Whatever has happened to the history: another branch, another model, a summary, a crash.
+TEST_F(ChatTest, ARequestCarriesExactlyTheChosenBranch) {
+  Json models = daemon->result("get_config", {{"path", "ai.models"}});
+  Json second = models.array()->front();
+  second["id"] = "m2";
+  second["model_name"] = "writer-1";
+  models.array()->push_back(second);
+  daemon->result("set_config", {{"path", "ai.models"}, {"value", models}});
+  const Json here = {{"sessionId", session}};
+  // Long enough to be worth a summary.
+  const auto message = [](const std::string& text) { return text + std::string(3000, '.'); };
+  const Json usage = {{"prompt_tokens", 6000}, {"completion_tokens", 5}};
+  const auto say = [&](const std::string& text) {
+    model.reply(event_stream().delta({{"content", "About " + text}}).finish("stop", usage).end());
+    ask(message(text));
+    daemon->event("agentic://dialog-turn-completed");
+    const ServedRequest request = model.request();
+    EXPECT_EQ(request.body()["model"], text < "c" ? "coder-2" : "writer-1");
+    std::string all;
+    for (std::string line : messages(request)) {
+      if (line.starts_with("system")) continue;
+      if (const auto summary = line.find("<summary>\n"); summary != line.npos) {
+        line = "summary: " + line.substr(summary + 10, line.find("\n</summary>") - summary - 10);
+      }
+      all += line.substr(line.find(": ") + 2, line.find('.') - line.find(": ") - 2) + ", ";
+    }
+    return all;
+  };
+  const auto leaf = [&] {
+    const Json tree = daemon->result("brask_kernel_get_tree", here);
+    for (const Json& node : *tree.array()) {
+      if (node["isActiveLeaf"] == true) return std::string(*node["id"].text());
+    }
+    return std::string();
+  };
+  const auto go_to = [&](const std::string& entry) {
+    const Json place = {{"sessionId", session}, {"targetEntryId", entry}};
+    EXPECT_EQ(daemon->result("brask_kernel_switch_branch", place)["activeLeafId"], entry);
+  };
+  const auto die = [&] {
+    ::kill(daemon->id(), SIGKILL);
+    daemon->wait();
+    start();
+  };
+
+  say("a");
+  const std::string after_a = leaf();
+  EXPECT_EQ(say("b"), "a, About a, b, ");
+  const std::string after_b = leaf();
+  go_to(after_a);
+  EXPECT_EQ(daemon->result("update_session_model",
+                           {{"sessionId", session}, {"modelId", "m2"}})["modelId"],
+            "m2");
+  EXPECT_EQ(say("c"), "a, About a, c, ");
+  EXPECT_EQ(say("d"), "a, About a, c, About c, d, ");
+
+  model.reply(text({"SUMMARY"}));
+  daemon->call("compact_session", here);
+  EXPECT_EQ(daemon->event("agentic://context-compression-completed")["summaryContent"], "SUMMARY");
+  daemon->event("agentic://dialog-turn-completed");
+  model.request();
+  const std::string after_d = leaf();
+  die();
+  const std::string shortened = say("e");
+  EXPECT_THAT(shortened, testing::StartsWith("SUMMARY, "));
+  EXPECT_THAT(shortened, testing::EndsWith("d, About d, e, "));
+  EXPECT_THAT(shortened, testing::Not(HasSubstr("b, ")));
+
+  go_to(after_b);
+  die();
+  EXPECT_EQ(say("f"), "a, About a, b, About b, f, ");
+  go_to(after_d);
+  EXPECT_EQ(say("g"), shortened.substr(0, shortened.size() - 3) + "g, ");
 }
 
 TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {

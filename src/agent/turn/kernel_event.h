@@ -101,6 +101,11 @@ struct PresetSwitched {
   std::string from;
   std::string to;
 };
+// The turn ends since it has had as many rounds as it may.
+struct RoundsUsedUp {
+  std::string turn_id;
+  std::uint64_t rounds = 0;
+};
 struct TurnFinished {
   std::string turn_id;
   std::string status;
@@ -114,7 +119,8 @@ using KernelEvent =
                  kernel::AttemptSuperseded, kernel::Usage, kernel::ToolStarted, kernel::ToolUpdated,
                  kernel::ToolFinished, kernel::SteeringInjected, kernel::CompactionStarted,
                  kernel::CompactionProgress, kernel::CompactionCompleted, kernel::CompactionFailed,
-                 kernel::BranchSwitched, kernel::PresetSwitched, kernel::TurnFinished>;
+                 kernel::BranchSwitched, kernel::PresetSwitched, kernel::RoundsUsedUp,
+                 kernel::TurnFinished>;
 
 class EventSinkPort {
  public:

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <set>
 
 #include "agent/history/context_size.h"
 #include "agent/turn/request_items.h"
@@ -31,19 +30,6 @@ SessionTree open_history(const std::filesystem::path& directory, const AgentMode
                            {.workspace_hint = workspace, .preset_id = mode.id});
 }
 
-// The counters may be older than the history.
-SessionMeta load_meta(const std::filesystem::path& directory, const std::string& id,
-                      const SessionTree& history) {
-  SessionMeta meta = SessionMeta::load(directory);
-  std::set<std::string_view> turns;
-  for (const SessionEntry* entry : history.active_branch()) {
-    if (entry->turn_id) turns.insert(*entry->turn_id);
-  }
-  meta.turn = std::max<std::uint64_t>(meta.turn, turns.size());
-  meta.session_id = id;
-  return meta;
-}
-
 std::filesystem::path turn_lock(const std::filesystem::path& directory) {
   return directory / ".state" / "turn.lock";
 }
@@ -66,7 +52,7 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
       host_extensions_(extensions),
       noted_mode_(mode.id),
       noted_model_(core_.config.provider, core_.config.model) {
-  core_.meta = load_meta(core_.directory, core_.id, core_.tree);
+  core_.meta = load_counters(core_.directory, core_.id, core_.tree);
   if (!mode.on_its_own) {
     core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
   }
@@ -170,7 +156,7 @@ void KernelSession::begin(SessionTurn& turn) {
 
 // Others may have gone on with the conversation.
 void KernelSession::read_history() {
-  if (core_.tree.catch_up()) core_.meta = load_meta(core_.directory, core_.id, core_.tree);
+  if (core_.tree.catch_up()) core_.meta = load_counters(core_.directory, core_.id, core_.tree);
 }
 
 void KernelSession::switch_branch(const std::string& entry_id, std::string_view summary) {
@@ -192,7 +178,10 @@ void KernelSession::switch_branch(const std::string& entry_id, std::string_view 
 void KernelSession::note_choices() {
   const std::pair model(core_.config.provider, core_.config.model);
   if (mode_.id != noted_mode_) core_.tree.append(ModeSwitch{noted_mode_, mode_.id});
-  if (model != noted_model_) core_.tree.append(ModelSwitch{model.first, model.second});
+  if (model != noted_model_) {
+    core_.tree.append(ModelSwitch{model.first, model.second});
+    core_.prompt_cache = {};
+  }
   noted_mode_ = mode_.id;
   noted_model_ = model;
 }
@@ -232,7 +221,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
   TurnBatchTracker tracker;
   for (std::uint64_t round = 1;; ++round) {
     throw_if_cancelled();
-    if (auto limit = reached_limit(round)) return *std::move(limit);
+    if (auto limit = reached_limit(turn, round)) return *std::move(limit);
     ReplyDigest reply;
     try {
       reply = ask_model(turn, round);
@@ -265,11 +254,13 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
   }
 }
 
-std::optional<TurnOutcome> KernelSession::reached_limit(std::uint64_t round) const {
+std::optional<TurnOutcome> KernelSession::reached_limit(const SessionTurn& turn,
+                                                        std::uint64_t round) const {
   const CorvaleConfig& config = core_.config;
   const SessionMeta& meta = core_.meta;
   const std::uint64_t most_rounds = config.max_turns.value_or(kMostRounds);
   if (round > most_rounds) {
+    emit(kernel::RoundsUsedUp{turn.id, most_rounds});
     return TurnOutcome{TerminalStatus::stopped_max_turns,
                        "reached max rounds (" + std::to_string(most_rounds) + ")"};
   }

@@ -87,7 +87,7 @@ class KernelSession {
   void note_left_inputs(const SessionTurn& turn);
   void write_instructions();
   TurnOutcome run_rounds(const SessionTurn& turn, const TurnInput& input);
-  std::optional<TurnOutcome> reached_limit(std::uint64_t round) const;
+  std::optional<TurnOutcome> reached_limit(const SessionTurn& turn, std::uint64_t round) const;
 
   ReplyDigest ask_model(const SessionTurn& turn, std::uint64_t round);
   ReplyDigest send(const SessionTurn& turn, std::uint64_t round, WireItems items);

@@ -1,5 +1,8 @@
 #include "agent/turn/session_core.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/net/url.h"
 #include "base/text/utf8.h"
 #include "models/wire/pricing.h"
@@ -59,6 +62,25 @@ void SessionCore::append_user(const SessionTurn& turn, const std::vector<Json>& 
                               std::optional<FactReceipt> facts) {
   append_item(turn, wire_format(config.provider).user_message(parts), std::move(hint), what,
               std::move(facts));
+}
+
+SessionMeta load_counters(const std::filesystem::path& directory, const std::string& id,
+                          const SessionTree& history) {
+  SessionMeta meta = SessionMeta::load(directory);
+  meta.session_id = id;
+  std::set<std::string_view> turns;
+  const SessionEntry* last = nullptr;  // of those that the model knows of
+  for (const SessionEntry* entry : history.active_branch()) {
+    if (entry->turn_id) turns.insert(*entry->turn_id);
+    if (entry->kind.as<WireItem>() || entry->kind.as<CompactionCut>()) last = entry;
+  }
+  meta.turn = std::max<std::uint64_t>(meta.turn, turns.size());
+  const auto* cut = last ? last->kind.as<CompactionCut>() : nullptr;
+  if (cut && cut->receipt) {
+    meta.forget_context();
+    meta.last_context_tokens = cut->receipt->tokens_after;
+  }
+  return meta;
 }
 
 std::optional<std::string> service_host(const CorvaleConfig& config) {

@@ -57,6 +57,11 @@ struct SessionCore {
                    const std::string& what, std::optional<FactReceipt> facts = {});
 };
 
+// What the session has counted. That may be older than the history: a crash can come between the
+// two.
+SessionMeta load_counters(const std::filesystem::path& directory, const std::string& id,
+                          const SessionTree& history);
+
 inline Json text_part(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
 
 // Whose service the model is behind.

@@ -7,6 +7,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/events/backend_event.h"
+#include "sessions/events/frontend_event.h"
 #include "sessions/records/exec_command_input.h"
 
 namespace brask {
@@ -275,6 +276,13 @@ std::vector<HostEvent> SessionProjection::on(const kernel::BranchSwitched& event
 std::vector<HostEvent> SessionProjection::on(const kernel::PresetSwitched& event) {
   return {{"brask-kernel://mode-switched",
            {{"sessionId", session_id_}, {"fromPreset", event.from}, {"toPreset", event.to}}}};
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::RoundsUsedUp& event) {
+  const TurnBudgetStop budget{.consumed = event.rounds, .limit = event.rounds};
+  auto told =
+      project_agentic_frontend_event(events::TurnBudgetStopped{session_id_, event.turn_id, budget});
+  return {{std::move(told->name), std::move(told->payload)}};
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& event) {

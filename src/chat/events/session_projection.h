@@ -68,6 +68,7 @@ class SessionProjection {
   HostEvents on(const kernel::CompactionFailed& event);
   HostEvents on(const kernel::BranchSwitched& event);
   HostEvents on(const kernel::PresetSwitched& event);
+  HostEvents on(const kernel::RoundsUsedUp& event);
   HostEvents on(const kernel::TurnFinished& event);
 
   HostEvent round_completed(const std::string& turn_id) const;

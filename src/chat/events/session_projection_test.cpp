@@ -85,6 +85,8 @@ TEST_F(SessionProjectionTest, SaysWhatWasAskedWhenATurnFails) {
   EXPECT_EQ(write_json(failed[0].payload),
             R"({"error":"no model","sessionId":"s","turnId":"t","userInput":"hi"})");
   names(kernel::TurnStarted{"t2", 1});
+  EXPECT_THAT(names(kernel::RoundsUsedUp{"t2", 128}), ElementsAre("turn-budget-stopped"));
+  EXPECT_EQ(last["reason"], "max_steps_reached");
   const auto stopped = projection.project(kernel::TurnFinished{"t2", "stopped_max_turns", ""});
   EXPECT_EQ(stopped[0].payload["finishReason"], "max_rounds");
   EXPECT_EQ(stopped[0].payload["hasFinalResponse"], false);

@@ -1,11 +1,13 @@
 #include "base/files/json_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <cerrno>
 #include <system_error>
 
 #include "base/async/fair_mutex.h"
+#include "base/files/json_stamps.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
@@ -40,6 +42,14 @@ void make_parent(const path& target) {
 
 std::int64_t nanoseconds(const timespec& time) {
   return time.tv_sec * std::int64_t{1'000'000'000} + time.tv_nsec;
+}
+
+JsonFileStamp stamp_of(const struct stat& status) {
+  return {.device = status.st_dev,
+          .inode = status.st_ino,
+          .length = static_cast<std::uint64_t>(status.st_size),
+          .modified = nanoseconds(status.st_mtim),
+          .changed = nanoseconds(status.st_ctim)};
 }
 
 }  // namespace
@@ -87,12 +97,17 @@ void write_json_text(const path& path, std::string_view text, ReplaceOptions opt
 
 std::optional<JsonFileStamp> json_file_stamp(const path& path) {
   const auto status = status_of(path);
-  if (!status) return std::nullopt;
-  return JsonFileStamp{.device = status->st_dev,
-                       .inode = status->st_ino,
-                       .length = static_cast<std::uint64_t>(status->st_size),
-                       .modified = nanoseconds(status->st_mtim),
-                       .changed = nanoseconds(status->st_ctim)};
+  return status ? std::optional(stamp_of(*status)) : std::nullopt;
+}
+
+JsonStamps::JsonStamps(const path& directory)
+    : path_(directory), directory_(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {}
+
+std::optional<JsonFileStamp> JsonStamps::of(const std::string& file) const {
+  struct stat status;
+  if (::fstatat(directory_.get(), file.c_str(), &status, 0) == 0) return stamp_of(status);
+  if (errno == ENOENT || errno == ENOTDIR || !directory_) return std::nullopt;
+  throw failure("read JSON metadata", path_ / file, std::generic_category().message(errno));
 }
 
 void set_aside(const path& path, const std::string& why) {

@@ -1,10 +1,13 @@
 #include "sessions/store/metadata_files.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <system_error>
 
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/directory_tree.h"
+#include "base/files/json_stamps.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -107,39 +110,37 @@ std::vector<MetadataFiles::Known> MetadataFiles::list(const fs::path& directory)
     if (const auto* known = listings->find(directory)) before = *known;
   }
   auto now = std::make_shared<Listing>();
+  if (before) now->reserve(before->size());
   std::vector<Known> sessions;
-  std::error_code error;
-  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::error_code ignored;
-    const std::string name = entry->path().filename();
-    if (!entry->is_directory(ignored) || !is_utf8(name) || is_collab_session_id(name) ||
-        name.starts_with(kDeleted)) {
-      continue;
+  const JsonStamps stamps(directory);
+  const auto look_at = [&](const std::string& name) {
+    const auto stamp = stamps.of(name + "/metadata.json");
+    if (!stamp) return;
+    Known known{*stamp, nullptr};
+    if (before) {
+      const auto found = before->find(name);
+      if (found != before->end() && found->second.stamp == *stamp) known = found->second;
     }
+    const bool has_begun = known.session && known.session->is_unpublished_draft() &&
+                           count_turn_files(session_turns_dir(directory, name)) > 0;
+    if (!known.session || has_begun) {
+      auto stored = read(directory, name);
+      if (!stored) return;
+      known = {*stamp, std::make_shared<const SessionMetadata>(*std::move(stored))};
+    }
+    if (stamp->length <= kMostKept) now->emplace(name, known);
+    sessions.push_back(std::move(known));
+  };
+  const bool listed = list_directory(directory, [&](std::string_view name, bool) {
+    if (!is_utf8(name) || is_collab_session_id(name) || name.starts_with(kDeleted)) return;
     try {
-      const auto stamp = json_file_stamp(metadata_path(directory, name));
-      if (!stamp) continue;
-      Known known{*stamp, nullptr};
-      if (before) {
-        const auto found = before->find(name);
-        if (found != before->end() && found->second.stamp == *stamp) known = found->second;
-      }
-      const bool has_begun = known.session && known.session->is_unpublished_draft() &&
-                             count_turn_files(session_turns_dir(directory, name)) > 0;
-      if (!known.session || has_begun) {
-        auto stored = read(directory, name);
-        if (!stored) continue;
-        known = {*stamp, std::make_shared<const SessionMetadata>(*std::move(stored))};
-      }
-      if (stamp->length <= kMostKept) now->emplace(name, known);
-      sessions.push_back(std::move(known));
+      look_at(std::string(name));
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());
     }
-  }
-  if (error && error != std::errc::no_such_file_or_directory) {
-    throw failure("read sessions directory", directory, error.message());
+  });
+  if (!listed && errno != ENOENT) {
+    throw failure("read sessions directory", directory, std::generic_category().message(errno));
   }
   if (!now->empty()) listings_.lock()->put(directory, std::move(now));
   return sessions;
@@ -198,9 +199,14 @@ void MetadataFiles::write_index(const fs::path& directory) const {
       "{\n  \"metadata_file_count\": {},\n  \"schema_version\": {},\n"
       "  \"sessions\": [",
       files, kSessionFilesVersion);
-  const char* separator = "";
+  std::size_t size = index.size() + 100;
   for (const auto& [stamp, session, text] : sessions) {
     if (text->empty()) *text = indented(write_json_pretty(to_json(*session)));
+    size += text->size() + 1;
+  }
+  index.reserve(size);
+  const char* separator = "";
+  for (const auto& [stamp, session, text] : sessions) {
     index.append(separator).append(*text);
     separator = ",";
   }

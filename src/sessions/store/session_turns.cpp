@@ -100,6 +100,7 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
     if (known && replaced->status == TurnStatus::completed) turn.end_time = replaced->end_time;
     if (!turn.end_time && completed_at) turn.end_time = std::max(*completed_at, turn.start_time);
   }
+  if (known) restore_shown_results(turn, *replaced);
   auto session = metadata_.read(directory, turn.session_id);
   write_session_turn(directory, turn, std::move(writer));
 

@@ -128,6 +128,37 @@ TEST_F(SessionTurns, StayCompleteOnceTheEngineSaysSo) {
   EXPECT_EQ(stored(2).status, TurnStatus::error);
 }
 
+// It gets long results cut, and saves the turn again when the user has rated it, say.
+TEST_F(SessionTurns, LoseNothingWhenTheApplicationSavesWhatItWasShown) {
+  DialogTurnData whole = turn(0, kCompleted);
+  whole.model_rounds.resize(1);
+  const std::string text(40'000, 'x');
+  whole.model_rounds[0].tool_items = {
+      {.id = "a", .tool_result = ToolResultData{.result = text, .result_for_assistant = "short"}},
+      {.id = "b",
+       .tool_result = ToolResultData{.result = {{"code", 0}, {"lines", JsonArray{text, "end"}}}}}};
+  save(whole);
+  const auto results = [&](const DialogTurnData& turn) {
+    std::string all;
+    for (const ToolItemData& item : turn.model_rounds[0].tool_items) {
+      all += write_record(*item.tool_result);
+    }
+    return all;
+  };
+  const std::string before = results(stored(0));
+  auto shown = store.load_turns("s1", {}).at(0);
+  EXPECT_LT(results(shown).size(), before.size());
+  shown.others.set("rating", 5);
+  save(shown);
+  EXPECT_EQ(results(stored(0)), before);
+  EXPECT_EQ(*stored(0).others.find("rating"), 5);
+
+  // Other results take their place.
+  shown.model_rounds[0].tool_items[0].tool_result->result = "new";
+  save(shown);
+  EXPECT_EQ(stored(0).model_rounds[0].tool_items[0].tool_result->result, "new");
+}
+
 TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   save(turn(0, kInProgress));
   {

@@ -1,6 +1,7 @@
 #include "sessions/store/tool_result_limits.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/text/utf8.h"
 
@@ -11,6 +12,10 @@ namespace {
 constexpr std::size_t kMostOfResult = 128 * 1024;
 constexpr std::size_t kMostOfTurn = 2 * 1024 * 1024;
 constexpr std::size_t kLeastShare = 512;
+
+// What the application reads instead of the rest of a text, or of all of it.
+constexpr std::string_view kCut = "\n... Output truncated for session preview";
+constexpr std::string_view kOmitted = "Output omitted from session preview";
 
 bool inside_character(std::string_view text, std::size_t at) {
   return at < text.size() && (text[at] & 0xC0) == 0x80;
@@ -53,8 +58,6 @@ void truncate_strings(Json& value, std::size_t limit) {
 // Counts in characters, and takes what is left from the budget.
 void shorten_for_view(Json& value, std::size_t& budget) {
   constexpr std::size_t kMostOfText = 16 * 1024;
-  constexpr std::string_view kCut = "\n... Output truncated for session preview";
-  constexpr std::string_view kOmitted = "Output omitted from session preview";
   for_each_text(value, [&](Json& place, std::string_view text) {
     const std::size_t most = std::min(budget, kMostOfText);
     std::size_t size = count_characters(text);
@@ -67,6 +70,26 @@ void shorten_for_view(Json& value, std::size_t& budget) {
     }
     budget -= std::min(budget, size);
   });
+}
+
+// Whether shorten_for_view() can have made the one of the other.
+bool is_view_of(const Json& shown, const Json& whole) {
+  const auto text = shown.text();
+  const auto whole_text = whole.text();
+  if (text && whole_text) {
+    if (*text == *whole_text || *text == kOmitted) return true;
+    return text->ends_with(kCut) &&
+           whole_text->starts_with(text->substr(0, text->size() - kCut.size()));
+  }
+  if (shown.array() && whole.array()) {
+    return std::ranges::equal(*shown.array(), *whole.array(), is_view_of);
+  }
+  if (shown.object() && whole.object()) {
+    return std::ranges::equal(*shown.object(), *whole.object(), [](const auto& a, const auto& b) {
+      return a.name == b.name && is_view_of(a.value, b.value);
+    });
+  }
+  return shown == whole;
 }
 
 std::size_t size_of(const ToolResultData& result) { return write_record(result).size(); }
@@ -148,6 +171,27 @@ void compact_tool_results_for_session_view(std::vector<DialogTurnData>& turns) {
         item.tool_result->result_for_assistant.reset();
         shorten_for_view(item.tool_result->result, budget);
       }
+    }
+  }
+}
+
+void restore_shown_results(DialogTurnData& turn, const DialogTurnData& stored) {
+  using Place = std::pair<std::string_view, std::string_view>;
+  std::map<Place, const ToolResultData*> whole;
+  for (const ModelRoundData& round : stored.model_rounds) {
+    for (const ToolItemData& item : round.tool_items) {
+      if (item.tool_result) whole.emplace(Place(round.id, item.id), &*item.tool_result);
+    }
+  }
+  for (ModelRoundData& round : turn.model_rounds) {
+    for (ToolItemData& item : round.tool_items) {
+      const auto found = whole.find({round.id, item.id});
+      if (!item.tool_result || found == whole.end()) continue;
+      ToolResultData& result = *item.tool_result;
+      const ToolResultData& before = *found->second;
+      if (result.result_for_assistant || !is_view_of(result.result, before.result)) continue;
+      result.result = before.result;
+      result.result_for_assistant = before.result_for_assistant;
     }
   }
 }

@@ -17,4 +17,7 @@ void cap_turn_tool_results(DialogTurnData& turn);
 // most 16,384 of any text. What the model was told instead goes altogether.
 void compact_tool_results_for_session_view(std::vector<DialogTurnData>& turns);
 
+// The application may save a turn as it was shown: then the results are what they were.
+void restore_shown_results(DialogTurnData& turn, const DialogTurnData& stored);
+
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <system_error>
 
@@ -31,8 +32,8 @@ HistoryFile::HistoryFile(const std::filesystem::path& path, Missing missing)
   size_ = static_cast<std::uint64_t>(now.st_size);
 }
 
-std::string HistoryFile::read(std::uint64_t begin) const {
-  std::string text(size_ > begin ? size_ - begin : 0, '\0');
+std::string HistoryFile::read(std::uint64_t begin, std::size_t most) const {
+  std::string text(size_ > begin ? std::min<std::uint64_t>(size_ - begin, most) : 0, '\0');
   for (std::size_t got = 0; got < text.size();) {
     const ssize_t more =
         ::pread(file_.get(), text.data() + got, text.size() - got, static_cast<off_t>(begin + got));
@@ -61,6 +62,25 @@ void HistoryFile::write(std::uint64_t begin, std::string_view text) {
     written += static_cast<std::size_t>(more);
   }
   size_ = begin + text.size();
+}
+
+std::optional<HistoryLines::Line> HistoryLines::next() {
+  constexpr std::size_t kPiece = 256 * 1024;
+  for (std::size_t searched = begin_;;) {
+    if (const std::size_t end = text_.find('\n', searched); end != text_.npos) {
+      const std::size_t begin = std::exchange(begin_, end + 1);
+      return Line{std::string_view(text_).substr(begin, end - begin), true};
+    }
+    text_.erase(0, std::exchange(begin_, 0));
+    searched = text_.size();
+    const std::string more = file_.read(read_to_, std::max(kPiece, text_.size()));
+    if (more.empty()) break;
+    read_to_ += more.size();
+    text_ += more;
+  }
+  if (text_.empty()) return std::nullopt;
+  begin_ = text_.size();
+  return Line{text_, false};
 }
 
 }  // namespace brask

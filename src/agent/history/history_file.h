@@ -5,6 +5,8 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <limits>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -25,8 +27,9 @@ class HistoryFile {
   ino_t id() const { return id_; }
   std::uint64_t size() const { return size_; }
 
-  // Everything from there on.
-  std::string read(std::uint64_t begin) const;
+  // Everything from there on, or as much of it.
+  std::string read(std::uint64_t begin,
+                   std::size_t most = std::numeric_limits<std::size_t>::max()) const;
   // Writes the text there, in place of all that stands behind: whole, or not at all.
   void write(std::uint64_t begin, std::string_view text);
 
@@ -35,6 +38,25 @@ class HistoryFile {
   Descriptor file_;
   ino_t id_ = 0;
   std::uint64_t size_ = 0;
+};
+
+// The lines of a file, of which never much more than one is in memory.
+class HistoryLines {
+ public:
+  HistoryLines(const HistoryFile& file, std::uint64_t begin) : file_(file), read_to_(begin) {}
+
+  struct Line {
+    std::string_view text;  // until the next one is asked for
+    bool has_end;           // only the last one may lack it
+  };
+  // Nothing behind the last. Throws std::system_error.
+  std::optional<Line> next();
+
+ private:
+  const HistoryFile& file_;
+  std::uint64_t read_to_;
+  std::string text_;
+  std::size_t begin_ = 0;  // of what hasn't been given yet
 };
 
 }  // namespace brask

@@ -140,34 +140,25 @@ bool SessionTree::read(const HistoryFile& file) {
     read_ = {.file = file.id()};
   }
   const std::uint64_t lines_before = read_.lines;
-  const std::string text = file.read(read_.bytes);
-  std::string_view left = text;
-  if (std::exchange(read_.in_line, false)) {
-    if (left.empty()) {
-      read_.in_line = true;
-    } else {
-      left.remove_prefix(1);
-      ++read_.bytes;
-    }
+  if (read_.in_line && file.size() > read_.bytes) {
+    read_.in_line = false;
+    ++read_.bytes;
   }
-  while (!left.empty()) {
-    const std::size_t end = left.find('\n');
-    const std::string_view line = left.substr(0, end);
+  HistoryLines lines(file, read_.bytes);
+  while (const auto line = with_file([&] { return lines.next(); })) {
     try {
-      take(parse_entry(line));
+      take(parse_entry(line->text));
     } catch (const Failure& fault) {
       // A crash has cut it off: the next entry takes its place.
-      if (end == left.npos && !entries_.empty() && !is_json(line)) break;
+      if (!line->has_end && !entries_.empty() && !is_json(line->text)) break;
       is_damaged_ = true;
       log_warning("agent", "Passed over line " + std::to_string(read_.lines + 1) + " (byte " +
                                std::to_string(read_.bytes) + ") of " + in_quotes(path_->native()) +
                                ", which is damaged: " + fault.what());
     }
     ++read_.lines;
-    read_.in_line = end == left.npos;
-    const std::size_t size = line.size() + (read_.in_line ? 0 : 1);
-    read_.bytes += size;
-    left.remove_prefix(size);
+    read_.in_line = !line->has_end;
+    read_.bytes += line->text.size() + line->has_end;
   }
   return read_.lines != lines_before;
 }

@@ -78,6 +78,11 @@ void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind pro
 
 }  // namespace
 
+bool has_history(const fs::path& engine_session) {
+  std::error_code missing;
+  return fs::file_size(engine_session / "session.jsonl", missing) > 0 && !missing;
+}
+
 std::string summarize_stored_round(const ModelRoundData& round) {
   std::string all;
   const auto add = [&](std::string_view line) {
@@ -94,7 +99,7 @@ void import_stored_turns(const fs::path& engine_session, const SessionMetadata& 
                          const std::vector<DialogTurnData>& turns, SessionHeader header,
                          ProviderKind provider) {
   const fs::path history = engine_session / "session.jsonl";
-  if (turns.empty() || fs::exists(history)) return;
+  if (turns.empty() || has_history(engine_session)) return;
   const fs::path draft = engine_session / ("import-" + new_hex_id() + ".jsonl");
   try {
     header.imported_from_legacy_id = metadata.session_id;
@@ -112,7 +117,11 @@ void import_stored_turns(const fs::path& engine_session, const SessionMetadata& 
     fs::create_hard_link(draft, history, is_there);
     if (is_there && is_there != std::errc::file_exists)
       throw fs::filesystem_error("Can't import the chat", history, is_there);
-    fs::remove(draft);
+    if (is_there && HistoryFile(history).size() == 0) {
+      fs::rename(draft, history);
+    } else {
+      fs::remove(draft);
+    }
   } catch (...) {
     std::error_code ignored;
     fs::remove(draft, ignored);

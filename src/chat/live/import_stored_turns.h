@@ -12,6 +12,10 @@
 
 namespace brask {
 
+// Whether the engine has a history of the session. An empty file is none: a loss of power may have
+// left it.
+bool has_history(const std::filesystem::path& engine_session);
+
 // Writes the history of the engine, with what was said and done as text. Whole, or not at all:
 // then it throws, and can be tried again. Does nothing when there is a history.
 void import_stored_turns(const std::filesystem::path& engine_session,

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
 #include "base/files/read_file.h"
@@ -29,6 +31,7 @@ TEST(ImportStoredTurns, TellsTheModelWhatWasSaidAndDone) {
 
   SessionMetadata metadata{.session_id = "old"};
   constexpr auto kChat = ProviderKind::openai_chat;
+  std::ofstream(engine / "session.jsonl");  // of which a loss of power has left the name
   import_stored_turns(engine.path(), metadata, turns, {.preset_id = "standard"}, kChat);
   import_stored_turns(engine.path(), metadata, turns, {}, kChat);  // there is a history by now
   SessionTree tree = SessionTree::open(engine / "session.jsonl", {});

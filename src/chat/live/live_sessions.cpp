@@ -284,7 +284,7 @@ std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
 void LiveSessions::import_history(const OpenSessionRequest& request, const Setup& setup) {
   const auto directory = store_.engine_sessions() / request.session_id;
-  if (!setup.metadata || std::filesystem::exists(directory / "session.jsonl")) return;
+  if (!setup.metadata || has_history(directory)) return;
   auto turns = store_.load_whole_turns(request.session_id, request.scope);
   // The application may have stored the one that is about to begin.
   std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });

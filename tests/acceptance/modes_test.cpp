@@ -266,6 +266,10 @@ TEST_F(ModesTest, HeedWhatTheUserHasSet) {
   EXPECT_THAT(first, HasSubstr("## Progress updates"));
   EXPECT_THAT(model.request().bytes, HasSubstr("[blocked by hook] nothing new"));
   EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
+
+  set("ai.shell_hooks", JsonObject());
+  use_shell();
+  EXPECT_TRUE(std::filesystem::exists(workspace / "new"));
 }
 
 }  // namespace

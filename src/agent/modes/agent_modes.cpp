@@ -164,7 +164,10 @@ AgentMode make_mode(const Mode& mode, const CorvaleConfig& config) {
                  .tools = mode.tools(config),
                  .extensions = mode.extensions(),
                  .on_its_own = mode.on_its_own,
-                 .only_reads = mode.readonly};
+                 .only_reads = mode.readonly,
+                 .settings = write_json({{"hooks", to_json(config.hooks)},
+                                         {"reads_quickly", config.batch_read_files},
+                                         {"tells_progress", config.progress_updates}})};
   made.extensions.push_back(progress_reminder());
   if (!mode.readonly && !config.hooks.empty()) made.extensions.push_back(shell_hooks());
   return made;

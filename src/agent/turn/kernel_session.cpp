@@ -74,7 +74,7 @@ ExtensionMountCtx KernelSession::place() const {
 
 // The new mode is there before the old one goes, so that there is always a whole one.
 void KernelSession::set_mode(AgentMode mode) {
-  if (mode.id == mode_.id) return;
+  if (mode.id == mode_.id && mode.settings == mode_.settings) return;
   const ToolSet::Scope scope = ToolSet::new_scope();
   core_.tools.offer(scope, mode.tools);
   try {
@@ -90,7 +90,7 @@ void KernelSession::set_mode(AgentMode mode) {
   if (!mode.on_its_own && mode_.on_its_own) {
     core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
   }
-  if (!mode_.id.empty()) emit(kernel::PresetSwitched{mode_.id, mode.id});
+  if (!mode_.id.empty() && mode.id != mode_.id) emit(kernel::PresetSwitched{mode_.id, mode.id});
   mode_ = std::move(mode);
 }
 

@@ -26,6 +26,8 @@ struct AgentMode {
   // context is, and unless the workspace is remote it makes room there itself.
   bool on_its_own = false;
   bool only_reads = false;  // it leaves the user's files as they are
+  // The settings that its tools and extensions follow. With others it has to be made anew.
+  std::string settings = {};
 };
 
 // Its history lies in "session.jsonl" in the directory of the session, its counters in

@@ -81,7 +81,10 @@ Json McpInteractions::ask_user(const Server& server, const std::string& method,
                                kPatience / std::chrono::milliseconds(1)));
   }
   const JsonRpcOutcome& said = *std::get<0>(won);
-  if (const auto* refusal = std::get_if<JsonRpcError>(&said)) throw *refusal;
+  if (const auto* refusal = std::get_if<JsonRpcError>(&said)) {
+    // A copy would share its text with the thread that gave it, which looks like a race.
+    throw JsonRpcError(refusal->code, refusal->what(), refusal->data);
+  }
   return std::get<Json>(said);
 }
 

@@ -56,6 +56,9 @@ std::optional<std::string> fault_of(const fs::path& workspace) {
   return std::nullopt;
 }
 
+constexpr const char* kMissing = "missing_worktree_entry";
+constexpr const char* kDirectory = "directory";
+
 // What a file holds and whether it can be run; or why neither counts.
 struct ReadFile {
   std::string bytes;
@@ -68,9 +71,10 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!file) {
     if (errno == ELOOP) return {.fault = "symlink_not_captured"};
-    return {.fault = errno == ENOENT || errno == ENOTDIR ? "missing_worktree_entry" : "unreadable"};
+    return {.fault = errno == ENOENT || errno == ENOTDIR ? kMissing : "unreadable"};
   }
   if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
+  if (S_ISDIR(status.st_mode)) return {.fault = kDirectory};
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
   if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
   ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
@@ -131,11 +135,13 @@ class Capture {
                                             "untracked_file_too_large")
                         : read_regular_file(workspace_ / change.path, limits_.tracked_file,
                                             "tracked_file_too_large");
-    if (read.fault == "missing_worktree_entry" && change.deleted) {
+    // A directory may have taken its place. What is in there has changes of its own.
+    if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
       files_.push_back(
           {.path = change.path, .mode = CheckpointFileRecord::kPlain, .deleted = true});
       return;
     }
+    if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
     if (used_ + read.bytes.size() > limits_.all_files) {
       return omit(change.path, "total_budget_exhausted");

@@ -34,6 +34,12 @@ std::optional<Change> parse_change(std::string_view record) {
                 .deleted = record[2] == 'D' || record[3] == 'D'};
 }
 
+bool is_folder(const std::filesystem::path& path) {
+  std::error_code error;
+  return std::filesystem::symlink_status(path, error).type() ==
+         std::filesystem::file_type::directory;
+}
+
 // The files in untracked directories. Nothing when there are too many.
 std::optional<std::vector<Change>> look_into(const std::filesystem::path& directory,
                                              std::vector<std::string> directories, std::size_t most,
@@ -68,6 +74,7 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     if (is_new) return;
     at->second.untracked |= change.untracked;
     at->second.deleted |= change.deleted;
+    at->second.is_directory |= change.is_directory;
   };
   const std::string text = git_bytes(
       directory, {"status", "--porcelain=v2", "-z", "--branch", "--no-renames", "-unormal"},
@@ -81,18 +88,28 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
       const std::string_view name = record.substr(kBranch.size());
       if (name != "(detached)") status.branch = name;
     } else if (auto change = parse_change(record)) {
-      if (change->is_directory)
+      if (change->is_directory) {
         directories.push_back(change->path);
-      else if (change->untracked)
-        ++untracked_files;
+        continue;
+      }
+      if (change->untracked) ++untracked_files;
+      // Git doesn't tell of a directory that has taken the place of a file.
+      if (change->deleted && is_folder(directory / change->path)) {
+        directories.push_back(change->path);
+      }
       add(*std::move(change));
     }
   }
   if (!status.head) status.branch.reset();
+  std::optional<std::vector<Change>> files;
   if (!directories.empty() && untracked_files <= most_untracked) {
-    if (auto files = look_into(directory, directories, most_untracked - untracked_files, options)) {
-      for (const std::string& it : directories) changes.erase(it);
-      for (Change& file : *files) add(std::move(file));
+    files = look_into(directory, directories, most_untracked - untracked_files, options);
+  }
+  if (files) {
+    for (Change& file : *files) add(std::move(file));
+  } else {
+    for (std::string& path : directories) {
+      add({.path = std::move(path), .untracked = true, .is_directory = true});
     }
   }
   for (auto& [path, change] : changes) status.changes.push_back(std::move(change));

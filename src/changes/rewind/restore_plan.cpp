@@ -25,7 +25,12 @@ namespace {
 enum class Kind { none, file, link, other };
 
 Kind kind_of(const fs::path& path) {
-  switch (fs::symlink_status(path).type()) {
+  std::error_code error;
+  const fs::file_status status = fs::symlink_status(path, error);
+  // Nothing is behind a link that leads to itself.
+  if (error == std::errc::too_many_symbolic_link_levels) return Kind::none;
+  if (status.type() == fs::file_type::none) throw fs::filesystem_error("look at", path, error);
+  switch (status.type()) {
     case fs::file_type::not_found:
       return Kind::none;
     case fs::file_type::regular:

@@ -58,6 +58,8 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   }
   work.write("clean.large", "content");
   work.write("becomes_directory", "file");
+  work.write("becomes_directory_later", "file");
+  work.write("has_become_directory", "file");
   work.write("becomes_file/a/b", "file");
   work.write("becomes_link", "file");
   work.write("program", "run");
@@ -67,6 +69,8 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   work.write("dirty.bat", "two\n");  // as no checkout would make it
   work.write("untracked", "mine");
   fs::remove(work / "committed");
+  fs::remove(work / "has_become_directory");
+  work.write("has_become_directory/x", "mine");
   const auto before = files_of(work.path());
   const std::string index = read_file(work / ".git/index").value();
   const auto then = capture("then");
@@ -89,6 +93,8 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   work.write(".gitignore", "");      // so that .env isn't ignored any more
   work.write(".gitattributes", "");  // and git takes all files as they are
   work.write("another", "new");
+  fs::remove(work / "becomes_directory_later");
+  work.write("becomes_directory_later/x", "new");
   const std::string head = work.git({"rev-parse", "HEAD"});
   restore(then);
   EXPECT_EQ(files_of(work.path()), before);

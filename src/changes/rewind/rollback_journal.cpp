@@ -87,7 +87,7 @@ Failure failure(const std::string& what, const fs::path& path, int error) {
 std::optional<struct stat> status_of(const fs::path& path) {
   struct stat status;
   if (::lstat(path.c_str(), &status) == 0) return status;
-  if (errno == ENOENT || errno == ENOTDIR) return std::nullopt;
+  if (errno == ENOENT || errno == ENOTDIR || errno == ELOOP) return std::nullopt;
   throw failure("inspect", path, errno);
 }
 bool is_there(const fs::path& path) { return status_of(path).has_value(); }

@@ -98,6 +98,7 @@ class Planner {
       plan.changes.push_back(std::move(change));
       plan.restored.push_back(path);
     }
+    plan.settled = std::move(settled_);
     return plan;
   }
 
@@ -170,7 +171,10 @@ class Planner {
     std::string names;
     for (const auto& [path, it] : differences_) {
       if (it.then != Kind::none || (it.now != Kind::file && it.now != Kind::link)) continue;
-      if (kind_of(workspace_ / path) != it.now) continue;
+      if (kind_of(workspace_ / path) != it.now) {
+        settled_.insert(path);
+        continue;
+      }
       removals_.insert(path);
       names += path + '\0';
     }
@@ -185,6 +189,7 @@ class Planner {
     }
     for (const std::string_view path : split_records(ignored.text)) {
       removals_.erase(std::string(path));
+      settled_.emplace(path);
     }
   }
 
@@ -196,7 +201,11 @@ class Planner {
     if (!clean.empty()) check_out(std::move(clean), files_);
     std::vector<const CheckpointFileRecord*> captured;
     for (const auto& [path, it] : differences_) {
-      if (it.then != Kind::file || is_as_then(path, it)) continue;
+      if (it.then != Kind::file) continue;
+      if (is_as_then(path, it)) {
+        settled_.insert(path);
+        continue;
+      }
       const Kind here = kind_of(workspace_ / path);
       // One that git ignores by now is in no checkpoint, so nobody could bring it back.
       if (it.now == Kind::none && (here == Kind::file || here == Kind::link)) continue;
@@ -279,7 +288,10 @@ class Planner {
   std::function<bool(const fs::path&)> take_directory(const std::string& path) {
     const auto files = files_below(workspace_ / path);
     for (const std::string& file : files) {
-      if (removals_.erase(path + "/" + file) > 0) continue;
+      if (removals_.erase(path + "/" + file) > 0) {
+        settled_.insert(path + "/" + file);
+        continue;
+      }
       throw Failure(
           "invalid workspace path: restore target directory contains an unrecorded path: " + path +
           "/" + file);
@@ -296,6 +308,7 @@ class Planner {
   std::map<std::string, Difference, std::less<>> differences_;
   std::set<std::string> removals_;
   std::map<std::string, FileChange> writes_;
+  std::set<std::string, std::less<>> settled_;
 };
 
 }  // namespace

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -13,6 +15,9 @@ namespace brask {
 struct RestorePlan {
   std::vector<FileChange> changes;
   std::vector<std::string> restored;  // the files that get their old content
+  // Files that differ between the checkpoints and need no change of their own: they go with a
+  // directory, or are on disk as they were, or git was to ignore them then.
+  std::set<std::string, std::less<>> settled = {};
 };
 
 // `now` is a checkpoint of this very moment. What it left out is never touched, and neither is what

@@ -101,12 +101,14 @@ class Planner {
       by_turn[it.first].insert(path);
     }
     for (auto& [turn, paths] : by_turn) {
-      for (FileChange& change : plan_restore(workspace_, turn->before, now_).changes) {
+      RestorePlan plan = plan_restore(workspace_, turn->before, now_);
+      for (FileChange& change : plan.changes) {
         const std::string path = change.path.lexically_relative(workspace_);
         if (paths.erase(path) == 0) continue;
         plan_.changes.push_back(std::move(change));
         plan_.restored.push_back(path);
       }
+      std::erase_if(paths, [&](const std::string& path) { return plan.settled.contains(path); });
       if (!paths.empty()) throw changed(*paths.begin());
     }
   }

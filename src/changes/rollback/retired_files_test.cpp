@@ -1,5 +1,6 @@
 #include "changes/rollback/retired_files.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -7,6 +8,8 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
+#include "changes/checkpoints/capture.h"
 
 namespace brask {
 namespace {
@@ -56,6 +59,23 @@ TEST(PlanRollback, KnowsWhatIsAnAgentsDoing) {
     });
     EXPECT_EQ(failure.empty() ? outcome : failure, it.outcome) << it.edits << it.present;
   }
+}
+
+// A file that has become a directory comes back, and what git was to ignore then is nobody's.
+TEST(PlanRollback, TakesBackWhatHasChangedItsKind) {
+  const TestRepository work;
+  work.write("file", "1");
+  work.write(".gitignore", "out\n");
+  work.commit();
+  work.write("out", "mine");
+  const auto before = capture_workspace(work.path(), "s", "0-before");
+  std::filesystem::remove(work / "file");
+  work.write("file/inside", "2");
+  work.write(".gitignore", "");
+  const auto after = capture_workspace(work.path(), "s", "0-after");
+  const RestorePlan plan = plan_rollback(work.path(), {{0, before, after}}, after, {});
+  EXPECT_THAT(plan.restored, testing::UnorderedElementsAre("file", ".gitignore"));
+  EXPECT_EQ(plan.changes.size(), 2u);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // brask-daemon: the local back end of the desktop application.
 
+#include <malloc.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -43,6 +44,10 @@ bool wants_memory_upkeep(int count, char** arguments) {
 int run_daemon(bool memory_upkeep) {
   // A shell that closes its end makes writes fail instead of killing the daemon.
   ::signal(SIGPIPE, SIG_IGN);
+  // Pieces of files come in one large request after the other. To get new memory from the system
+  // for each takes longer than all that is done with it.
+  ::mallopt(M_MMAP_THRESHOLD, 8 << 20);
+  ::mallopt(M_TRIM_THRESHOLD, 16 << 20);
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
 

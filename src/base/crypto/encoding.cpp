@@ -53,18 +53,26 @@ std::string to_base64(std::string_view bytes) {
 std::optional<std::string> from_base64(std::string_view text) {
   if (text.size() % 4 != 0) return std::nullopt;
   for (int padding = 0; padding < 2 && text.ends_with('='); ++padding) text.remove_suffix(1);
-  std::string bytes;
-  bytes.reserve(text.size() * 3 / 4);
+  std::string bytes(text.size() * 3 / 4, '\0');
+  char* to = bytes.data();
+  const auto digit = [](char c) -> std::int32_t { return kDigits[static_cast<unsigned char>(c)]; };
+  for (; text.size() >= 4; text.remove_prefix(4)) {
+    const std::int32_t four =
+        digit(text[0]) << 18 | digit(text[1]) << 12 | digit(text[2]) << 6 | digit(text[3]);
+    if (four < 0) return std::nullopt;
+    *to++ = static_cast<char>(four >> 16);
+    *to++ = static_cast<char>(four >> 8);
+    *to++ = static_cast<char>(four);
+  }
   std::uint32_t bits = 0;
   int unused = 0;  // how many of the last bits are in no byte yet
   for (const char c : text) {
-    const int digit = kDigits[static_cast<unsigned char>(c)];
-    if (digit < 0) return std::nullopt;
-    bits = bits << 6 | static_cast<std::uint32_t>(digit);
+    if (digit(c) < 0) return std::nullopt;
+    bits = bits << 6 | static_cast<std::uint32_t>(digit(c));
     unused += 6;
     if (unused < 8) continue;
     unused -= 8;
-    bytes += static_cast<char>(bits >> unused & 0xFF);
+    *to++ = static_cast<char>(bits >> unused & 0xFF);
   }
   if (bits & ((1u << unused) - 1)) return std::nullopt;
   return bytes;

@@ -169,7 +169,29 @@ SearchMatcher::Branch SearchMatcher::read_branch(std::u32string_view text) const
     if (token.quantifier != Quantifier::one) text.remove_prefix(1);
     branch.tokens.push_back(std::move(token));
   }
+  finish(branch);
   return branch;
+}
+
+// Fills in what makes a search quick.
+void SearchMatcher::finish(Branch& branch) const {
+  std::string literal;
+  for (Token& token : branch.tokens) {
+    if (token.is_word_boundary) continue;
+    std::bitset<128> ascii;
+    for (char32_t c = 0; c < ascii.size(); ++c) ascii[c] = accepts(token, c);
+    token.ascii = ascii;
+    const auto& ranges = token.characters.ranges();
+    const bool is_letter = token.quantifier == Quantifier::one && !token.is_negated &&
+                           token.ranges.empty() && ranges.size() == 1 &&
+                           ranges[0].first == ranges[0].last && ranges[0].first < 0x80;
+    if (!is_letter) {
+      literal.clear();
+      continue;
+    }
+    literal += static_cast<char>(ranges[0].first);
+    if (literal.size() > branch.literal.size()) branch.literal = literal;
+  }
 }
 
 // Behind its "[".
@@ -212,17 +234,24 @@ bool SearchMatcher::accepts(const Token& token, char32_t c) const {
   return is_in != token.is_negated;
 }
 
+bool SearchMatcher::may_hold(const std::string& literal, std::string_view text) const {
+  if (literal.empty()) return true;
+  if (rules_.case_sensitive) return text.find(literal) != text.npos;
+  return !is_ascii(text) || to_lower(text).find(literal) != std::string::npos;
+}
+
 bool SearchMatcher::may_match(std::string_view text) const {
-  if (rules_.is_regex) return true;
-  if (rules_.case_sensitive) return text.find(plain_) != text.npos;
-  if (!is_ascii_ || !is_ascii(text)) return true;
-  return to_lower(text).find(plain_) != std::string::npos;
+  if (!rules_.is_regex) return (!rules_.case_sensitive && !is_ascii_) || may_hold(plain_, text);
+  return std::ranges::any_of(branches_,
+                             [&](const Branch& it) { return may_hold(it.literal, text); });
 }
 
 std::optional<SearchMatcher::Match> SearchMatcher::find(std::string_view line) const {
   if (rules_.is_regex) {
-    const std::u32string characters = characters_of(line);
+    std::u32string characters;
     for (const Branch& branch : branches_) {
+      if (!may_hold(branch.literal, line)) continue;
+      if (characters.empty()) characters = characters_of(line);
       const auto found = find_in_branch(branch, characters);
       if (!found) continue;
       const auto bytes_before = [&](std::size_t character) {
@@ -299,7 +328,9 @@ std::optional<SearchMatcher::Match> SearchMatcher::find_in_branch(
     if (is_optional) ends[size] = behind[size];
     for (std::size_t at = size; at-- > 0;) {
       std::size_t end = kNone;
-      if (accepts(*token, line[at])) end = repeats ? after_more : behind[at + 1];
+      const char32_t c = line[at];
+      if (c < 0x80 ? token->ascii[c] : accepts(*token, c))
+        end = repeats ? after_more : behind[at + 1];
       after_more = end != kNone ? end : behind[at];
       ends[at] = end != kNone || !is_optional ? end : behind[at];
     }

@@ -2,6 +2,7 @@
 // expression.
 #pragma once
 
+#include <bitset>
 #include <cstddef>
 #include <optional>
 #include <string>
@@ -49,11 +50,13 @@ class SearchMatcher {
     search::CharacterSet ranges;
     bool is_negated = false;
     Quantifier quantifier = Quantifier::one;
+    std::bitset<128> ascii = {};  // what it accepts of these, to be quick
   };
   struct Branch {
     std::vector<Token> tokens;
     bool at_start = false;
     bool at_end = false;
+    std::string literal = {};  // every match holds it; in lower case, if case doesn't matter
   };
 
   static std::vector<std::u32string> split(const std::u32string& pattern);
@@ -61,6 +64,8 @@ class SearchMatcher {
   Token read_class(std::u32string_view& text) const;
   Token single(char32_t character) const;
   bool accepts(const Token& token, char32_t character) const;
+  void finish(Branch& branch) const;
+  bool may_hold(const std::string& literal, std::string_view text) const;
 
   std::optional<Match> find_plain(std::string_view line) const;
   std::optional<Match> find_folded(std::string_view line) const;

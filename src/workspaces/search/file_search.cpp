@@ -194,45 +194,52 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
   FileHits hits;
   if (search.pattern.empty()) return hits;
   const SearchMatcher matcher(search.pattern, search.rules);
-  std::vector<Entry> files;
+  std::vector<Entry> files;  // that nobody has looked into yet
+  std::atomic<std::size_t> lines = 0, read = 0;
+  std::size_t left = search.limit;
+
+  // Files are taken in their order and looked at to the end. So whatever is among the first hits
+  // has been found when there are enough. False then.
+  const auto look_into_files = [&] {
+    std::atomic<std::size_t> next = 0;
+    Guarded<std::vector<std::pair<std::size_t, std::vector<LineHit>>>> all;
+    in_parallel(processor_count(), [&] {
+      while (!stop && lines <= search.limit) {
+        const std::size_t at = next++;
+        if (at >= files.size()) return;
+        throw_if_cancelled();
+        const auto text = text_of(files[at].path, search.form);
+        if (!text) continue;
+        ++read;
+        auto found = matching_lines(search, matcher, *text, stop);
+        if (found.empty()) continue;
+        lines += found.size();
+        all.lock()->emplace_back(at, std::move(found));
+      }
+    });
+    auto found = std::move(*all.lock());
+    std::ranges::sort(found, {}, [](const auto& file) { return file.first; });
+    for (auto& [at, of_file] : found) {
+      if (left == 0) break;
+      if (of_file.size() > left) of_file.resize(left);
+      left -= of_file.size();
+      hits.files.push_back(
+          {to_utf8(files[at].path.native()), std::move(files[at].name), false, std::move(of_file)});
+    }
+    files.clear();
+    return lines <= search.limit;
+  };
+  // Some at a time: there may be enough hits long before the end of a large tree.
+  constexpr std::size_t kTogether = 2000;
   walk(search, stop, [&](Entry& entry) {
     if (!entry.is_directory && !has_binary_extension(entry.path, search.form)) {
       files.push_back(std::move(entry));
     }
-    return true;
+    return files.size() < kTogether || look_into_files();
   });
-
-  // Files are taken in their order and looked at to the end. So whatever is among the first hits
-  // has been found when there are enough.
-  std::atomic<std::size_t> next = 0, lines = 0, read = 0;
-  Guarded<std::vector<std::pair<std::size_t, std::vector<LineHit>>>> all;
-  in_parallel(processor_count(), [&] {
-    while (!stop && lines <= search.limit) {
-      const std::size_t at = next++;
-      if (at >= files.size()) return;
-      throw_if_cancelled();
-      const auto text = text_of(files[at].path, search.form);
-      if (!text) continue;
-      ++read;
-      auto found = matching_lines(search, matcher, *text, stop);
-      if (found.empty()) continue;
-      lines += found.size();
-      all.lock()->emplace_back(at, std::move(found));
-    }
-  });
-  auto found = std::move(*all.lock());
-  std::ranges::sort(found, {}, [](const auto& file) { return file.first; });
-
+  look_into_files();
   hits.files_read = read;
   hits.is_cut_off = lines > search.limit;
-  std::size_t left = search.limit;
-  for (auto& [at, of_file] : found) {
-    if (left == 0) break;
-    if (of_file.size() > left) of_file.resize(left);
-    left -= of_file.size();
-    hits.files.push_back(
-        {to_utf8(files[at].path.native()), std::move(files[at].name), false, std::move(of_file)});
-  }
   return hits;
 }
 

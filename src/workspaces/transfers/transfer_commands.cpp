@@ -31,6 +31,7 @@ struct WorkspaceUploadRequest {
   std::optional<std::string> sha256;
   std::optional<std::string> expected_hash;
   std::optional<std::uint64_t> offset;
+  std::optional<std::string> content;
 
   static void fields(auto& f, auto& it) {
     f("action", it.action, required);
@@ -44,6 +45,7 @@ struct WorkspaceUploadRequest {
     f("sha256", it.sha256);
     f("expectedHash", it.expected_hash);
     f("offset", it.offset);
+    f("contentBase64", it.content);
   }
 };
 
@@ -85,9 +87,7 @@ UploadTarget target_of(const WorkspaceUploadRequest& request, const WorkspaceSto
   return {"local:" + workspace->id, workspace->root_path, fs::path(workspace->root_path) / path};
 }
 
-// The content is as large as all else together is small, so it stays where it is.
-UploadStatus transfer(const WorkspaceUploadRequest& request,
-                      std::optional<std::string_view> content, UploadTransfers& transfers,
+UploadStatus transfer(const WorkspaceUploadRequest& request, UploadTransfers& transfers,
                       const WorkspaceStore& workspaces) {
   const UploadTarget target = target_of(request, workspaces);
   const std::string &action = request.action, &id = request.transfer_id;
@@ -99,12 +99,12 @@ UploadStatus transfer(const WorkspaceUploadRequest& request,
          .expected_hash = request.expected_hash.value_or("")});
   }
   if (action == "append") {
-    if (!content) throw Failure("Upload contentBase64 is required");
+    if (!request.content) throw Failure("Upload contentBase64 is required");
     constexpr std::size_t kLargestText = UploadTransfers::kLargestChunk / 3 * 4;
-    if (content->size() > kLargestText) {
+    if (request.content->size() > kLargestText) {
       throw Failure("Upload chunk exceeds the bounded transfer size");
     }
-    const auto bytes = needed(from_base64(*content), "Invalid upload base64");
+    const auto bytes = needed(from_base64(*request.content), "Invalid upload base64");
     return transfers.append(id, target, needed(request.offset, "Upload offset is required"), bytes);
   }
   if (action == "status") return transfers.status(id, target);
@@ -269,8 +269,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     const Json& params = call.params();
     if (!params.find("transferId")) return upload(params, transfers, routing);
     const auto request = call.read<WorkspaceUploadRequest>("Invalid upload request");
-    return to_json(
-        transfer(request, params["contentBase64"].text(), transfers.verified, workspaces));
+    return to_json(transfer(request, transfers.verified, workspaces));
   });
   router.add("local_file_download", [&](Call& call) { return download(call.params(), transfers); });
 }

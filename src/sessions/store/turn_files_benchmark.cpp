@@ -1,7 +1,10 @@
 // Writing and reading the history of a long session: 100 MB in 200 turns.
 #include <benchmark/benchmark.h>
 
+#include <fstream>
+
 #include "base/files/temporary_directory.h"
+#include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
 
 namespace brask {
@@ -61,6 +64,28 @@ void BM_ReadHistory(benchmark::State& state) {
   state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * it.bytes));
 }
 BENCHMARK(BM_ReadHistory)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// What a window needs that opens a session: 20 turns of 2,000.
+void BM_OpenSession(benchmark::State& state) {
+  const TemporaryDirectory directory;
+  const WorkspaceStore workspaces(StorageRoots::from_user_root(directory.path()));
+  SessionStore store(workspaces);
+  const EventBus events{64};
+  DialogTurnData turn{.turn_id = "first", .session_id = "s"};
+  store.save_turn(turn, {}, events);
+  const auto sessions = *store.find_directory("s", {});
+  turn = long_turn(0);
+  turn.model_rounds.resize(2);
+  for (turn.turn_index = 1; turn.turn_index < 2000; ++turn.turn_index) {
+    turn.turn_id = std::to_string(turn.turn_index);
+    std::ofstream(session_turn_path(sessions, "s", turn.turn_index)) << write_record(turn);
+  }
+  store.load_window("s", {}, LastTurns{20});
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(store.load_window("s", {}, LastTurns{20}));
+  }
+}
+BENCHMARK(BM_OpenSession)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace brask

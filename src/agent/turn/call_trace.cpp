@@ -1,12 +1,10 @@
 #include "agent/turn/call_trace.h"
 
 #include <algorithm>
-#include <system_error>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/log/log.h"
-#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -43,15 +41,14 @@ Json frame_of(const SentRequest& request) {
 // Those of one request, and the lines of the new ones.
 struct CallTrace::Blobs {
   const std::unordered_set<std::string>& known;
-  std::vector<std::string> added = {};
+  std::unordered_set<std::string> added = {};
   std::string lines = {};
 
   std::string put(const Json& value) {
     const std::string text = write_json(value);
     std::string hash = hash_of(text);
-    if (!known.contains(hash) && std::ranges::find(added, hash) == added.end()) {
+    if (!known.contains(hash) && added.insert(hash).second) {
       lines += R"({"h":")" + hash + R"(","v":)" + text + "}\n";
-      added.push_back(hash);
     }
     return hash;
   }
@@ -115,7 +112,7 @@ void CallTrace::write(const SentRequest& request, std::uint64_t turn) {
   bytes_ += text.size();
   ++count_;
   items_ = std::move(items);
-  known_.insert(blobs.added.begin(), blobs.added.end());
+  known_.merge(blobs.added);
 }
 
 // With what other processes have sent, or this session in an earlier one.
@@ -141,9 +138,8 @@ void CallTrace::catch_up(const HistoryFile& requests) {
     items_.resize(std::min<std::size_t>(items_.size(), request["keep"].natural().value_or(0)));
     const JsonArray* added = request["add"].array();
     for (const Json& hash : added ? *added : JsonArray()) {
-      if (hash.text()) items_.emplace_back(*hash.text());
+      if (hash.text()) known_.insert(items_.emplace_back(*hash.text()));
     }
-    known_.insert(items_.begin(), items_.end());
     known_.emplace(request["frame"].text().value_or(""));
   }
 }

@@ -79,8 +79,9 @@ struct Difference {
 
 class Planner {
  public:
-  Planner(const fs::path& workspace, const CheckpointSnapshot& then, const CheckpointSnapshot& now)
-      : workspace_(workspace), then_(then), now_(now) {}
+  Planner(const fs::path& workspace, const CheckpointSnapshot& then, const CheckpointSnapshot& now,
+          const std::set<std::string, std::less<>>* only)
+      : workspace_(workspace), then_(then), now_(now), only_(only) {}
 
   RestorePlan plan() {
     find_differences();
@@ -161,7 +162,7 @@ class Planner {
       for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
         is_omitted |= omitted.contains(path.substr(0, end));
       }
-      return is_omitted || !is_portable_path(path);
+      return is_omitted || !is_portable_path(path) || (only_ && !only_->contains(path));
     });
   }
 
@@ -302,6 +303,7 @@ class Planner {
   const fs::path& workspace_;
   const CheckpointSnapshot& then_;
   const CheckpointSnapshot& now_;
+  const std::set<std::string, std::less<>>* const only_;
   const std::shared_ptr<const TemporaryDirectory> scratch_ =
       std::make_shared<const TemporaryDirectory>();
   const fs::path files_ = *scratch_ / "files";
@@ -314,7 +316,8 @@ class Planner {
 }  // namespace
 
 RestorePlan plan_restore(const fs::path& path, const CheckpointSnapshot& then,
-                         const CheckpointSnapshot& now) {
+                         const CheckpointSnapshot& now,
+                         const std::set<std::string, std::less<>>* only) {
   using enum TurnWorkspaceCheckpointQuality;
   for (const auto* snapshot : {&then, &now}) {
     if (snapshot->quality != unavailable) continue;
@@ -330,7 +333,7 @@ RestorePlan plan_restore(const fs::path& path, const CheckpointSnapshot& then,
     throw Failure("invalid workspace path: checkpoint belongs to " + then.workspace_path +
                   " but restore target is " + to_utf8(workspace.native()));
   }
-  return Planner(workspace, then, now).plan();
+  return Planner(workspace, then, now, only).plan();
 }
 
 }  // namespace brask

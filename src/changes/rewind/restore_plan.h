@@ -23,7 +23,9 @@ struct RestorePlan {
 // `now` is a checkpoint of this very moment. What it left out is never touched, and neither is what
 // the other has left out, or was to be ignored then: nobody could bring it back. Changes nothing.
 // Throws Failure.
+// With `only`, it's about these files, and all others count as somebody else's.
 RestorePlan plan_restore(const std::filesystem::path& workspace, const CheckpointSnapshot& then,
-                         const CheckpointSnapshot& now);
+                         const CheckpointSnapshot& now,
+                         const std::set<std::string, std::less<>>* only = nullptr);
 
 }  // namespace brask

@@ -101,10 +101,10 @@ class Planner {
       by_turn[it.first].insert(path);
     }
     for (auto& [turn, paths] : by_turn) {
-      RestorePlan plan = plan_restore(workspace_, turn->before, now_);
+      RestorePlan plan = plan_restore(workspace_, turn->before, now_, &paths);
       for (FileChange& change : plan.changes) {
         const std::string path = change.path.lexically_relative(workspace_);
-        if (paths.erase(path) == 0) continue;
+        paths.erase(path);
         plan_.changes.push_back(std::move(change));
         plan_.restored.push_back(path);
       }

@@ -76,6 +76,10 @@ TEST(PlanRollback, TakesBackWhatHasChangedItsKind) {
   const RestorePlan plan = plan_rollback(work.path(), {{0, before, after}}, after, {});
   EXPECT_THAT(plan.restored, testing::UnorderedElementsAre("file", ".gitignore"));
   EXPECT_EQ(plan.changes.size(), 2u);
+
+  work.write("file/users", "3");
+  const auto now = capture_workspace(work.path(), "s", "now");
+  EXPECT_THROW(plan_rollback(work.path(), {{0, before, after}}, now, {}), Failure);
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ class TestMachine {
   void start_server() {
     Command command{.program = "/usr/sbin/sshd",
                     .arguments = {"-D", "-e", "-f", files / "sshd", "-p", std::to_string(port),
-                                  "-o", "ListenAddress=127.0.0.1"}};
+                                  "-o", "ListenAddress=127.0.0.1"},
+                    .never_outlives_us = true};
     if (!path_.empty()) {
       constexpr const char* kMount = R"(mount --bind "$1" "$2" && shift 2 && exec "$@")";
       command.arguments.insert(command.arguments.begin(), {"-m", "sh", "-c", kMount, "sh",

@@ -168,8 +168,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_review_team_commands(router);
   add_trajectory_commands(router, services.sessions);
   add_init_commands(router, services.chats, services.sessions, services.config);
-  add_answer_commands(router, {services.answers, services.chats.journals(), services.sessions,
-                               services.models, services.usage});
   add_worker_commands(router, services.workers);
   add_answer_commands(router,
                       {services.side_questions, services.editor_texts, services.chats.journals(),

@@ -6,12 +6,15 @@
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/posix_search.h"
 #include "agent/workspace/reading_command.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "ssh/remote_files.h"
+#include "workspaces/files/save_file.h"
 
 namespace brask {
 
@@ -84,6 +87,21 @@ std::string RemoteWorkspacePort::read_file(const std::string& path) {
 void RemoteWorkspacePort::write_file(const std::string& path, std::string_view content) {
   const RemoteFiles files(target());
   reported([&] { files.write(resolve(path), std::string(content)); });
+}
+
+// The other side compares, right before it puts the new file in its place.
+bool RemoteWorkspacePort::write_file_if_unchanged(const std::string& path,
+                                                  std::string_view expected,
+                                                  std::string_view content) {
+  const RemoteFiles files(target());
+  return reported([&] {
+    try {
+      files.write(resolve(path), std::string(content), to_hex(sha256(expected)));
+      return true;
+    } catch (const FileConflict&) {
+      return false;
+    }
+  });
 }
 
 void RemoteWorkspacePort::remove_file(const std::string& path) {

@@ -20,6 +20,8 @@ class RemoteWorkspacePort : public WorkspacePort {
 
   std::string read_file(const std::string& path) override;
   void write_file(const std::string& path, std::string_view content) override;
+  bool write_file_if_unchanged(const std::string& path, std::string_view expected,
+                               std::string_view content) override;
   void remove_file(const std::string& path) override;
   WorkspaceStat stat(const std::string& path) override;
   std::vector<WorkspaceDirEntry> read_dir(const std::string& path) override;

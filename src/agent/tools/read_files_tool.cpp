@@ -150,7 +150,7 @@ class ReadFilesTool final : public KernelTool {
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const auto paths = paths_of(arguments);
-    const auto directory = context.config.workdir.here();
+    const auto directory = context.workspace.root().here();
     Json document;
     try {
       document = {{"files", directory ? read_all(std::filesystem::canonical(*directory), paths)

@@ -194,7 +194,8 @@ TEST(ReadFilesTool, GivesTheBeginningsInOrder) {
                 EndsWith("use relative paths with '/' and no parent or device components"));
   }
   bench.workspace.remote = true;
-  EXPECT_THAT(failure_of([&] { read("\"a\""); }), EndsWith("use Read or the shell"));
+  EXPECT_EQ(read(R"("b/c")"), R"({"files":[{"path":"b/c","text":"text","truncated":false}]})");
+  EXPECT_THAT(read(R"("gone")"), StartsWith(R"({"files":[{"error":")"));
 }
 
 }  // namespace

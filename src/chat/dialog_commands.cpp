@@ -43,7 +43,7 @@ OpenSessionRequest open_request(const Call& call) {
 
 OpenSessionRequest kernel_request(const Call& call) {
   refuse_other_machines(call.params());
-  const auto request = read_kernel_request<OpenKernelSessionRequest>(call);
+  const auto request = call.read<OpenKernelSessionRequest>();
   const auto filled = [](const std::optional<std::string>& text) {
     return trimmed_text(Json(text));
   };
@@ -140,7 +140,7 @@ Json compact_session(Call& call, LiveSessions& sessions) {
 // For a session that is open.
 KernelSubmitTurnRequest submit_request(const Call& call) {
   refuse_other_machines(call.params());
-  auto request = read_kernel_request<KernelSubmitTurnRequest>(call);
+  auto request = call.read<KernelSubmitTurnRequest>();
   refuse_collab_session(request.session_id);
   return request;
 }
@@ -187,7 +187,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     return sessions.queue_follow_up(request.session_id, {request.text, std::move(request.images)});
   });
   router.add("brask_kernel_cancel_turn", [&](Call& call) -> Json {
-    const auto request = read_kernel_request<KernelSessionIdRequest>(call);
+    const auto request = call.read<KernelSessionIdRequest>();
     refuse_collab_session(request.session_id);
     require_open(sessions, request.session_id);
     sessions.cancel_session(request.session_id);

@@ -24,7 +24,7 @@ std::string checked(const std::string& session_id) {
 }
 
 Json switch_branch(Call& call, LiveSessions& sessions, const SessionStore& store) {
-  const auto request = read_kernel_request<KernelSwitchBranchRequest>(call);
+  const auto request = call.read<KernelSwitchBranchRequest>();
   const std::string id = checked(request.session_id);
   const auto summary = sessions.switch_branch(id, request.target_entry_id,
                                               request.branch_summary.value_or(""), call.events());
@@ -62,7 +62,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
     return to_json(agent_mode_infos(workspace));
   });
   router.add("brask_kernel_switch_preset", [&](Call& call) {
-    const auto request = read_kernel_request<KernelSwitchPresetRequest>(call);
+    const auto request = call.read<KernelSwitchPresetRequest>();
     const std::string id = checked(request.session_id);
     const std::string mode = mode_id(request.preset_id);
     if (mode == kCollabMode) {
@@ -75,7 +75,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
   router.add("brask_kernel_list_sessions",
              [&](Call&) { return to_json(sessions.list_sessions()); });
   router.add("brask_kernel_get_tree", [&](Call& call) {
-    const auto request = read_kernel_request<KernelSessionIdRequest>(call);
+    const auto request = call.read<KernelSessionIdRequest>();
     return to_json(sessions.histories().tree(checked(request.session_id)));
   });
   router.add("brask_kernel_switch_branch",

@@ -120,7 +120,7 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
   router.add("reject_tool_execution",
              [&](Call& call) { return resolve_tool_call(call, permissions, false); });
   router.add("brask_kernel_resolve_permission", [&](Call& call) -> Json {
-    const auto request = read_kernel_request<KernelResolvePermissionRequest>(call);
+    const auto request = call.read<KernelResolvePermissionRequest>();
     return permissions.resolve(request.call_id,
                                request.allow ? PermissionReply::once : PermissionReply::reject,
                                request.reason.value_or(""));

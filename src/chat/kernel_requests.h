@@ -107,16 +107,6 @@ struct KernelResolvePermissionRequest {
   }
 };
 
-// Throws Failure.
-template <class Request>
-Request read_kernel_request(const Call& call) {
-  try {
-    return call.read<Request>();
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid request parameters: ") + error.what());
-  }
-}
-
 // The mode of agents in collaborations, which nobody else can give a session.
 inline constexpr std::string_view kCollabMode = "collab_readonly";
 

@@ -9,16 +9,15 @@ namespace {
 
 TEST(KernelRequests, AreObjectsOrArrays) {
   const auto open = [](const char* params) {
-    return read_kernel_request<OpenKernelSessionRequest>(Call(parse_json(params), EventBus(64)));
+    return Call(parse_json(params), EventBus(64)).read<OpenKernelSessionRequest>();
   };
   EXPECT_EQ(open(R"({"request":{"session_id":"s","reasoning_effort":"low"}})").reasoning_effort,
             "low");
   EXPECT_EQ(open(R"(["s",null,null,null,"plan"])").preset_id, "plan");
 
   const auto submit = [](const char* params) {
-    return failure_of([&] {
-      read_kernel_request<KernelSubmitTurnRequest>(Call(parse_json(params), EventBus(64)));
-    });
+    return failure_of(
+        [&] { Call(parse_json(params), EventBus(64)).read<KernelSubmitTurnRequest>(); });
   };
   const std::pair<const char*, const char*> cases[] = {
       {R"({"sessionId":"s","text":""})", ""},

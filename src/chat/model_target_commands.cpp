@@ -123,7 +123,7 @@ void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& s
   router.add("update_session_model_selection",
              [&](Call& call) { return update_model(call, sessions, true); });
   router.add("brask_kernel_switch_model", [&](Call& call) {
-    const auto request = read_kernel_request<KernelSwitchModelRequest>(call);
+    const auto request = call.read<KernelSwitchModelRequest>();
     refuse_collab_session(request.session_id);
     return to_json(sessions.switch_model(request.session_id, request.model_id, call.events()));
   });

@@ -171,7 +171,7 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_worker_commands(router, services.workers);
   add_answer_commands(router,
                       {services.side_questions, services.editor_texts, services.chats.journals(),
-                       services.sessions, services.models, services.usage});
+                       services.sessions, services.models, services.usage, services.activity});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);

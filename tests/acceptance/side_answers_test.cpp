@@ -49,7 +49,9 @@ TEST_F(SideAnswersTest, StopAtOnce) {
   ask_beside("r1");
   const int connection = model.request().connection;
   daemon->event("agentic://text-chunk");
-  EXPECT_EQ(daemon->result("get_statistics")["active_btw_requests"], 1);
+  const Json counts = daemon->result("get_statistics");
+  EXPECT_EQ(counts["active_btw_requests"], 1);
+  EXPECT_EQ(counts["messages_processed"], 1);
   const auto stopped = Clock::now();
   daemon->call("btw_cancel", {{"requestId", "r1"}});
   EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["sessionId"], "btw-1");
@@ -68,6 +70,7 @@ TEST_F(SideAnswersTest, WriteForTheEditor) {
   daemon->call("editor_ai_stream", {{"requestId", "e2"}, {"prompt", "Write a title"}});
   EXPECT_THAT(std::string(*daemon->event("editor-ai://error")["error"].text()),
               testing::StartsWith("AI call failed: "));
+  EXPECT_EQ(daemon->result("get_statistics")["messages_processed"], 2);
 }
 
 }  // namespace

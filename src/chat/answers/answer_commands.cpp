@@ -8,6 +8,7 @@
 #include "models/catalog/model_catalog.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_store.h"
+#include "settings/activity.h"
 
 namespace brask {
 
@@ -71,6 +72,7 @@ Json ask_beside(Call& call, const AnswerServices& services) {
   question.turn_id = "btw-turn-" + new_uuid();
   question.images = extract_image_parts(request);
   question.history = services.sessions.engine_sessions() / parent / "session.jsonl";
+  ++services.activity.messages_processed;
 
   const auto session = services.sessions.find_metadata(parent, SessionScope::of(call));
   const WantedModel wanted = wanted_model(request, session);
@@ -165,6 +167,7 @@ Json start_editor_text(Call& call, const AnswerServices& services) {
     fail("prompt is required");
     throw Failure("prompt is required");
   }
+  ++services.activity.messages_processed;
   const auto model = first_usable(
       services.models, call.optional_deciding_text("modelId", "model_id").value_or("primary"));
   if (model) {

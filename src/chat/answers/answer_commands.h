@@ -6,6 +6,7 @@
 
 namespace brask {
 
+struct Activity;
 class DaemonModelCatalog;
 class KernelJournalDirectory;
 class SessionStore;
@@ -18,6 +19,7 @@ struct AnswerServices {
   SessionStore& sessions;
   const DaemonModelCatalog& models;
   TokenUsage& usage;
+  Activity& activity;
 };
 
 // All services have to outlive the router.

@@ -103,8 +103,16 @@ std::shared_ptr<Child> hold(const CommandTarget& target) {
 }  // namespace
 
 SshConnections::SshConnections(const StorageRoots& roots)
-    : file_(roots.user_root / "ssh_connections.json"), shared_(private_directory()) {
-  if (!shared_.empty()) replace_file(shared_ / "settings", settings_for_all());
+    : file_(roots.user_root / "ssh_connections.json") {}
+
+std::filesystem::path SshConnections::shared() const {
+  const auto alone = making_.lock();
+  std::filesystem::path directory = *shared_.lock();
+  if (!directory.empty()) return directory;
+  directory = private_directory();
+  if (!directory.empty()) replace_file(directory / "settings", settings_for_all());
+  *shared_.lock() = directory;
+  return directory;
 }
 
 SshConnections::~SshConnections() {
@@ -113,7 +121,8 @@ SshConnections::~SshConnections() {
     tell_shared(connection.target, "exit");
   }
   std::error_code error;
-  if (!shared_.empty()) std::filesystem::remove_all(shared_, error);
+  const std::filesystem::path directory = *shared_.lock();
+  if (!directory.empty()) std::filesystem::remove_all(directory, error);
 }
 
 std::vector<SavedConnection> SshConnections::saved() const {
@@ -174,14 +183,15 @@ bool SshConnections::has_stored_password(const std::string& id) const {
 CommandTarget SshConnections::target_in(const SshConnectionConfig& config,
                                         const std::filesystem::path& shared) const {
   CommandTarget target = CommandTarget::of(config, shared);
-  if (!target.ssh || shared_.empty()) return target;
-  target.ssh->settings = shared_ / "settings";
+  const std::filesystem::path own = target.ssh ? this->shared() : std::filesystem::path();
+  if (own.empty()) return target;
+  target.ssh->settings = own / "settings";
   const auto* agent = config.auth.as<AgentAuth>();
   if (!agent || is_blank(agent->key_fingerprint.value_or(""))) return target;
   const std::string wanted(trim(*agent->key_fingerprint));
   // The client finds the agent's key by its public part.
   if (const auto key = agent_key(wanted)) {
-    target.ssh->identity_file = shared_ / (fnv1a_hex(wanted) + ".pub");
+    target.ssh->identity_file = own / (fnv1a_hex(wanted) + ".pub");
     replace_file(target.ssh->identity_file, *key);
   } else if (target.ssh->identity_file.empty()) {
     throw Failure("SSH agent has no identity with fingerprint '" + wanted + "'");
@@ -191,7 +201,8 @@ CommandTarget SshConnections::target_in(const SshConnectionConfig& config,
 }
 
 CommandTarget SshConnections::new_target(const SshConnectionConfig& config) const {
-  const auto directory = shared_.empty() ? shared_ : shared_ / std::to_string(++opened_);
+  std::filesystem::path directory = shared();
+  if (!directory.empty()) directory /= std::to_string(++opened_);
   if (!directory.empty()) std::filesystem::create_directory(directory);
   CommandTarget target = target_in(config, directory);
   if (!target.is_this_machine()) target.shells = std::make_shared<RemoteShells>();
@@ -203,7 +214,7 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
   try {
     Active made{config, {}, new_target(config)};
     std::optional<SignIn> sign_in;
-    if (made.target.ssh && !secrets.empty()) sign_in.emplace(shared_, config.auth, secrets);
+    if (made.target.ssh && !secrets.empty()) sign_in.emplace(shared(), config.auth, secrets);
     made.server =
         probe(made.target, config, std::chrono::seconds(30), sign_in ? &*sign_in : nullptr);
     if (sign_in) made.holder = hold(made.target);
@@ -232,7 +243,7 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
     const CommandTarget target = target_in(config, {});
     if (target.is_this_machine()) stage.label = "Verify local transport";
     std::optional<SignIn> sign_in;
-    if (target.ssh && !secrets.empty()) sign_in.emplace(shared_, config.auth, secrets);
+    if (target.ssh && !secrets.empty()) sign_in.emplace(shared(), config.auth, secrets);
     report.server_info =
         probe(target, config, std::chrono::seconds(30), sign_in ? &*sign_in : nullptr);
     if (const auto& container = config.container) {

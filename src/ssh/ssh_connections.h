@@ -52,7 +52,7 @@ class SshConnections {
   void doubt(const std::string& id) const;
 
   CommandTarget target_of(const SshConnectionConfig& config) const {
-    return target_in(config, shared_);
+    return target_in(config, shared());
   }
 
   PortForwards forwards;
@@ -78,7 +78,10 @@ class SshConnections {
 
   SavedDocument<File> file_;
   mutable std::atomic<int> opened_ = 0;
-  const std::filesystem::path shared_;  // ours alone, and gone when we are
+  // A directory that is ours alone, and gone when we are. Made when it's first needed.
+  std::filesystem::path shared() const;
+  mutable FairMutex making_;
+  mutable Guarded<std::filesystem::path> shared_;
   mutable Guarded<std::map<std::string, Active>> active_;
   Guarded<std::set<std::string>> left_;      // which the user has disconnected since we began
   mutable KeyedMutex<std::string> looking_;  // whether one still answers

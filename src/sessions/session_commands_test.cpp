@@ -66,6 +66,7 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
   used.id = "of its subagent";
   used.is_subagent = true;
   usage.record_soon(used, events);
+  usage.records();  // lists don't wait for long until they are read
   Json listed = parse_json(shown);
   listed["totalTokens"] = 60;
   listed["modelName"] = "coder-2";

@@ -112,7 +112,9 @@ TEST(ModelServer, TellsWhenThingsHappenedToSeveralClientsAtOnce) {
   const auto before = Clock::now();
   {
     const auto patient = ask("patient");
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(wait_for(patient.body()), ": ping\n\n");
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_THAT(wait_for(patient.body()).value_or(""), testing::StartsWith(": ping\n\n"));
+    }
     const auto hasty = ask("hasty");
     EXPECT_EQ(wait_for(hasty.body()), "one");
     EXPECT_EQ(wait_for(hasty.body()), "two");

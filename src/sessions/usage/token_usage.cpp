@@ -56,7 +56,9 @@ void TokenUsage::finish() {
 
 std::shared_ptr<const UsageRecords> TokenUsage::records() {
   settle();
-  return ledger_.records();
+  auto all = ledger_.records();
+  was_read_.set(true);
+  return all;
 }
 
 std::shared_ptr<const UsageRecords> TokenUsage::records_within(Duration limit) {

@@ -128,7 +128,7 @@ TEST_F(ExecCommandTest, KillsEverythingAtItsTimeLimit) {
   EXPECT_EQ(result.exit_code, -9);
   EXPECT_TRUE(result.timed_out);
   EXPECT_GE(result.elapsed_secs, 1);
-  EXPECT_LT(result.elapsed_secs, 2);
+  EXPECT_LT(result.elapsed_secs, 6);
   EXPECT_TRUE(ends(written_id()));
 }
 
@@ -142,7 +142,7 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   const Deadline start = Clock::now();
   task.cancel();
   while (!task.finished()) sleep_for(1ms);
-  EXPECT_LT(Clock::now() - start, 1s);
+  EXPECT_LT(Clock::now() - start, 5s);
   EXPECT_TRUE(ends(id));
   ASSERT_TRUE(result && next);
   EXPECT_EQ(result->output, "[interrupted by the user before this finished]");

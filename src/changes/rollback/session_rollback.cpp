@@ -1,6 +1,7 @@
 #include "changes/rollback/session_rollback.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "agent/history/session_tree.h"
@@ -140,15 +141,31 @@ std::optional<std::string> find_leaf(const fs::path& history, const StoredSessio
   return leaf;
 }
 
-bool uses_tools(const DialogTurnData& turn) {
-  return std::ranges::any_of(turn.model_rounds,
-                             [](const auto& round) { return !round.tool_items.empty(); });
+// Whether these edits are all that a turn has done to files. Only checkpoints know what commands
+// do, and what the user has accepted is on record no more.
+bool is_on_record(const DialogTurnData& turn, const std::vector<RetiredEdit>& edits) {
+  constexpr std::array kEditors = {"Write", "Edit", "Delete"};
+  constexpr std::array kReaders = {
+      "Read", "ReadFiles", "Ls", "LS", "Glob", "Grep", "FileStats", "TodoWrite", "AskUserQuestion"};
+  std::ptrdiff_t done = 0;
+  for (const ModelRoundData& round : turn.model_rounds) {
+    for (const ToolItemData& item : round.tool_items) {
+      if (std::ranges::count(kEditors, item.tool_name) > 0) {
+        done += item.tool_result && item.tool_result->success ? 1 : 0;
+      } else if (std::ranges::count(kReaders, item.tool_name) == 0) {
+        return false;
+      }
+    }
+  }
+  return done <= std::ranges::count_if(edits, [&](const RetiredEdit& it) {
+           return it.operation.turn_index == turn.turn_index;
+         });
 }
 
 // What the checkpoints say of the turns that go. `named` are those that there have to be.
 std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>& checkpoints,
                                          const StoredSession& session, const SessionScope& scope,
-                                         TurnIds named) {
+                                         TurnIds named, const std::vector<RetiredEdit>& edits) {
   using enum TurnWorkspaceCheckpointQuality;
   struct Pair {
     const TurnCheckpointRecord* before = nullptr;
@@ -181,8 +198,10 @@ std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>
     }
     const bool is_unavailable =
         pair.before->quality == unavailable && pair.after->quality == unavailable;
-    // It has changed no files then.
-    if (is_unavailable && !uses_tools(session.find(pair.before->turn_id)->turn)) continue;
+    // As in a folder without git, or in a part of a repository.
+    if (is_unavailable && is_on_record(session.find(pair.before->turn_id)->turn, edits)) {
+      continue;
+    }
     for (const TurnCheckpointRecord* it : {pair.before, pair.after}) {
       if (it->quality == exact && it->snapshot.omissions.empty() &&
           it->snapshot.checkpoint_commit) {
@@ -273,8 +292,6 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
 
   TurnIds named;
   plan.leaf = find_leaf(sessions_.engine_sessions() / id / "session.jsonl", session, named);
-  const auto turns = captured_turns(checkpoints_.list(id), session, scope, std::move(named));
-
   std::vector<RetiredEdit> edits;
   std::vector<FileChange> changes;
   for (const auto& place : ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path)) {
@@ -282,6 +299,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     auto change = take_edits(review, plan.workspace, id, session, edits);
     if (change) changes.push_back(*std::move(change));
   }
+  const auto turns = captured_turns(checkpoints_.list(id), session, scope, std::move(named), edits);
 
   std::optional<Forgotten> forgotten(std::in_place);
   CheckpointSnapshot now;

@@ -1,9 +1,12 @@
 #include "changes/rollback/session_rollback.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/review_decisions.h"
 #include "changes/rewind/session_rewind.h"
 
 namespace brask {
@@ -11,47 +14,43 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
-class WaitingTurn : public testing::TestWithParam<bool>, public SessionHold {
+class RollbackTest : public testing::Test, public SessionHold {
  protected:
-  WaitingTurn() {
-    work.write("file", "0");
+  explicit RollbackTest(const char* part = nullptr) : place(part ? work / part : work.path()) {
+    work.write("part/file", "0");
     work.commit();
-    const SessionMetadata session = sessions.create_session(scope(), {.session_name = "S"}, events);
-    id = session.session_id;
-    for (const std::uint32_t index : {0U, 1U}) {
-      begin(index);
-      checkpoints.create(moment(index, TurnCheckpointBoundary::after_turn), work.path());
-      sessions.save_turn(
-          {.turn_id = "t" + std::to_string(index), .turn_index = index, .session_id = id}, scope(),
-          events);
-    }
+    id = sessions.create_session(scope(), {.session_name = "S"}, events).session_id;
   }
 
-  SessionScope scope() const { return {.workspace_id = "w", .workspace_path = work.path()}; }
-  CheckpointMoment moment(std::uint32_t index, TurnCheckpointBoundary boundary) const {
-    return {.session_id = id,
-            .turn_id = "t" + std::to_string(index),
-            .turn_index = index,
-            .boundary = boundary,
-            .workspace_id = "w"};
+  SessionScope scope() const { return {.workspace_id = "w", .workspace_path = place}; }
+  void capture(std::uint32_t index, TurnCheckpointBoundary boundary) {
+    checkpoints.create({.session_id = id,
+                        .turn_id = "t" + std::to_string(index),
+                        .turn_index = index,
+                        .boundary = boundary,
+                        .workspace_id = "w"},
+                       place);
   }
-  void begin(std::uint32_t index) {
-    checkpoints.create(moment(index, TurnCheckpointBoundary::before_turn), work.path());
-    ChangeRecorder(reviews, reviews.scope_of("w", work.path()), work.path(), events)
-        .record({id, "t", index + 1, "Write"}, {"gone", {}, {true, false, "x"}});
+  void record(std::uint32_t index, const FileMutation& mutation) {
+    ChangeRecorder(reviews, reviews.scope_of("w", place), place, events)
+        .record({id, "t", index + 1, "Write"}, mutation);
+  }
+  void save(std::uint32_t index, std::vector<ModelRoundData> rounds = {}) {
+    sessions.save_turn({.turn_id = "t" + std::to_string(index),
+                        .turn_index = index,
+                        .session_id = id,
+                        .model_rounds = std::move(rounds)},
+                       scope(), events);
+  }
+  Json roll_back(const std::string& turn) {
+    return SessionRollback(sessions, reviews, checkpoints, *this, journals)
+        .roll_back({.session_id = id, .target_turn_id = turn}, scope(), events);
   }
 
-  std::unique_ptr<Held> try_hold(const std::string&) override {
-    struct Waiting : Held {
-      explicit Waiting(WaitingTurn& test) : test(test) {}
-      ~Waiting() override { test.begin(1); }
-      WaitingTurn& test;
-    };
-    return std::make_unique<Waiting>(*this);
-  }
+  std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
 
   const TestRepository work;
+  const fs::path place;  // the workspace
   const TemporaryDirectory files;
   const StorageRoots roots = StorageRoots::from_user_root(files.path());
   const EventBus events{64};
@@ -63,6 +62,32 @@ class WaitingTurn : public testing::TestWithParam<bool>, public SessionHold {
   std::string id;
 };
 
+// A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
+class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {
+ protected:
+  WaitingTurn() {
+    for (const std::uint32_t index : {0U, 1U}) {
+      begin(index);
+      capture(index, TurnCheckpointBoundary::after_turn);
+      save(index);
+    }
+  }
+
+  void begin(std::uint32_t index) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    record(index, {"gone", {}, {true, false, "x"}});
+  }
+
+  std::unique_ptr<Held> try_hold(const std::string&) override {
+    struct Waiting : Held {
+      explicit Waiting(WaitingTurn& test) : test(test) {}
+      ~Waiting() override { test.begin(1); }
+      WaitingTurn& test;
+    };
+    return std::make_unique<Waiting>(*this);
+  }
+};
+
 INSTANTIATE_TEST_SUITE_P(Both, WaitingTurn, testing::Bool());
 
 TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
@@ -70,14 +95,58 @@ TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
     SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
         .rewind({.session_id = id, .target_turn_id = "t1"}, events);
   } else {
-    SessionRollback(sessions, reviews, checkpoints, *this, journals)
-        .roll_back({.session_id = id, .target_turn_id = "t1"}, scope(), events);
+    roll_back("t1");
   }
   const auto left = checkpoints.list(id);
   ASSERT_EQ(left.size(), 3u);
   EXPECT_EQ(work.git({"rev-parse", *left[2].checkpoint_ref}), left[2].checkpoint_commit);
   const OpenReview review = reviews.open(reviews.scope_of("w", work.path()));
   EXPECT_EQ(review.index().sessions.at(id).operations.size(), 2u);
+}
+
+// There are no checkpoints of a part of a repository, nor of a folder without git.
+class WithoutCheckpoints : public RollbackTest {
+ protected:
+  WithoutCheckpoints() : RollbackTest("part") {}
+
+  void edit(std::uint32_t index, const std::string& tool, const std::string& from,
+            const std::string& to) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    work.write("part/file", to);
+    record(index, {"file", {true, false, from}, {true, false, to}});
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index, {{.tool_items = {{.tool_name = tool, .tool_result = {{.success = true}}}}}});
+  }
+  // What the file holds in the end.
+  std::string after_rollback_to(const std::string& turn) {
+    try {
+      roll_back(turn);
+    } catch (const Failure& failure) {
+      EXPECT_THAT(failure.what(), testing::HasSubstr("incomplete kernel checkpoint"));
+    }
+    return read_file(place / "file").value();
+  }
+};
+
+TEST_F(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
+  edit(0, "Write", "0", "1");
+  edit(1, "Edit", "1", "2");
+  edit(2, "Write", "2", "3");
+  EXPECT_EQ(after_rollback_to("t1"), "1");
+  // Nobody knows what else a command has done.
+  edit(3, "ExecCommand", "1", "4");
+  EXPECT_EQ(after_rollback_to("t0"), "4");
+}
+
+TEST_F(WithoutCheckpoints, TakesBackNoTurnHalf) {
+  edit(0, "Write", "0", "1");
+  {
+    OpenReview review = reviews.open(reviews.scope_of("w", place));
+    accept_session(review, id);
+  }
+  edit(1, "Write", "1", "2");
+  EXPECT_EQ(after_rollback_to("t0"), "2");
+  EXPECT_EQ(after_rollback_to("t1"), "1");
 }
 
 }  // namespace

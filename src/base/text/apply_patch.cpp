@@ -69,13 +69,18 @@ Hunk read_header(std::string_view line) {
 std::vector<Hunk> read_hunks(std::string_view patch) {
   std::vector<Hunk> hunks;
   bool in_hunk = false;
-  for (std::string_view line : split_lines(patch)) {
+  const Lines lines = split_lines(patch);
+  for (std::size_t at = 0; at < lines.size(); ++at) {
+    std::string_view line = lines[at];
     if (line.ends_with('\r')) line.remove_suffix(1);
     const auto starts = [&](auto... words) { return (line.starts_with(words) || ...); };
+    // A line that goes may itself begin with "-- ", as comments do in some languages.
+    const bool names_files =
+        starts("--- ") && at + 1 < lines.size() && lines[at + 1].starts_with("+++ ");
     if (starts("@@ ")) {
       hunks.push_back(read_header(line));
       in_hunk = true;
-    } else if (starts("diff ", "--- ", "+++ ", "index ")) {
+    } else if (names_files || starts("diff ", "index ")) {
       in_hunk = false;
     } else if (in_hunk && (line.empty() || starts(' ', '+', '-'))) {
       hunks.back().add(line);

@@ -26,7 +26,8 @@ TEST(ApplyPatch, LeadsToTheNewTextAndBack) {
            {lines(1, 40), "0\n" + lines(1, 10) + "X\nY\n" + lines(12, 30) + lines(33, 40)},
            {"", "a\n"},
            {"a\nb\n", ""},
-           {"a\r\nb\r\n", "a\r\nc\r\n"}}) {
+           {"a\r\nb\r\n", "a\r\nc\r\n"},
+           {"a\n-- comment\nb\n", "a\nc\n++ d\n"}}) {
     const std::string patch = unified_diff(before, after, "f", 3).text;
     // An empty text has no line whose end could be known.
     EXPECT_EQ(apply_patch(before, patch), before.empty() ? "a" : after);
@@ -50,6 +51,7 @@ TEST(ApplyPatch, TakesWhatOthersWrite) {
       {"@@ -3 +3 @@\n-b\n", "a\n"},
       {"@@ -1,9 +1 @@\r\n a\r\n-b\r\n+c\r\n\\ No newline at end of file\r\n", "a\nc\n"},
       {"@@ -0,0 +1 @@\n+0\ndiff --git a/g b/g\n-b\n", "0\na\nb\n"},
+      {"@@ -1 +1 @@\n-a\n+c\n--- a/g\n+++ b/g\n-b\n", "c\nb\n"},
       {"@@ -1,0 +2 @@\n+0\n", "a\n0\nb\n"},
       {"@@ -1,2 +0,0 @@\n-a\n-b\n", ""},
       {"@@ -1", "Missing new range in hunk header: '@@ -1'"},

@@ -187,6 +187,7 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   const auto root = workspace / ".brask/memory";
   std::filesystem::create_directories(root);
   std::ofstream(root / "notes.txt") << "mine";
+  std::ofstream(workspace / "AGENTS.md") << "- Never push to main\n";
   memory.remember({.text = "The build of the shop needs Node 20 and npm 10", .pinned = true});
   memory.remember({.text = "The build of the shop needs Node 20 and npm"});
   memory.remember({.text = "The build of the shop needs Node 20 and npm 10 and yarn too"});
@@ -194,18 +195,26 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   const std::string before = file("MEMORY.md");
 
   const auto done = memory.consolidate(MemoryScope::project);
-  EXPECT_EQ(done.summary, "project: 1 merged, 0 pruned, 0 imported, 0 already known");
-  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 3U);
+  EXPECT_EQ(done.summary, "project: 1 merged, 0 pruned, 1 imported, 0 already known");
+  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 4U);
   const auto diff = memory.consolidation_diff(std::nullopt);
   ASSERT_TRUE(diff);
-  ASSERT_EQ(diff->files.size(), 1U);
+  ASSERT_EQ(diff->files.size(), 2U);
   EXPECT_THAT(diff->files[0].diff, HasSubstr("+- "));
 
   std::ofstream(root / "notes.txt") << "mine, changed";
-  EXPECT_EQ(memory.roll_back_consolidation(diff->commit_id.substr(0, 10)).restored_files, 1U);
+  EXPECT_EQ(memory.roll_back_consolidation(diff->commit_id.substr(0, 10)).restored_files, 2U);
   EXPECT_EQ(file("MEMORY.md"), before);
   EXPECT_EQ(file("notes.txt"), "mine, changed");
+  EXPECT_FALSE(std::filesystem::exists(root / "topics/repo-rules.md"));
   EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
+
+  // The user may throw away a whole topic as well.
+  memory.consolidate(MemoryScope::project);
+  std::filesystem::remove(root / "topics/repo-rules.md");
+  memory.remember({.text = "The build of the shop needs Node 20", .pinned = true});
+  memory.consolidate(MemoryScope::project);
+  memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
 }
 
 TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {

@@ -149,13 +149,16 @@ std::vector<std::string> MemorySnapshots::files(const std::string& directory) co
   return paths;
 }
 
+void MemorySnapshots::stage(const std::vector<std::string>& paths,
+                            const std::string& directory) const {
+  if (paths.empty()) return;
+  const Output added = git(joined({"--literal-pathspecs", "add", "-A", "--"}, paths), directory);
+  if (added.status.code != 0) throw command_failed("stage new Memory paths", added);
+}
+
 void MemorySnapshots::commit_paths(const std::string& message,
                                    const std::vector<std::string>& paths,
                                    const std::string& directory) const {
-  if (!paths.empty()) {
-    const Output added = git(joined({"--literal-pathspecs", "add", "-A", "--"}, paths), directory);
-    if (added.status.code != 0) throw command_failed("stage new Memory paths", added);
-  }
   // Whatever else is staged stays out of it.
   std::vector<std::string> arguments{"--literal-pathspecs", "commit", "--quiet", "-m", message};
   arguments.insert(arguments.end(), {paths.empty() ? "--allow-empty" : "--only", "--"});
@@ -202,7 +205,9 @@ void MemorySnapshots::prepare() const {
   const Output made = git({"init", "--quiet", "--template=", place}, "");
   if (made.status.code != 0) throw command_failed("git init", made);
   const std::string repository = place + "/.git";
-  commit_paths(std::string(kBaseline), files(repository), repository);
+  const auto paths = files(repository);
+  stage(paths, repository);
+  commit_paths(std::string(kBaseline), paths, repository);
   std::filesystem::remove(root_ / ".git", error);  // an empty one
   std::filesystem::rename(root_ / repository, root_ / ".git", error);
   if (error) throw unavailable(os_error(error));
@@ -210,14 +215,13 @@ void MemorySnapshots::prepare() const {
 }
 
 std::optional<std::string> MemorySnapshots::commit(const std::string& message) const {
-  const auto paths = files(".git");
-  if (paths.empty()) return std::nullopt;
-  read("stage new Memory paths", joined({"--literal-pathspecs", "add", "-A", "--"}, paths));
-  const Output changed =
-      git(joined({"--literal-pathspecs", "diff", "--cached", "--quiet", "HEAD", "--"}, paths));
-  if (changed.status.code == 0) return std::nullopt;
-  if (changed.status.code != 1) throw command_failed("list changed Memory files", changed);
-  commit_paths(message, paths);
+  stage(files(".git"));
+  // Files that are gone are among them.
+  const auto changed = split_at_zero(read(
+      "list changed Memory files",
+      joined({"diff", "--cached", "--no-renames", "--name-only", "-z", "HEAD"}, kMemoryFiles)));
+  if (changed.empty()) return std::nullopt;
+  commit_paths(message, changed);
   return std::string(trim(read("git rev-parse HEAD", {"rev-parse", "HEAD"})));
 }
 

@@ -74,6 +74,8 @@ class MemorySnapshots {
   void check_ours() const;
   void remove_old_locks() const;
   void abandon_rollback() const;
+  void stage(const std::vector<std::string>& paths, const std::string& directory = ".git") const;
+  // Of what is staged.
   void commit_paths(const std::string& message, const std::vector<std::string>& paths,
                     const std::string& directory = ".git") const;
   std::vector<std::string> files(const std::string& directory) const;

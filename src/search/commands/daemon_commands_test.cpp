@@ -133,6 +133,7 @@ TEST(DaemonCommands, PrintMatchingLines) {
       "src/a.rs:3\nsrc/a.rs:17\n");
   for (const auto& [result, why] : std::vector<std::pair<std::string, std::string>>{
            {R"(null,"error":{"code":1,"message":"no"})", "protocol error: no"},
+           {R"(null,"error":{"code":1,"message":"protocol error: no"})", "protocol error: no"},
            {"null", "protocol error: compact line-match response missing result"},
            {"1", "protocol error: failed to decode compact line-match response: "},
        }) {

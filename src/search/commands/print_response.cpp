@@ -100,7 +100,7 @@ Answer read_answer(std::string_view text) {
     throw protocol_error("failed to decode compact line-match response: " +
                          std::string(error.what()));
   }
-  if (answer.error) throw protocol_error(answer.error->message);
+  if (answer.error) throw protocol::server_failure(answer.error->message);
   return answer;
 }
 

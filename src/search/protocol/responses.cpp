@@ -63,12 +63,14 @@ std::variant<ResponseEnvelope, AnyNotification> read_daemon_message(std::string_
   fail_decoding("daemon message", error);
 }
 
-Response result_of(ResponseEnvelope response, std::uint64_t request_id) {
+Failure server_failure(const std::string& message) {
   constexpr std::string_view kKind = "protocol error: ";
-  const auto fail = [&](const std::string& text) {
-    // The server may have said it already.
-    throw Failure(text.starts_with(kKind) ? text : std::string(kKind) + text);
-  };
+  // It may have said so already.
+  return Failure(message.starts_with(kKind) ? message : std::string(kKind) + message);
+}
+
+Response result_of(ResponseEnvelope response, std::uint64_t request_id) {
+  const auto fail = [](const std::string& text) { throw server_failure(text); };
   if (response.id != request_id) {
     fail("daemon response id mismatch: expected " + std::to_string(request_id) + ", got " +
          (response.id ? "Some(" + std::to_string(*response.id) + ")" : "None"));

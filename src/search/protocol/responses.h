@@ -303,6 +303,9 @@ struct AnyNotification {
 };
 std::variant<ResponseEnvelope, AnyNotification> read_daemon_message(std::string_view text);
 
+// What a server has said went wrong, as our own errors say it.
+Failure server_failure(const std::string& message);
+
 // The result in the response to the request of that id. Throws Failure when the request
 // failed, with its message, or when this is no response to it.
 Response result_of(ResponseEnvelope response, std::uint64_t request_id);

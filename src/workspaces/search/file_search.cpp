@@ -36,8 +36,8 @@ bool is_skipped(std::string_view directory, SearchForm form) {
   return is_filled_by_tools(directory) && (form == SearchForm::streamed || !is_output);
 }
 
-bool has_binary_extension(const fs::path& path, SearchForm form) {
-  std::string extension = to_lower(path.extension().string());
+bool has_binary_extension(const std::string& name, SearchForm form) {
+  std::string extension = to_lower(fs::path(name).extension().native());
   if (!extension.empty()) extension.erase(0, 1);
   return is_binary_extension(extension) || (form == SearchForm::answered && extension == "lockb");
 }
@@ -45,7 +45,7 @@ bool has_binary_extension(const fs::path& path, SearchForm form) {
 struct Entry {
   std::string name;  // as UTF-8
   std::string folded;
-  fs::path path;
+  std::string path;  // no fs::path, which takes ten times the memory
   bool is_directory = false;
   bool is_link = false;
 };
@@ -60,7 +60,8 @@ std::vector<Entry> list(const fs::path& directory, const std::atomic<bool>& stop
     const bool is_link = at->is_symlink(unknown);
     if (unknown) continue;
     const std::string name = to_utf8(at->path().filename().native());
-    entries.push_back({name, to_lower(name), at->path(), at->is_directory(unknown), is_link});
+    entries.push_back(
+        {name, to_lower(name), at->path().native(), at->is_directory(unknown), is_link});
   }
   std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
     return std::tie(a.folded, a.name) < std::tie(b.folded, b.name);
@@ -71,10 +72,10 @@ std::vector<Entry> list(const fs::path& directory, const std::atomic<bool>& stop
 // Visits everything, until it is told to stop or `visit` gives false. Links are never followed.
 void walk(const FileSearch& search, const std::atomic<bool>& stop,
           const std::function<bool(Entry&)>& visit) {
-  std::vector<fs::path> directories = {search.root};
+  std::vector<std::string> directories = {search.root.native()};
   while (!directories.empty() && !stop) {
     throw_if_cancelled();
-    const fs::path directory = std::move(directories.back());
+    const std::string directory = std::move(directories.back());
     directories.pop_back();
     std::vector<Entry> entries = list(directory, stop);
     const auto next = static_cast<std::ptrdiff_t>(directories.size());
@@ -122,23 +123,24 @@ LineHit line_hit(std::uint64_t number, std::string_view line, SearchMatcher::Mat
   return hit;
 }
 
-// Nothing for what isn't searched.
-std::optional<std::string> text_of(const fs::path& path, SearchForm form) {
+// Reads into `buffer`, which only ever grows. Nothing for what isn't searched.
+std::optional<std::string_view> text_of(const std::string& path, SearchForm form,
+                                        std::string& buffer) {
   // Opening a named pipe would block until somebody writes to it.
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
   const auto size = static_cast<std::uint64_t>(status.st_size);
   if (size > kLargestFile || (size == 0 && form == SearchForm::answered)) return std::nullopt;
-  std::string text(size, '\0');
+  if (buffer.size() < size) buffer.resize(size);
   std::size_t length = 0;
   while (length < size) {
-    const ssize_t count = ::read(file.get(), text.data() + length, size - length);
+    const ssize_t count = ::read(file.get(), buffer.data() + length, size - length);
     if (count < 0) return std::nullopt;
     if (count == 0) break;
     length += static_cast<std::size_t>(count);
   }
-  text.resize(length);
+  const std::string_view text(buffer.data(), length);
   const bool is_binary = form == SearchForm::answered && text.find('\0') != text.npos;
   if (is_binary || !is_utf8(text)) return std::nullopt;
   return text;
@@ -147,21 +149,25 @@ std::optional<std::string> text_of(const fs::path& path, SearchForm form) {
 std::vector<LineHit> matching_lines(const FileSearch& search, const SearchMatcher& matcher,
                                     std::string_view text, const std::atomic<bool>& stop) {
   std::vector<LineHit> hits;
-  if (!matcher.may_match(text)) return hits;
   const bool streamed = search.form == SearchForm::streamed;
-  std::uint64_t number = 0;
-  for (bool has_more = !text.empty(); has_more && !stop && hits.size() <= search.limit;) {
-    const std::size_t end = text.find('\n');
-    std::string_view line = text.substr(0, end);
-    has_more = end != text.npos;
-    text.remove_prefix(has_more ? end + 1 : text.size());
-    if (streamed && text.empty()) has_more = false;
-    if (streamed && end != std::string_view::npos && line.ends_with('\r')) line.remove_suffix(1);
+  std::size_t start = 0, end = 0;
+  for (std::uint64_t number = 1; !stop && hits.size() <= search.limit; start = end + 1, ++number) {
+    // Only one of the two forms has an empty line behind the last line end.
+    if (start == text.size() && (streamed || text.empty())) break;
+    const std::size_t candidate = matcher.find_candidate(text, start);
+    if (candidate == text.npos) break;
+    const std::string_view passed = text.substr(start, candidate - start);
+    number += static_cast<std::uint64_t>(std::ranges::count(passed, '\n'));
+    start += passed.rfind('\n') + 1;  // by 0 when it is on this line
+
+    end = text.find('\n', start);
+    std::string_view line = text.substr(start, end - start);
+    if (streamed && end != text.npos && line.ends_with('\r')) line.remove_suffix(1);
     while (!streamed && line.ends_with('\r')) line.remove_suffix(1);
-    ++number;
     if (const auto match = matcher.find(line)) {
       hits.push_back(line_hit(number, line, *match, search.form));
     }
+    if (end == text.npos) break;
   }
   return hits;
 }
@@ -177,8 +183,8 @@ FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
   const std::size_t root = (search.root / "").native().size();
   walk(search, stop, [&](Entry& entry) {
     if (entry.is_directory && !search.with_directories) return true;
-    const std::string path = to_utf8(entry.path.native());
-    if (!matcher.find(by_path ? to_utf8(entry.path.native().substr(root)) : entry.name)) {
+    const std::string path = to_utf8(entry.path);
+    if (!matcher.find(by_path ? to_utf8(std::string_view(entry.path).substr(root)) : entry.name)) {
       return true;
     }
     hits.is_cut_off = hits.files.size() == search.limit;
@@ -194,7 +200,7 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
   FileHits hits;
   if (search.pattern.empty()) return hits;
   const SearchMatcher matcher(search.pattern, search.rules);
-  std::vector<Entry> files;  // that nobody has looked into yet
+  std::vector<std::string> files;  // that nobody has looked into yet
   std::atomic<std::size_t> lines = 0, read = 0;
   std::size_t left = search.limit;
 
@@ -204,11 +210,12 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
     std::atomic<std::size_t> next = 0;
     Guarded<std::vector<std::pair<std::size_t, std::vector<LineHit>>>> all;
     in_parallel(processor_count(), [&] {
+      std::string buffer;
       while (!stop && lines <= search.limit) {
         const std::size_t at = next++;
         if (at >= files.size()) return;
         throw_if_cancelled();
-        const auto text = text_of(files[at].path, search.form);
+        const auto text = text_of(files[at], search.form, buffer);
         if (!text) continue;
         ++read;
         auto found = matching_lines(search, matcher, *text, stop);
@@ -223,8 +230,9 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
       if (left == 0) break;
       if (of_file.size() > left) of_file.resize(left);
       left -= of_file.size();
+      const std::string_view path = files[at];
       hits.files.push_back(
-          {to_utf8(files[at].path.native()), std::move(files[at].name), false, std::move(of_file)});
+          {to_utf8(path), to_utf8(path.substr(path.rfind('/') + 1)), false, std::move(of_file)});
     }
     files.clear();
     return lines <= search.limit;
@@ -232,8 +240,8 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
   // Some at a time: there may be enough hits long before the end of a large tree.
   constexpr std::size_t kTogether = 2000;
   walk(search, stop, [&](Entry& entry) {
-    if (!entry.is_directory && !has_binary_extension(entry.path, search.form)) {
-      files.push_back(std::move(entry));
+    if (!entry.is_directory && !has_binary_extension(entry.name, search.form)) {
+      files.push_back(std::move(entry.path));
     }
     return files.size() < kTogether || look_into_files();
   });

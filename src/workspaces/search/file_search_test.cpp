@@ -75,6 +75,13 @@ TEST_F(FileSearchTest, FindsLinesOfTexts) {
   EXPECT_TRUE(is_cut_off_);
   search = {.pattern = "one", .limit = 10, .form = SearchForm::streamed};
   EXPECT_THAT(find(search_contents, search), ElementsAre("a.txt:1,2,3", "zero:1", "b/c:2"));
+  // Whether there is a line behind the last line end.
+  search.pattern = "^$";
+  search.rules.is_regex = true;
+  EXPECT_THAT(find(search_contents, search), ElementsAre());
+  search.form = SearchForm::answered;
+  EXPECT_THAT(find(search_contents, search), ElementsAre("b/c:3"));
+  search.form = SearchForm::streamed;
   search.root = files_ / "nowhere";
   EXPECT_EQ(failure_of([&] { search_contents(search, stop_); }),
             "Search root is not a directory: '" + search.root.string() + "'");

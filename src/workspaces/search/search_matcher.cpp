@@ -9,12 +9,14 @@
 #include "base/failure.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
+#include "search/text/regex_parser.h"
 
 namespace brask {
 
 namespace {
 
 using search::CharacterSet;
+using search::RegexTree;
 
 constexpr std::size_t kNone = static_cast<std::size_t>(-1);
 
@@ -83,10 +85,42 @@ SearchMatcher::SearchMatcher(std::string_view pattern, MatchRules rules)
     for (const std::u32string& branch : split(characters)) {
       branches_.push_back(read_branch(branch));
     }
-  } else if (!rules.case_sensitive) {
+    std::vector<RegexTree> trees;
+    for (const Branch& branch : branches_) trees.push_back(tree_of(branch));
+    landmarks_ = search::Landmarks::of(RegexTree::of_choice(std::move(trees)));
+    return;
+  }
+  if (!rules.case_sensitive) {
     for (const char32_t c : characters) append_lower(folded_, c);
     if (is_ascii_) plain_ = to_lower(plain_);
+    // Two of its characters may be one of the text.
+    if (folded_.find(U'\u0307') != folded_.npos) return;
   }
+  landmarks_ = search::Landmarks::of(search::literal_tree(pattern, !rules.case_sensitive));
+}
+
+// Matches all that the branch does, and more.
+RegexTree SearchMatcher::tree_of(const Branch& branch) const {
+  std::vector<RegexTree> parts;
+  for (const Token& token : branch.tokens) {
+    if (token.is_word_boundary) continue;
+    CharacterSet accepted = token.characters, ranges = token.ranges;
+    if (!rules_.case_sensitive) {
+      accepted.add_other_cases();
+      ranges.add_other_ascii_cases();
+    }
+    accepted.add(ranges);
+    if (token.is_negated || accepted.empty()) accepted = {{0, CharacterSet::kLastCharacter}};
+    RegexTree part = RegexTree::of_set(std::move(accepted));
+    if (token.quantifier != Quantifier::one) {
+      RegexTree repeat{.kind = RegexTree::Kind::repeat};
+      repeat.min = token.quantifier == Quantifier::one_or_more ? 1 : 0;
+      repeat.parts.push_back(std::move(part));
+      part = std::move(repeat);
+    }
+    parts.push_back(std::move(part));
+  }
+  return RegexTree::of_sequence(std::move(parts));
 }
 
 // At each "|" that is neither escaped nor between brackets.
@@ -167,31 +201,10 @@ SearchMatcher::Branch SearchMatcher::read_branch(std::u32string_view text) const
     if (text.starts_with(U'+')) token.quantifier = Quantifier::one_or_more;
     if (text.starts_with(U'?')) token.quantifier = Quantifier::zero_or_one;
     if (token.quantifier != Quantifier::one) text.remove_prefix(1);
+    for (char32_t c = 0; c < token.ascii.size(); ++c) token.ascii[c] = accepts(token, c);
     branch.tokens.push_back(std::move(token));
   }
-  finish(branch);
   return branch;
-}
-
-// Fills in what makes a search quick.
-void SearchMatcher::finish(Branch& branch) const {
-  std::string literal;
-  for (Token& token : branch.tokens) {
-    if (token.is_word_boundary) continue;
-    std::bitset<128> ascii;
-    for (char32_t c = 0; c < ascii.size(); ++c) ascii[c] = accepts(token, c);
-    token.ascii = ascii;
-    const auto& ranges = token.characters.ranges();
-    const bool is_letter = token.quantifier == Quantifier::one && !token.is_negated &&
-                           token.ranges.empty() && ranges.size() == 1 &&
-                           ranges[0].first == ranges[0].last && ranges[0].first < 0x80;
-    if (!is_letter) {
-      literal.clear();
-      continue;
-    }
-    literal += static_cast<char>(ranges[0].first);
-    if (literal.size() > branch.literal.size()) branch.literal = literal;
-  }
 }
 
 // Behind its "[".
@@ -234,24 +247,14 @@ bool SearchMatcher::accepts(const Token& token, char32_t c) const {
   return is_in != token.is_negated;
 }
 
-bool SearchMatcher::may_hold(const std::string& literal, std::string_view text) const {
-  if (literal.empty()) return true;
-  if (rules_.case_sensitive) return text.find(literal) != text.npos;
-  return !is_ascii(text) || to_lower(text).find(literal) != std::string::npos;
-}
-
-bool SearchMatcher::may_match(std::string_view text) const {
-  if (!rules_.is_regex) return (!rules_.case_sensitive && !is_ascii_) || may_hold(plain_, text);
-  return std::ranges::any_of(branches_,
-                             [&](const Branch& it) { return may_hold(it.literal, text); });
+std::size_t SearchMatcher::find_candidate(std::string_view text, std::size_t from) const {
+  return landmarks_ ? landmarks_->find(text, from) : from;
 }
 
 std::optional<SearchMatcher::Match> SearchMatcher::find(std::string_view line) const {
   if (rules_.is_regex) {
-    std::u32string characters;
+    const std::u32string characters = characters_of(line);
     for (const Branch& branch : branches_) {
-      if (!may_hold(branch.literal, line)) continue;
-      if (characters.empty()) characters = characters_of(line);
       const auto found = find_in_branch(branch, characters);
       if (!found) continue;
       const auto bytes_before = [&](std::size_t character) {

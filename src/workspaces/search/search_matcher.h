@@ -10,6 +10,8 @@
 #include <vector>
 
 #include "search/text/character_set.h"
+#include "search/text/landmarks.h"
+#include "search/text/regex_tree.h"
 
 namespace brask {
 
@@ -37,9 +39,9 @@ class SearchMatcher {
   // The line has to be UTF-8. Takes time in proportion to its length.
   std::optional<Match> find(std::string_view line) const;
 
-  // False when no line of the text matches; true says nothing. Much quicker than to look at every
-  // line.
-  bool may_match(std::string_view text) const;
+  // A place in the first line from `from` on that may match, or npos. Much quicker than to look at
+  // every line.
+  std::size_t find_candidate(std::string_view text, std::size_t from) const;
 
  private:
   enum class Quantifier { one, zero_or_one, zero_or_more, one_or_more };
@@ -56,16 +58,14 @@ class SearchMatcher {
     std::vector<Token> tokens;
     bool at_start = false;
     bool at_end = false;
-    std::string literal = {};  // every match holds it; in lower case, if case doesn't matter
   };
 
+  search::RegexTree tree_of(const Branch& branch) const;
   static std::vector<std::u32string> split(const std::u32string& pattern);
   Branch read_branch(std::u32string_view text) const;
   Token read_class(std::u32string_view& text) const;
   Token single(char32_t character) const;
   bool accepts(const Token& token, char32_t character) const;
-  void finish(Branch& branch) const;
-  bool may_hold(const std::string& literal, std::string_view text) const;
 
   std::optional<Match> find_plain(std::string_view line) const;
   std::optional<Match> find_folded(std::string_view line) const;
@@ -77,6 +77,7 @@ class SearchMatcher {
   std::u32string folded_;  // in lower case, if case doesn't matter
   bool is_ascii_ = true;
   std::vector<Branch> branches_;
+  std::optional<search::Landmarks> landmarks_;  // of every match
 };
 
 }  // namespace brask

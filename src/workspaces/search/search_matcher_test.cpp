@@ -7,8 +7,10 @@ namespace {
 
 // The text of the first match, with its place; "none" without one.
 std::string found(const std::string& pattern, MatchRules rules, const std::string& line) {
-  const auto match = SearchMatcher(pattern, rules).find(line);
+  const SearchMatcher matcher(pattern, rules);
+  const auto match = matcher.find(line);
   if (!match) return "none";
+  EXPECT_NE(matcher.find_candidate(line, 0), line.npos) << pattern;
   return std::to_string(match->start) + ":" + line.substr(match->start, match->end - match->start);
 }
 
@@ -33,8 +35,6 @@ TEST(SearchMatcher, FindsPlainTexts) {
   const MatchRules words{.whole_word = true};
   EXPECT_EQ(found("cat", words, "concat cat"), "7:cat");
   EXPECT_EQ(found("cat", words, "cat_dog écat"), "none");
-  EXPECT_FALSE(SearchMatcher("cat", {}).may_match("a dog\nand another"));
-  EXPECT_TRUE(SearchMatcher("cat", {}).may_match("a dog\nand a Cat"));
 }
 
 TEST(SearchMatcher, FindsExpressions) {
@@ -75,6 +75,19 @@ TEST(SearchMatcher, FindsExpressions) {
                                        std::pair("ab\\", "Trailing backslash")}) {
     EXPECT_EQ(failure_of([&] { SearchMatcher(pattern, any_case); }),
               std::string(fault) + " in regex pattern");
+  }
+}
+
+TEST(SearchMatcher, PassesOverLinesThatCannotMatch) {
+  for (const auto& [pattern, rules] :
+       {std::pair("cat", MatchRules{}),
+        std::pair("dogs|c[ae]t+\\b", MatchRules{.is_regex = true})}) {
+    const SearchMatcher matcher(pattern, rules);
+    const std::string text = "a dog\nand a Cat\nand another";
+    const std::size_t place = matcher.find_candidate(text, 0);
+    EXPECT_GT(place, text.find('\n')) << pattern;
+    EXPECT_LT(place, text.rfind('\n')) << pattern;
+    EXPECT_EQ(matcher.find_candidate(text, text.rfind('\n')), text.npos) << pattern;
   }
 }
 

@@ -171,13 +171,19 @@ struct KindName {
   }
 };
 
+// These tell what files are called, and how large they are.
+constexpr std::string_view kShowNoContents[] = {"Ls", "Glob", "FileStats"};
+
 bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
   const auto means = [&](std::string_view name) { return matches_wildcard(action, name, true); };
   return means(tool) ||
          means(std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent))) ||
          // Two tools for one thing.
-         (intent.as<ExecShellIntent>() && (means("bash") || means("ExecCommand")));
+         (intent.as<ExecShellIntent>() && (means("bash") || means("ExecCommand"))) ||
+         // What is kept from one reader is kept from all. What is allowed to one isn't to others.
+         (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() && means("Read") &&
+          std::ranges::find(kShowNoContents, tool) == std::end(kShowNoContents));
 }
 
 }  // namespace

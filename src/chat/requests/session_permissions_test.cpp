@@ -115,8 +115,11 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   }
   const auto kept = port.kept_files("Grep", ".", "");
   EXPECT_TRUE(kept("private/b"));
+  EXPECT_TRUE(kept("x.pem"));
   EXPECT_FALSE(kept("private/a"));
   EXPECT_FALSE(kept("src/a"));
+  EXPECT_EQ(authorize("Grep", {}, {"x.pem"}), "asks");
+  EXPECT_EQ(authorize("Ls", {}, {"x.pem"}), "approved");
 
   rules = {{"read_path", "*", ask}, {"read_path", "private", deny}};
   EXPECT_TRUE(port.kept_files("Grep", ".", "")("private/b"));

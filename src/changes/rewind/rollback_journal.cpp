@@ -30,7 +30,8 @@ namespace fs = std::filesystem;
 // switch of the engine's history decides as well, since a crash may come right behind it.
 //
 // Each file that is changed first moves to a place beside it. Where there was none, an empty file
-// at that place tells that the new one is ours. So the places say how far it had come.
+// at that place tells that the new one is ours. So the places say how far it had come. New files
+// are written at a place of their own, where a crash leaves nothing that isn't found again.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -66,6 +67,7 @@ struct RollbackJournal {
     return files[index].path.parent_path() /
            (".brask-rollback-" + id + "-" + std::to_string(index));
   }
+  fs::path fresh(std::size_t index) const { return aside(index) += "-new"; }
   void put_back() const;
   void clear_aside() const;
   void remove_empty_directories(fs::path directory) const;
@@ -164,6 +166,17 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old,
   if (::chmod(path.c_str(), mode) != 0) throw failure("restore the permissions of", path, errno);
 }
 
+void write_fresh(const fs::path& fresh, std::string_view content, const fs::path& about) {
+  const Descriptor file(::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!file) throw failure("write", about, errno);
+  try {
+    write_all(file.get(), content);
+  } catch (const std::system_error& error) {
+    throw failure("write", about, error.code().value());
+  }
+  if (::fsync(file.get()) != 0) throw failure("write", about, errno);
+}
+
 void make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index) {
   const fs::path aside = journal.aside(index);
   std::optional<std::string> content;
@@ -180,7 +193,9 @@ void make_change(const FileChange& change, const RollbackJournal& journal, std::
     if (!content) return;
   }
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
-  replace_file(change.path, *content);
+  const fs::path fresh = journal.fresh(index);
+  write_fresh(fresh, *content, change.path);
+  rename_file(fresh, change.path, "write", change.path);
   adopt(change.path, old, change.executable);
 }
 
@@ -203,6 +218,7 @@ void RollbackJournal::put_back() const {
     const fs::path& path = files[index].path;
     const fs::path old = aside(index);
     if (!is_there(old)) continue;
+    remove_file(fresh(index));
     if (!files[index].existed) {
       remove_file(path);
       remove_file(old);

@@ -1,5 +1,6 @@
 #include "changes/rewind/rollback_journal.h"
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -133,6 +134,25 @@ TEST_F(Rollback, IsSettledAfterACrash) {
     EXPECT_EQ(files_of(work), before) << "killed at step " << step;
   }
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
+TEST_F(Rollback, LeavesNothingOfAFileThatWasHalfWritten) {
+  const pid_t child = ::fork();
+  if (child == 0) {
+    RollbackPlan cut = plan();
+    cut.files[2].content = [] {
+      const rlimit little{10, 10};
+      ::setrlimit(RLIMIT_FSIZE, &little);  // the system kills who writes more
+      return std::string(100, 'x');
+    };
+    journals.apply(cut);
+    ::_exit(0);
+  }
+  int status = 0;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  ASSERT_TRUE(WIFSIGNALED(status));
+  journals.recover();
+  EXPECT_EQ(files_of(work), before);
 }
 
 // A daemon died right behind the switch of the history; by another the session has gone on.

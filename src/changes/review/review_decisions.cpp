@@ -21,18 +21,19 @@ namespace fs = std::filesystem;
 
 std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
-// A file on its way back to a recorded state.
+// A file on its way back to what it was before an edit.
 class Restoration {
  public:
   // Nothing is changed yet. Throws Failure when that would lose anything.
-  Restoration(const OpenReview& review, const std::string& file_path, const RecordedState& state)
-      : file_path_(file_path),
-        place_(review.resolve(file_path)),
-        wanted_(review.content(state)),
-        executable_(review.was_executable(state)) {
-    if (state.existed && !wanted_) {
-      throw Failure(fill_in("What file '{}' held wasn't kept", file_path));
+  Restoration(const OpenReview& review, const SessionEdits& session, const OperationRecord& edit)
+      : file_path_(edit.file_path),
+        place_(review.resolve(file_path_)),
+        wanted_(review.content(edit.before)),
+        executable_(review.was_executable(edit.before)) {
+    if (edit.before.existed && !wanted_) {
+      throw Failure(fill_in("What file '{}' held wasn't kept", file_path_));
     }
+    if (was_changed_between(review, session, edit)) throw changed();
     try {
       present_ = read_regular_file(place_);
     } catch (const Failure& failure) {
@@ -66,23 +67,53 @@ class Restoration {
     return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path_));
   }
 
+  bool is_here(const ReviewIndex& index, const std::string& path) const {
+    return path == file_path_ || fs::path(index.workspace_path) / path == place_;
+  }
+
+  // Whether the session has gone on, since that edit, from something that no edit has made. It's
+  // the user's then, and would go with the edits.
+  bool was_changed_between(const OpenReview& review, const SessionEdits& session,
+                           const OperationRecord& edit) const {
+    const RecordedState* last = nullptr;
+    for (const OperationRecord& it : session.operations) {
+      if (!is_here(review.index(), it.file_path)) continue;
+      if (last && it.before != *last) {
+        const auto content = review.content(it.before);
+        if (content && content != wanted_ && !is_made_by_edit(review, *content)) return true;
+      }
+      if (last || it.operation_id == edit.operation_id) last = &it.after;
+    }
+    return false;
+  }
+
+  bool is_made_by_edit(const OpenReview& review, const std::string& content) const {
+    const ReviewIndex& index = review.index();
+    const auto made = [&](const OperationRecord& it) {
+      return is_here(index, it.file_path) && review.content(it.after) == content;
+    };
+    const auto baseline = index.baselines.find(file_path_);
+    return (baseline != index.baselines.end() &&
+            review.content(baseline->second.state) == content) ||
+           std::ranges::any_of(index.sessions, [&](const auto& session) {
+             return std::ranges::any_of(session.second.operations, made);
+           });
+  }
+
   // Whether the file holds what it held at some time that is on record.
   bool is_recorded(const OpenReview& review) const {
     const auto holds = [&](const RecordedState& state) {
       return review.content(state) == present_;
     };
     const ReviewIndex& index = review.index();
-    const auto is_here = [&](const std::string& path) {
-      return path == file_path_ || fs::path(index.workspace_path) / path == place_;
-    };
     for (const auto& [id, session] : index.sessions) {
       for (const OperationRecord& operation : session.operations) {
-        if (!is_here(operation.file_path)) continue;
+        if (!is_here(index, operation.file_path)) continue;
         if (holds(operation.after) || holds(operation.before)) return true;
       }
     }
     return std::ranges::any_of(index.baselines, [&](const auto& entry) {
-      return is_here(entry.first) && holds(entry.second.state);
+      return is_here(index, entry.first) && holds(entry.second.state);
     });
   }
 
@@ -169,7 +200,7 @@ std::vector<std::string> reject_session(OpenReview& review, const std::string& s
     }
     std::deque<Restoration> restorations;
     for (const auto& [place, operation] : first) {
-      restorations.emplace_back(review, operation->file_path, operation->before);
+      restorations.emplace_back(review, *session, *operation);
       restored.push_back(operation->file_path);
     }
     std::ranges::sort(restored);
@@ -188,7 +219,7 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
     const auto first =
         std::ranges::find(session->operations, file_path, &OperationRecord::file_path);
     if (first != session->operations.end()) {
-      Restoration(review, file_path, first->before).apply();
+      Restoration(review, *session, *first).apply();
       restored.push_back(file_path);
     }
     forget(*session, [&](const auto& it) { return it.file_path == file_path; });
@@ -200,7 +231,7 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
 std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id) {
   const auto [session, operation] = find_operation(review, session_id, operation_id);
-  Restoration(review, operation.file_path, operation.before).apply();
+  Restoration(review, session, operation).apply();
   forget(session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
   return operation.file_path;

@@ -109,6 +109,11 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   EXPECT_EQ(daemon.call("rollback_session"), refusal);
   EXPECT_EQ(daemon.content("a"), "agent's");
   EXPECT_EQ(daemon.content("b"), "user's");
+  // Also when the agent has gone on from there.
+  daemon.change("b", "user's and agent's");
+  EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
+  EXPECT_EQ(daemon.call("rollback_session"), refusal);
+  EXPECT_EQ(daemon.content("b"), "user's and agent's");
   // A file that nobody could read is no empty one.
   ChangeRecorder(daemon.reviews, daemon.reviews.scope_of("w", root), root, daemon.events)
       .record({"s", "t", 1, "Write"}, {"c", {.exists = true}, {.exists = true, .content = "c"}});

@@ -234,6 +234,16 @@ TEST(ModelCall, TellsNobodyASecret) {
               AllOf(HasSubstr("invalid header"), Not(HasSubstr("X-Other"))));
 }
 
+TEST(ModelCall, LeavesWordsWholeThatHoldAShortKey) {
+  const std::string said = "This model's maximum context length is 8192 tokens";
+  TestModel model({TestModel::fails(400, said + ", x")});
+  CorvaleConfig config = model.config();
+  config.api_key = "x";
+  const ModelError error = error_of(config);
+  EXPECT_EQ(error.message, said + ", [REDACTED]");
+  EXPECT_TRUE(error.is_context_overflow());
+}
+
 TEST(ModelCall, LeavesOutWhatAnEndpointRefuses) {
   TestModel model({TestModel::fails(422, R"({"detail":[{"loc":["body","stream_options"],)"
                                          R"("type":"extra_forbidden"}]})"),

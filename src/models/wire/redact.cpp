@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -40,10 +41,19 @@ std::string_view login_of(std::string_view url) {
   return end == std::string_view::npos ? "" : url.substr(0, end);
 }
 
-void replace_all(std::string& text, std::string_view from) {
-  for (auto at = text.find(from); at != std::string::npos;
-       at = text.find(from, at + kRedacted.size())) {
-    text.replace(at, from.size(), kRedacted);
+bool is_in_word(std::string_view text, std::size_t at) {
+  return at < text.size() && std::isalnum(static_cast<unsigned char>(text[at])) != 0;
+}
+
+// Services of the user's own machine are content with "x" for a key, which stands in many words.
+// So a short one counts only where it stands alone.
+void hide(std::string& text, std::string_view secret) {
+  constexpr std::size_t kLong = 8;
+  for (auto at = text.find(secret); at != std::string::npos; at = text.find(secret, at)) {
+    const bool is_part =
+        secret.size() < kLong && (is_in_word(text, at - 1) || is_in_word(text, at + secret.size()));
+    if (!is_part) text.replace(at, secret.size(), kRedacted);
+    at += is_part ? 1 : kRedacted.size();
   }
 }
 
@@ -55,7 +65,7 @@ std::string redact(std::string_view text, const std::vector<std::string>& secret
   static const RE2 kKey(R"re(\b(?:sk-[A-Za-z0-9_-]{6,}|AIza[A-Za-z0-9_-]{12,}))re");
 
   std::string clean(text);
-  for (const std::string& secret : secrets) replace_all(clean, secret);
+  for (const std::string& secret : secrets) hide(clean, secret);
   RE2::GlobalReplace(&clean, kNamed, "\\1[REDACTED]");
   RE2::GlobalReplace(&clean, kScheme, "\\1[REDACTED]");
   RE2::GlobalReplace(&clean, kKey, "[REDACTED]");

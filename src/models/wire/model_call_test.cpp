@@ -339,6 +339,7 @@ TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
       {400, "Rate limit reached: too many tokens", false},
       {400, "No such model", false},
       {400, "The context window of this model is 8192 tokens, which the input exceeds", true},
+      {400, "Range of input length should be [1, 129024]", true},
       {400, "max_output_tokens is above the limit of the context window", false},
       {400, "tools.0.input_schema: 'maximum' must be a number, not a token", false},
   };

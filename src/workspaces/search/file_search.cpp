@@ -237,13 +237,16 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
     files.clear();
     return lines <= search.limit;
   };
-  // Some at a time: there may be enough hits long before the end of a large tree.
-  constexpr std::size_t kTogether = 2000;
+  // Some at a time: there may be enough hits long before the end of a large tree. More each time,
+  // since all wait for the slowest.
+  std::size_t together = 1000;
   walk(search, stop, [&](Entry& entry) {
     if (!entry.is_directory && !has_binary_extension(entry.name, search.form)) {
       files.push_back(std::move(entry.path));
     }
-    return files.size() < kTogether || look_into_files();
+    if (files.size() < together) return true;
+    together *= 2;
+    return look_into_files();
   });
   look_into_files();
   hits.files_read = read;

@@ -11,6 +11,7 @@
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "workspaces/transfers/file_reference.h"
 #include "workspaces/transfers/transfer_content.h"
@@ -57,12 +58,12 @@ T needed(std::optional<T> value, const std::string& otherwise) {
   return *std::move(value);
 }
 
-// Runs `action`. What the system refuses it is said behind `what`.
+// Runs `action`. What the system refuses it is said behind `what`, if that is anything.
 auto trying(const std::string& what, const auto& action) {
   try {
     return action();
   } catch (const std::system_error& error) {
-    throw Failure(what + ": " + error.code().message());
+    throw Failure((what.empty() ? "" : what + ": ") + os_error(error.code()));
   }
 }
 
@@ -269,7 +270,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     const Json& params = call.params();
     if (!params.find("transferId")) return upload(params, transfers, routing);
     const auto request = call.read<WorkspaceUploadRequest>("Invalid upload request");
-    return to_json(transfer(request, transfers.verified, workspaces));
+    return to_json(trying("", [&] { return transfer(request, transfers.verified, workspaces); }));
   });
   router.add("local_file_download", [&](Call& call) { return download(call.params(), transfers); });
 }

@@ -116,6 +116,7 @@ TEST_F(TransfersTest, StayInTheirWorkspace) {
            {"../a", "Upload is outside its workspace"},
            {"/etc/passwd", "Upload is outside its workspace"},
            {"link", "Upload destination is not a regular file"},
+           {"missing/a", "No such file or directory (os error 2)"},
            {"marivex://a", "Runtime artifact uploads require a runtime URI provider"}}) {
     path_ = path;
     EXPECT_EQ(begin("x"), why) << path;

@@ -138,10 +138,10 @@ TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   add_ignore_line(file, ".b/");
   EXPECT_EQ(read_file(file), "x\r\n .b ");
   add_ignore_line(file, "/.a/");
-  EXPECT_EQ(read_file(file), "x\r\n .b \n/.a/\n");
+  EXPECT_EQ(read_file(file), "x\r\n .b \r\n/.a/\r\n");
   add_ignore_line(file, "/.a/index/");
   add_ignore_line(file, "/.abc/");
-  EXPECT_EQ(read_file(file), "x\r\n .b \n/.a/\n/.abc/\n");
+  EXPECT_EQ(read_file(file), "x\r\n .b \r\n/.a/\r\n/.abc/\r\n");
 }
 
 TEST(GitError, FindsTheRepositoryInARefusal) {

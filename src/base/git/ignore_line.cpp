@@ -42,8 +42,9 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
   if (!out) {
     throw std::system_error(errno, std::generic_category(), "Can't write " + file.string());
   }
+  const std::string end = text.find("\r\n") == text.npos ? "\n" : "\r\n";
   const bool is_open_line = !text.empty() && !text.ends_with('\n');
-  write_all(out.get(), std::string(is_open_line ? "\n" : "").append(line).append("\n"));
+  write_all(out.get(), std::string(is_open_line ? end : "").append(line).append(end));
 }
 
 }  // namespace brask

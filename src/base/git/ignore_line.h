@@ -8,7 +8,8 @@ namespace brask {
 
 // Appends a line such as "/.cache/" to a file such as .gitignore or info/exclude, which is
 // made when it is missing; its directory must exist. Does nothing when a line for that folder,
-// or one that it lies in, is there, with or without slashes around it. Throws std::system_error.
+// or one that it lies in, is there, with or without slashes around it. Keeps to the line ends of
+// the file. Throws std::system_error.
 void add_ignore_line(const std::filesystem::path& file, std::string_view line);
 
 }  // namespace brask

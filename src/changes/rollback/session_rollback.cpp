@@ -196,20 +196,21 @@ std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>
     if (!pair.before || !pair.after) {
       throw Failure("Incomplete kernel checkpoint pair for turn " + std::to_string(index));
     }
-    const bool is_unavailable =
-        pair.before->quality == unavailable && pair.after->quality == unavailable;
-    // As in a folder without git, or in a part of a repository.
-    if (is_unavailable && is_on_record(session.find(pair.before->turn_id)->turn, edits)) {
+    const auto is_whole = [](const TurnCheckpointRecord& it) {
+      return it.quality == exact && it.snapshot.omissions.empty() && it.snapshot.checkpoint_commit;
+    };
+    if (is_whole(*pair.before) && is_whole(*pair.after)) {
+      turns.push_back({index, pair.before->snapshot, pair.after->snapshot});
       continue;
     }
-    for (const TurnCheckpointRecord* it : {pair.before, pair.after}) {
-      if (it->quality == exact && it->snapshot.omissions.empty() &&
-          it->snapshot.checkpoint_commit) {
-        continue;
-      }
-      throw Failure(fill_in("Cannot restore incomplete kernel checkpoint '{}'", it->checkpoint_id));
-    }
-    turns.push_back({index, pair.before->snapshot, pair.after->snapshot});
+    // There are none of a folder without git, and some leave out what is too large for them.
+    const DialogTurnData& turn = session.find(pair.before->turn_id)->turn;
+    const bool is_unavailable =
+        pair.before->quality == unavailable && pair.after->quality == unavailable;
+    if ((is_unavailable || !turn.model_rounds.empty()) && is_on_record(turn, edits)) continue;
+    const auto* const incomplete = is_whole(*pair.before) ? pair.after : pair.before;
+    throw Failure(
+        fill_in("Cannot restore incomplete kernel checkpoint '{}'", incomplete->checkpoint_id));
   }
   return turns;
 }

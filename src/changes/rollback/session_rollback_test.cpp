@@ -104,16 +104,17 @@ TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
   EXPECT_EQ(review.index().sessions.at(id).operations.size(), 2u);
 }
 
-// There are no checkpoints of a part of a repository, nor of a folder without git.
-class WithoutCheckpoints : public RollbackTest {
+// There are no checkpoints of a part of a repository, nor of a folder without git. Those of a whole
+// one leave out links that git doesn't know.
+class WithoutCheckpoints : public RollbackTest, public testing::WithParamInterface<const char*> {
  protected:
-  WithoutCheckpoints() : RollbackTest("part") {}
+  WithoutCheckpoints() : RollbackTest(GetParam()) { fs::create_symlink("part", work / "link"); }
 
   void edit(std::uint32_t index, const std::string& tool, const std::string& from,
             const std::string& to) {
     capture(index, TurnCheckpointBoundary::before_turn);
     work.write("part/file", to);
-    record(index, {"file", {true, false, from}, {true, false, to}});
+    record(index, {work / "part/file", {true, false, from}, {true, false, to}});
     capture(index, TurnCheckpointBoundary::after_turn);
     save(index, {{.tool_items = {{.tool_name = tool, .tool_result = {{.success = true}}}}}});
   }
@@ -124,11 +125,13 @@ class WithoutCheckpoints : public RollbackTest {
     } catch (const Failure& failure) {
       EXPECT_THAT(failure.what(), testing::HasSubstr("incomplete kernel checkpoint"));
     }
-    return read_file(place / "file").value();
+    return read_file(work / "part/file").value();
   }
 };
 
-TEST_F(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
+INSTANTIATE_TEST_SUITE_P(Both, WithoutCheckpoints, testing::Values("part", nullptr));
+
+TEST_P(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
   edit(0, "Write", "0", "1");
   edit(1, "Edit", "1", "2");
   edit(2, "Write", "2", "3");
@@ -138,7 +141,7 @@ TEST_F(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
   EXPECT_EQ(after_rollback_to("t0"), "4");
 }
 
-TEST_F(WithoutCheckpoints, TakesBackNoTurnHalf) {
+TEST_P(WithoutCheckpoints, TakesBackNoTurnHalf) {
   edit(0, "Write", "0", "1");
   {
     OpenReview review = reviews.open(reviews.scope_of("w", place));

@@ -398,7 +398,14 @@ std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
   if (commit) return MemorySnapshots(*roots_.of(scope_of_commit(*commit))).diff(*commit);
   const auto note =
       engine_.with_index([](MemoryIndex& index) { return index.note(kLastConsolidation); });
-  if (!note) return std::nullopt;
+  if (!note) {
+    // The index may be new, or a daemon has died between the consolidation and its note.
+    std::vector<MemoryScope> scopes = roots_.scopes();
+    std::erase(scopes, MemoryScope::session);
+    const MemorySnapshots snapshots(*roots_.of(scopes.back()));
+    const auto last = snapshots.last_consolidation();
+    return last ? std::optional(snapshots.diff(*last)) : std::nullopt;
+  }
   try {
     const auto last = parse_record<LastConsolidation>(*note);
     const auto root = roots_.of(last.scope);

@@ -201,6 +201,8 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   ASSERT_TRUE(diff);
   ASSERT_EQ(diff->files.size(), 2U);
   EXPECT_THAT(diff->files[0].diff, HasSubstr("+- "));
+  std::filesystem::remove_all(roots.product_home_dir / "memory/.index");
+  EXPECT_EQ(memory.consolidation_diff(std::nullopt)->commit_id, diff->commit_id);
 
   std::ofstream(root / "notes.txt") << "mine, changed";
   EXPECT_EQ(memory.roll_back_consolidation(diff->commit_id.substr(0, 10)).restored_files, 2U);

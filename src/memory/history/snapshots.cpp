@@ -222,7 +222,7 @@ std::optional<std::string> MemorySnapshots::commit(const std::string& message) c
       joined({"diff", "--cached", "--no-renames", "--name-only", "-z", "HEAD"}, kMemoryFiles)));
   if (changed.empty()) return std::nullopt;
   commit_paths(message, changed);
-  return std::string(trim(read("git rev-parse HEAD", {"rev-parse", "HEAD"})));
+  return head();
 }
 
 std::optional<std::string> MemorySnapshots::find(const std::string& given) const {
@@ -272,6 +272,23 @@ MemoryConsolidationDiff MemorySnapshots::diff(const std::string& id) const {
   return diff;
 }
 
+std::optional<std::string> MemorySnapshots::last_consolidation() const {
+  const auto is_one = [&] {
+    return git({"log", "-1", "--format=%s"}).text.starts_with(kConsolidation);
+  };
+  if (!exists() || !is_one() || has_changes()) return std::nullopt;
+  return head();
+}
+
+std::string MemorySnapshots::head() const {
+  return std::string(trim(read("git rev-parse HEAD", {"rev-parse", "HEAD"})));
+}
+
+bool MemorySnapshots::has_changes() const {
+  return !is_blank(
+      read("git status", joined({"status", "--porcelain", "--untracked-files=no"}, kMemoryFiles)));
+}
+
 void MemorySnapshots::abandon_rollback() const {
   std::error_code error;
   if (!std::filesystem::exists(root_ / ".git" / "REVERT_HEAD", error)) return;
@@ -297,9 +314,7 @@ MemoryRollbackResult MemorySnapshots::roll_back(const std::string& id) const {
                         "); inspect the workspace before continuing");
     }
   }
-  const std::string changed =
-      read("git status", joined({"status", "--porcelain", "--untracked-files=no"}, kMemoryFiles));
-  if (!is_blank(changed)) {
+  if (has_changes()) {
     throw memory_unavailable(
         "memory workspace " + root_.string() +
         " has uncommitted changes; commit or discard them before rolling back");

@@ -63,6 +63,8 @@ class MemorySnapshots {
   // The full id of a commit of this repository, which may be given by its first digits.
   std::optional<std::string> find(const std::string& id) const;
   MemoryConsolidationDiff diff(const std::string& id) const;
+  // The consolidation that made the files what they are now; nothing when they have changed since.
+  std::optional<std::string> last_consolidation() const;
   // Takes back what a consolidation has changed. What others have changed since must not be in the
   // way.
   MemoryRollbackResult roll_back(const std::string& id) const;
@@ -74,6 +76,8 @@ class MemorySnapshots {
   void check_ours() const;
   void remove_old_locks() const;
   void abandon_rollback() const;
+  bool has_changes() const;
+  std::string head() const;
   void stage(const std::vector<std::string>& paths, const std::string& directory = ".git") const;
   // Of what is staged.
   void commit_paths(const std::string& message, const std::vector<std::string>& paths,

@@ -198,4 +198,12 @@ FoundSkills find_skills(const UserPlaces& places, const std::optional<fs::path>&
   return scan.take();
 }
 
+std::vector<SkillInfo> find_unmanaged_skills(const UserPlaces& places) {
+  Scan scan;
+  if (places.home) {
+    scan.look_into({Base::home, ".brask/skills", "home.brask", "brask", "Brask"}, *places.home);
+  }
+  return scan.take().skills;
+}
+
 }  // namespace brask

@@ -19,4 +19,7 @@ struct FoundSkills {
 FoundSkills find_skills(const UserPlaces& places,
                         const std::optional<std::filesystem::path>& project);
 
+// Those that agents have besides, and that the application neither shows nor switches off.
+std::vector<SkillInfo> find_unmanaged_skills(const UserPlaces& places);
+
 }  // namespace brask

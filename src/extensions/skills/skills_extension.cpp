@@ -79,6 +79,12 @@ class SkillsExtension final : public KernelExtension {
              .states(mode_word(turn.mode_id), find_skills(places_, project_).skills)) {
       if (state.selected_for_runtime) skills.push_back(std::move(state.skill));
     }
+    for (SkillInfo& skill : find_unmanaged_skills(places_)) {
+      const auto is_same = [&](const SkillInfo& it) {
+        return equal_ignoring_case(it.name, skill.name);
+      };
+      if (std::ranges::none_of(skills, is_same)) skills.push_back(std::move(skill));
+    }
     turn.tools.emplace();
     if (skills.empty()) return;
     std::string listing =

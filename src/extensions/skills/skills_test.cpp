@@ -100,6 +100,10 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   EXPECT_THAT(listing("standard"), HasSubstr("):\n- b: does b\n"));
   call("reset_mode_skill_selection", {{"modeId", "Standard"}});
   EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n"));
+
+  put(home_ / ".brask/skills/b", "B");
+  put(home_ / ".brask/skills/c", "c");
+  EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n- c: does c\n"));
 }
 
 TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {

@@ -173,6 +173,7 @@ TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
          "```\n- not a rule at all\n```\n* Use tabs in Makefiles\n";
   EXPECT_EQ(memory.consolidate(MemoryScope::project).summary,
             "project: 0 merged, 0 pruned, 2 imported, 0 already known");
+  EXPECT_THAT(file(".gitignore"), HasSubstr(".index/"));
   const auto all = memory.list(std::nullopt, false).entries;
   ASSERT_EQ(all.size(), 2U);
   EXPECT_THAT(failure_of([&] { memory.update(all[0].id, {.pinned = true}); }),

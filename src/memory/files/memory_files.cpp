@@ -186,6 +186,16 @@ std::vector<std::string> rules_in(std::string_view text) {
   return rules;
 }
 
+// People commit the memory of a project; what is only made from it stays out.
+void keep_out_of_commits(const std::filesystem::path& root) {
+  const auto ignored = root / ".gitignore";
+  std::error_code error;
+  if (std::filesystem::exists(ignored, error)) return;
+  write_memory_file(ignored,
+                    "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
+                    "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
+}
+
 }  // namespace
 
 MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
@@ -204,6 +214,7 @@ MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
     throw memory_file_failed("acquire write lock", path,
                              "another memory writer is still active; retry the operation");
   }
+  if (scope != MemoryScope::session) keep_out_of_commits(*root);
   JointChange::take_back(*root);
   return {scope, *root, std::move(*lock)};
 }
@@ -223,17 +234,6 @@ std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
 MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberRequest request,
                              std::optional<std::string> supersedes) {
   MemoryEntry entry = new_entry(writing.scope, request);
-  if (writing.scope != MemoryScope::session) {
-    // People commit the memory of a project; what is only made from it stays out.
-    const auto ignored = writing.root / ".gitignore";
-    std::error_code error;
-    if (!std::filesystem::exists(ignored, error)) {
-      write_memory_file(
-          ignored,
-          "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
-          "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
-    }
-  }
   const std::string file = file_for(request, entry);
   edit_file(writing.root / file, [&](const auto& text) {
     return std::optional(with_facts(text.value_or(""), file, writing.scope, {{entry, supersedes}}));

@@ -227,6 +227,11 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
 
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
   auto metadata = store_.find_metadata(request.session_id, request.scope);
+  const auto scratch = store_.engine_sessions() / request.session_id;
+  const ExecutionPlace place =
+      execution_place(store_.workspaces(), request.scope, metadata, scratch);
+  // Refuses a session of another workspace: its agent would change files that nobody meant.
+  if (place.connection.empty()) store_.find_native(request.session_id, request.scope);
   CorvaleConfig config = CorvaleConfig::fresh();
   // The catalogue knows the key. What the environment has for one service must not reach
   // another.
@@ -239,9 +244,6 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.permission_policy = permission_policy(settings->chosen);
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
-  const auto scratch = store_.engine_sessions() / request.session_id;
-  const ExecutionPlace place =
-      execution_place(store_.workspaces(), request.scope, metadata, scratch);
   auto workspace = workspace_at(place);
   config.workdir = workspace->root();
   const bool is_told = request.scope.names_workspace() || !metadata;
@@ -406,9 +408,9 @@ KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
                                                  const EventBus& events) {
   if (!find(session_id)) {
     const auto stored = histories_.active_branch(session_id);
-    open_session({.session_id = session_id,
-                  .scope = {.workspace_path = stored.workspace},
-                  .agent_type = stored.preset_id},
+    SessionScope scope;  // its record knows best where it belongs
+    if (!store_.find_metadata(session_id)) scope.workspace_path = stored.workspace;
+    open_session({.session_id = session_id, .scope = scope, .agent_type = stored.preset_id},
                  events);
   }
   const auto alone = opening_.lock(session_id);

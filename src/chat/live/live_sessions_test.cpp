@@ -53,5 +53,21 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledBeforeItHasReachedItsSession) {
   EXPECT_EQ(end, "agentic://dialog-turn-cancelled");
 }
 
+TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {
+  const auto scope = [&](const char* name) {
+    std::filesystem::create_directories(files / name);
+    return SessionScope{.workspace_path = (files / name).string()};
+  };
+  const std::string id =
+      store.create_session(scope("mine"), {.session_name = "Plan"}, events).session_id;
+  const auto open_in = [&](const SessionScope& place) {
+    return sessions.open_session({.session_id = id, .scope = place}, events);
+  };
+  EXPECT_THROW(open_in(scope("other")), Failure);
+  EXPECT_FALSE(sessions.is_open(id));
+  open_in(scope("mine/"));
+  EXPECT_THROW(open_in(scope("other")), Failure);
+}
+
 }  // namespace
 }  // namespace brask

@@ -109,10 +109,14 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
 TEST(SubagentTools, AreThoseThatItsFileNames) {
   const auto names = [](const SubagentSpec& spec) {
     std::string names;
-    for (const auto& tool : subagent_tools(spec)) names += tool->name() + " ";
+    for (const auto& tool : subagent_tools(spec)) {
+      names += tool->name() + (tool->is_deferred() ? " (to look up) " : " ");
+    }
     return names;
   };
   EXPECT_EQ(names({.readonly = true}), "Read Glob Grep Ls FileStats ");
+  EXPECT_EQ(names({.readonly = true, .web = true}),
+            "Read Glob Grep Ls FileStats WebSearch WebFetch ReadPdf InspectImage ");
   EXPECT_EQ(names({.readonly = true, .tools = {"LS", "Write", "WebFetch"}}), "Ls WebFetch ");
   EXPECT_EQ(names({.readonly = false, .tools = {"Write"}}), "Write ");
 }

@@ -49,7 +49,9 @@ bool may_change_workspace(const std::vector<PermissionIntent>& intents) {
     if (const auto* shell = intent.as<ExecShellIntent>()) {
       return classify_command_safety(shell->command) != CommandSafety::read_only;
     }
-    return intent.as<WritePathIntent>() || intent.as<DeletePathIntent>();
+    // Agents that only read can help without asking.
+    return intent.as<WritePathIntent>() || intent.as<DeletePathIntent>() ||
+           intent.as<SubagentIntent>();
   });
 }
 

@@ -15,6 +15,9 @@ BatchObservation observe(const std::string& text, const ToolOutput& output,
   if (const auto path = arguments["path"].text()) {
     intents.push_back(WritePathIntent{std::string(*path)});
   }
+  if (const auto agent = arguments["agent"].text()) {
+    intents.push_back(SubagentIntent{std::string(*agent)});
+  }
   return observe_call(name, arguments, intents, output);
 }
 
@@ -75,6 +78,7 @@ TEST(ObserveCall, SaysWhetherTheWorkspaceHasChanged) {
   EXPECT_FALSE(observe(R"({"path":"a"})", ToolOutput::error("full")).changed_workspace);
   EXPECT_TRUE(observe(R"({"command":"make"})", {"built"}).changed_workspace);
   EXPECT_FALSE(observe(R"({"command":"ls"})", {"a"}).changed_workspace);
+  EXPECT_TRUE(observe(R"({"agent":"Builder"})", {"built"}).changed_workspace);
   EXPECT_FALSE(observe("{}", {"x"}).changed_workspace);
 }
 

@@ -381,6 +381,7 @@ TEST_F(ChatTest, LetsAModelEditItsOwnMemory) {
   model.reply(
       shell("call_1", "sed -i 's/is [a-z]*ber/is SECRET/; s/old word/new word/' " + transcript));
   model.reply(shell("call_2", "echo '{\"items\": []}' > " + transcript));
+  model.reply(shell("call_3", "echo '{\"items\": [{\"role\": \"tool\"}]}' > " + transcript));
   model.reply(text({"Done."}));
   tell("Forget it");
   model.request();
@@ -391,6 +392,8 @@ TEST_F(ChatTest, LetsAModelEditItsOwnMemory) {
   const auto refused = messages(model.request());
   EXPECT_EQ(refused[1], edited[1]);
   EXPECT_THAT(refused.back(), HasSubstr("(`items` array cannot be empty)"));
+  EXPECT_THAT(messages(model.request()).back(),
+              HasSubstr("(item[0] `role=tool` message is missing `tool_call_id`)"));
 
   daemon->close_input();
   daemon->wait();

@@ -7,6 +7,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/wire/wire_items.h"
 
@@ -55,6 +56,22 @@ std::string prompt(const CorvaleConfig& config, const std::optional<std::string>
   return text.append(kEnd).append(kCacheTip);
 }
 
+// What a model has to know of a result that it has left without its call.
+struct ResultFaults {
+  std::string_view unnamed;
+  std::string_view unknown;
+};
+// By ProviderKind.
+constexpr ResultFaults kResultFaults[] = {
+    {"`function_call_output` is missing `call_id`",
+     "`function_call_output` references unknown/deleted `call_id` `{}`"},
+    {"`tool_result` block is missing `tool_use_id`",
+     "`tool_result` references `{}` which is missing from the preceding assistant `tool_use` turn"},
+    {"`role=tool` message is missing `tool_call_id`",
+     "`role=tool` message references unknown/deleted `tool_call_id` `{}`"},
+    {"`functionResponse` part is missing `name`",
+     "`functionResponse` references `{}` without a preceding `functionCall`"}};
+
 // Throws Failure when no service would take the items: each result needs its call before it.
 WireItems read_items(std::string_view text, ProviderKind provider) {
   const Json transcript = [&] {
@@ -77,7 +94,9 @@ WireItems read_items(std::string_view text, ProviderKind provider) {
     calls.insert(found.made.begin(), found.made.end());
     for (const std::string& id : found.answered) {
       if (calls.contains(id)) continue;
-      throw Failure(fill_in("item[{}] references unknown/deleted call `{}`", at, id));
+      const ResultFaults& faults = kResultFaults[static_cast<std::size_t>(provider)];
+      throw Failure(fill_in("item[{}] ", at) +
+                    (is_blank(id) ? std::string(faults.unnamed) : fill_in(faults.unknown, id)));
     }
   }
   return *items;

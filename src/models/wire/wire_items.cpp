@@ -48,12 +48,13 @@ void add_images(std::vector<Json*>& images, std::span<Json> parts) {
 
 ItemCalls::ItemCalls(const Json& item) {
   if (item["type"] == "function_call") add(made, item["call_id"]);
-  if (item["type"] == "function_call_output") add(answered, item["call_id"]);
-  if (item["role"] == "tool") add(answered, item["tool_call_id"]);
+  const auto add_answer = [&](const Json& id) { answered.emplace_back(id.text().value_or("")); };
+  if (item["type"] == "function_call_output") add_answer(item["call_id"]);
+  if (item["role"] == "tool") add_answer(item["tool_call_id"]);
   for (const Json& call : elements(item["tool_calls"])) add(made, call["id"]);
   for (const Json& part : elements(item["content"])) {
     if (part["type"] == "tool_use") add(made, part["id"]);
-    if (part["type"] == "tool_result") add(answered, part["tool_use_id"]);
+    if (part["type"] == "tool_result") add_answer(part["tool_use_id"]);
   }
   for (const Json& part : elements(item["parts"])) {
     add_named(made, part["functionCall"]);

@@ -10,7 +10,8 @@
 
 namespace brask {
 
-// The ids of the calls that an item makes, and of those whose results it holds.
+// The ids of the calls that an item makes, and of those whose results it holds. A result that names
+// no call has a blank one.
 struct ItemCalls {
   explicit ItemCalls(const Json& item);
 

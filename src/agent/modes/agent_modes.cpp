@@ -63,7 +63,10 @@ struct Mode {
   Tools (*tools)(const CorvaleConfig&);
   Extensions (*extensions)();
   bool on_its_own = false;
+  std::span<const std::string_view> helpers = {};
 };
+
+constexpr std::string_view kReviewers[] = {"ReviewWorker", "ReviewJudge", "Explore", "Verifier"};
 
 // In the order in which people choose among them.
 constexpr Mode kModes[] = {
@@ -118,11 +121,8 @@ constexpr Mode kModes[] = {
            tools.insert(tools.begin(), {git_inspect_tool(), save_review_verdict_tool()});
            return tools;
          },
-     .extensions =
-         [] {
-           return Extensions{
-               read_only_guard("review", {"ReviewWorker", "ReviewJudge", "Explore", "Verifier"})};
-         }},
+     .extensions = [] { return Extensions{read_only_guard("review")}; },
+     .helpers = kReviewers},
     {.id = "autopilot",
      .name = "Autopilot",
      .description =
@@ -165,6 +165,7 @@ AgentMode make_mode(const Mode& mode, const CorvaleConfig& config) {
                  .extensions = mode.extensions(),
                  .on_its_own = mode.on_its_own,
                  .only_reads = mode.readonly,
+                 .helpers = {mode.helpers.begin(), mode.helpers.end()},
                  .settings = write_json({{"hooks", to_json(config.hooks)},
                                          {"reads_quickly", config.batch_read_files},
                                          {"tells_progress", config.progress_updates}})};

@@ -7,6 +7,7 @@
 
 #include "agent/modes/review_tools.h"
 #include "agent/subagents/custom_agent.h"
+#include "agent/subagents/subagents.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
@@ -35,6 +36,7 @@ struct Mounted {
     static const std::string kSession = "s";
     const KernelPorts ports{.workspace = {std::shared_ptr<void>(), &workspace}};
     tools.offer(1, mode.tools);
+    mode.extensions.push_back(subagents({}));
     extensions.mount(2, mode.extensions, {kSession, session, config, ports, {}, {}}, tools);
   }
 
@@ -42,6 +44,23 @@ struct Mounted {
     return extensions.before_tool_call(tool, "c", {}).blocked.value_or("");
   }
   bool has(std::string_view tool) { return tools.catalog().find(tool) != nullptr; }
+
+  // The agents that the model is told of in a turn.
+  std::vector<std::string> helpers(const ToolCtx& context) {
+    BeforeTurnCtx turn{.session_id = context.session_id,
+                       .turn_id = context.turn_id,
+                       .mode_id = mode.id,
+                       .input = context.turn_id,
+                       .only_reads = mode.only_reads,
+                       .helpers = mode.helpers};
+    extensions.before_turn(turn, tools);
+    std::vector<std::string> ids;
+    const ToolOutput output = tools.catalog().find("AgentList")->execute({}, context);
+    for (const Json& agent : *(*output.structured)["agents"].array()) {
+      ids.emplace_back(*agent["id"].text());
+    }
+    return ids;
+  }
 };
 
 struct AgentModesTest : testing::Test {
@@ -250,14 +269,10 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
     EXPECT_THAT(plan.blocked(tool), HasSubstr("is disabled in read-only preset `plan`")) << tool;
   }
   EXPECT_EQ(plan.blocked("memory_search"), "");
-  const auto spawns = [&](const char* agent) {
-    return plan.extensions.before_tool_call("AgentSpawn", "c", {{"agent", agent}}).blocked;
-  };
-  EXPECT_TRUE(spawns("GeneralPurpose"));
-  EXPECT_FALSE(spawns("Explore"));
-  EXPECT_FALSE(spawns("SwarmPlanner"));
-
   const ToolCtx context = context_in("/s");
+  EXPECT_THAT(plan.helpers(context),
+              ElementsAre("Explore", "ResearchSpecialist", "ReviewJudge", "ReviewWorker",
+                          "SwarmPlanner", "SwarmReviewer", "Verifier"));
   const auto call = [&](const char* tool, const Json& arguments) {
     return plan.tools.catalog().find(tool)->execute(arguments, context);
   };
@@ -383,13 +398,9 @@ TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
 
 TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {
   Mounted mode("review", workspace);
-  const auto spawns = [&](const char* agent) {
-    return mode.extensions.before_tool_call("AgentSpawn", "c", {{"agent", agent}}).blocked;
-  };
-  EXPECT_FALSE(spawns("Verifier"));
-  EXPECT_TRUE(spawns("SwarmPlanner"));
-
   const ToolCtx context = context_in("/s");
+  EXPECT_THAT(mode.helpers(context),
+              ElementsAre("Explore", "ReviewJudge", "ReviewWorker", "Verifier"));
   const Json review = {{"slug", "Login"},
                        {"title", "Login"},
                        {"verdict", "pass"},

@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "agent/subagents/subagent_catalog.h"
-#include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -19,16 +16,11 @@ bool contains(const auto& names, std::string_view name) {
 
 class ReadOnlyGuard final : public KernelExtension {
  public:
-  ReadOnlyGuard(std::string mode, std::vector<std::string> helpers)
-      : mode_(std::move(mode)), helpers_(std::move(helpers)) {}
+  explicit ReadOnlyGuard(std::string mode) : mode_(std::move(mode)) {}
 
   std::string_view id() const override { return "brask.readonly_guard"; }
 
-  void on_mount(ExtensionMountCtx& session) override { workspace_ = session.config.workdir.here(); }
-
-  ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
-                                    const Json& arguments) override {
-    if (equal_ignoring_case(tool, "AgentSpawn")) return before_spawning(arguments);
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
     constexpr std::array kBlocked = {
         "Write",           "Edit",         "Delete",        "ExecCommand",     "bash",
         "RunCode",         "InitSpark",    "FinalizeSpark", "InvokeSparkTool", "SaveCustomPreset",
@@ -38,20 +30,7 @@ class ReadOnlyGuard final : public KernelExtension {
   }
 
  private:
-  // Other agents have tools of their own.
-  ToolCallDecision before_spawning(const Json& arguments) const {
-    const std::string agent(
-        trim(first_member(arguments, {"agent", "agent_type"}).text().value_or("")));
-    const auto known = load_subagent_catalog(workspace_);
-    const auto found = known.find(agent);
-    const bool may_help = helpers_.empty() || contains(helpers_, agent);
-    if (may_help && found != known.end() && found->second.readonly) return {};
-    return {.blocked = fill_in("subagent `{}` is disabled in read-only preset `{}`", agent, mode_)};
-  }
-
   const std::string mode_;
-  const std::vector<std::string> helpers_;
-  std::optional<std::filesystem::path> workspace_;
 };
 
 class ToolFilter final : public KernelExtension {
@@ -87,9 +66,8 @@ std::string_view canonical_tool(std::string_view name) {
   return name;
 }
 
-std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id,
-                                                 std::vector<std::string> helpers) {
-  return std::make_shared<ReadOnlyGuard>(std::move(mode_id), std::move(helpers));
+std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id) {
+  return std::make_shared<ReadOnlyGuard>(std::move(mode_id));
 }
 
 std::shared_ptr<KernelExtension> tool_filter(std::string mode_id, std::vector<std::string> allowed,

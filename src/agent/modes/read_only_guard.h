@@ -12,9 +12,7 @@
 namespace brask {
 
 // Whatever offers the tool, also a server that calls "memory_remember" "mcp_x_memory_remember".
-// Of other agents only those may help that just read, or those of them that are named.
-std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id,
-                                                 std::vector<std::string> helpers = {});
+std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id);
 
 // Names are the same in small and capital letters. Without allowed tools all are but the blocked
 // ones.

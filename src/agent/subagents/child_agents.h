@@ -59,10 +59,8 @@ class ChildAgents {
 
   ChildAgents(const ExtensionMountCtx& session, SubagentHost host);
 
-  // The agents that can help, and whether only those do now that just read. These change between
-  // turns.
+  // The agents that may help in this turn.
   std::map<std::string, SubagentSpec> catalog;
-  bool only_readers = false;
 
   // Waits until there is a place, and then for the end.
   SubagentRunResult run(const ChildJob& job);

@@ -5,6 +5,7 @@
 #include "agent/subagents/child_agents.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/crypto/random.h"
+#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 
@@ -59,7 +60,6 @@ class AgentListTool final : public SubagentTool {
   ToolOutput execute(const Json&, const ToolCtx&) const override {
     JsonArray agents;
     for (const auto& [id, spec] : children_->catalog) {
-      if (children_->only_readers && !spec.readonly) continue;
       agents.push_back({{"id", id},
                         {"name", spec.name},
                         {"readonly", spec.readonly},
@@ -308,7 +308,11 @@ class SubagentExtension final : public KernelExtension {
   }
   void before_turn(BeforeTurnCtx& turn) override {
     children_->catalog = load_subagent_catalog(workspace_);
-    children_->only_readers = turn.only_reads;
+    std::erase_if(children_->catalog, [&](const auto& entry) {
+      const auto is_it = [&](const auto& name) { return equal_ignoring_case(name, entry.first); };
+      const bool may_help = turn.helpers.empty() || std::ranges::any_of(turn.helpers, is_it);
+      return !may_help || (turn.only_reads && !entry.second.readonly);
+    });
   }
 
  private:

@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -48,7 +49,8 @@ struct BeforeTurnCtx {
   const std::string& mode_id;
   const std::string& input;  // what the user says
   std::uint64_t turn_number = 0;
-  bool only_reads = false;  // so the mode has promised
+  bool only_reads = false;                    // so the mode has promised
+  std::span<const std::string> helpers = {};  // the only agents that may help, if any are named
 
   std::vector<std::string> extra_context = {};   // the model reads these before it
   std::optional<std::string> abort_reason = {};  // ends the turn at once

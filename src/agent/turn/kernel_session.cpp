@@ -213,7 +213,8 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .mode_id = mode_.id,
                       .input = input.text,
                       .turn_number = turn.number,
-                      .only_reads = mode_.only_reads};
+                      .only_reads = mode_.only_reads,
+                      .helpers = mode_.helpers};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   capture(turn, CheckpointPort::Boundary::before_turn);

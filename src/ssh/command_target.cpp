@@ -11,6 +11,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "ssh/client_config.h"
+#include "ssh/sign_in.h"
 
 namespace brask {
 
@@ -211,7 +212,9 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
   // What the person types is for the shell, also a "~".
   if (terminal) arguments.insert(arguments.begin(), {"-tt", "-e", "none"});
   arguments.push_back(there);
-  return tool("ssh", std::move(arguments));
+  Command client = tool("ssh", std::move(arguments));
+  if (sign_in) sign_in->prepare(client);
+  return client;
 }
 
 Output CommandTarget::run(const std::string& script, const std::string& input,

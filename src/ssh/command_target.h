@@ -15,6 +15,8 @@
 
 namespace brask {
 
+class SignIn;
+
 struct CommandTarget {
   struct Ssh {
     std::string host;
@@ -40,6 +42,9 @@ struct CommandTarget {
   std::optional<Container> container;
   // Where short scripts find a shell that waits for them. Without it each starts its own.
   std::shared_ptr<RemoteShells> shells = nullptr;
+  // For machines that want a secret. A server takes only so many commands on one connection, so
+  // another one may have to be made at any time.
+  std::shared_ptr<SignIn> sign_in = nullptr;
 
   // Throws Failure when the configuration names nothing that can be reached.
   static CommandTarget of(const SshConnectionConfig& config, const std::filesystem::path& shared);

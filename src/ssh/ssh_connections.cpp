@@ -1,10 +1,14 @@
 #include "ssh/ssh_connections.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/file_lock.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -23,12 +27,40 @@ namespace {
 
 std::string new_id() { return "ssh-" + new_hex_id(); }
 
-std::filesystem::path private_directory() {
+constexpr std::string_view kPrivate = "brask-ssh-";
+
+std::filesystem::path parent_of_private() {
   constexpr std::size_t kLongest = 30;  // the system wants paths to sockets to be short
   std::filesystem::path parent = std::filesystem::temp_directory_path();
-  if (parent.native().size() > kLongest) parent = "/tmp";
-  std::string name = parent / "brask-ssh-XXXXXX";
+  return parent.native().size() > kLongest ? "/tmp" : parent;
+}
+
+std::filesystem::path private_directory() {
+  std::string name = parent_of_private() / (std::string(kPrivate) + "XXXXXX");
   return ::mkdtemp(name.data()) ? std::filesystem::path(name) : std::filesystem::path();
+}
+
+// Those of daemons that were killed. Who lives holds the lock in its own.
+void remove_left_directories() {
+  std::error_code error;
+  for (std::filesystem::directory_iterator it(parent_of_private(), error), end; !error && it != end;
+       it.increment(error)) {
+    struct stat status;
+    const std::filesystem::path& path = it->path();
+    if (!path.filename().native().starts_with(kPrivate) || ::lstat(path.c_str(), &status) != 0 ||
+        !S_ISDIR(status.st_mode) || status.st_uid != ::geteuid()) {
+      continue;
+    }
+    std::error_code ignored;
+    try {
+      // One without a lock is only just being made.
+      if (!std::filesystem::exists(path / "lock", ignored)) continue;
+      const auto lock = FileLock::try_acquire(path / "lock");
+      if (lock) std::filesystem::remove_all(path, ignored);
+    } catch (const std::system_error&) {
+      continue;  // somebody else removes it
+    }
+  }
 }
 
 // Tells the process that several commands share to take no more, or to end.
@@ -45,16 +77,8 @@ void tell_shared(const CommandTarget& target, const char* what) {
 
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
-                 Duration time = std::chrono::seconds(30), const SignIn* sign_in = nullptr) {
-  const std::string script = "uname -s; hostname; printf '%s\\n' \"$HOME\"";
-  Output output;
-  if (sign_in) {
-    Command command = target.command(script);
-    sign_in->prepare(command);
-    output = target.run(std::move(command), time);
-  } else {
-    output = target.run(script, {}, time);
-  }
+                 Duration time = std::chrono::seconds(30)) {
+  const Output output = target.run("uname -s; hostname; printf '%s\\n' \"$HOME\"", {}, time);
   if (!output.status.success()) {
     const std::string said(trim(to_utf8(output.errors)));
     throw Failure(
@@ -68,6 +92,21 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
   };
   return {line(0, "linux"), line(1, config.container ? config.container->name : config.host),
           line(2, "/")};
+}
+
+// The same for the first time. As long as others are to share the connection, the client keeps to
+// itself what a host on the way has said.
+ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& config) {
+  try {
+    return probe(target, config);
+  } catch (const Failure& failure) {
+    constexpr std::string_view kNoReason = "Connection closed";
+    if (!target.ssh || std::string_view(failure.what()).find(kNoReason) == std::string::npos) throw;
+  }
+  CommandTarget alone = target;
+  alone.ssh->shared.clear();
+  alone.shells = nullptr;
+  return probe(alone, config);
 }
 
 // The user's own settings, behind those that hold for every host on the way.
@@ -109,8 +148,12 @@ std::filesystem::path SshConnections::shared() const {
   const auto alone = making_.lock();
   std::filesystem::path directory = *shared_.lock();
   if (!directory.empty()) return directory;
+  remove_left_directories();
   directory = private_directory();
-  if (!directory.empty()) replace_file(directory / "settings", settings_for_all());
+  if (!directory.empty()) {
+    replace_file(directory / "settings", settings_for_all());
+    lock_.emplace(FileLock::acquire(directory / "lock"));
+  }
   *shared_.lock() = directory;
   return directory;
 }
@@ -213,11 +256,11 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
   if (is_blank(config.id)) config.id = new_id();
   try {
     Active made{config, {}, new_target(config)};
-    std::optional<SignIn> sign_in;
-    if (made.target.ssh && !secrets.empty()) sign_in.emplace(shared(), config.auth, secrets);
-    made.server =
-        probe(made.target, config, std::chrono::seconds(30), sign_in ? &*sign_in : nullptr);
-    if (sign_in) made.holder = hold(made.target);
+    if (made.target.ssh && !secrets.empty()) {
+      made.target.sign_in = std::make_shared<SignIn>(shared(), config.auth, secrets);
+    }
+    made.server = first_probe(made.target, config);
+    if (made.target.sign_in) made.holder = hold(made.target);
     forwards.stop_all(config.id);
     std::optional<Active> old;
     {
@@ -240,12 +283,12 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
   report.stages.push_back({"config", "Validate connection configuration", true});
   ConnectionTestStage stage{"transport", "Connect to remote host", true};
   try {
-    const CommandTarget target = target_in(config, {});
+    CommandTarget target = target_in(config, {});
     if (target.is_this_machine()) stage.label = "Verify local transport";
-    std::optional<SignIn> sign_in;
-    if (target.ssh && !secrets.empty()) sign_in.emplace(shared(), config.auth, secrets);
-    report.server_info =
-        probe(target, config, std::chrono::seconds(30), sign_in ? &*sign_in : nullptr);
+    if (target.ssh && !secrets.empty()) {
+      target.sign_in = std::make_shared<SignIn>(shared(), config.auth, secrets);
+    }
+    report.server_info = probe(target, config);
     if (const auto& container = config.container) {
       report.resolved_container_access =
           container->access == "auto" ? "docker-exec" : container->access;
@@ -335,6 +378,9 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       return active;
     } catch (const Failure& failure) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
+      const bool is_refused =
+          std::string_view(failure.what()).find("Permission denied") != std::string::npos;
+      if (target.sign_in && is_refused) target.sign_in->give_up();
       tell_shared(target, "exit");
     }
   }

@@ -9,6 +9,7 @@
 
 #include "base/async/deadline.h"
 #include "base/async/fair_mutex.h"
+#include "base/files/file_lock.h"
 #include "base/files/saved_document.h"
 #include "base/process/child.h"
 #include "settings/storage_roots.h"
@@ -81,6 +82,7 @@ class SshConnections {
   // A directory that is ours alone, and gone when we are. Made when it's first needed.
   std::filesystem::path shared() const;
   mutable FairMutex making_;
+  mutable std::optional<FileLock> lock_;  // tells other daemons that it's in use
   mutable Guarded<std::filesystem::path> shared_;
   mutable Guarded<std::map<std::string, Active>> active_;
   Guarded<std::set<std::string>> left_;      // which the user has disconnected since we began

@@ -131,10 +131,19 @@ TEST(SshSignIn, TakesASecretOnce) {
   config.auth = PasswordAuth();
   EXPECT_FALSE(connections.connect(config, {"open sesame"}).success);
   EXPECT_TRUE(connections.connect(config, {"open 'sesame"}).success);
+  // A server takes no more than ten commands on one connection.
+  std::vector<Task<std::string>> many;
+  for (int i = 0; i < 14; ++i) {
+    many.push_back(spawn([&, there = connections.target("c1")] {
+      return run(there.job("sleep 2; echo there")).text;
+    }));
+  }
+  for (auto& one : many) EXPECT_EQ(one.join(), "there\n");
   // On the way nobody else hears of it.
   std::ofstream(machine->files / "config", std::ios::app) << "PubkeyAuthentication no\n";
   config.proxy_jump = me + "@localhost:" + std::to_string(machine->port);
-  EXPECT_FALSE(connections.connect(config, {"open 'sesame"}).success);
+  EXPECT_THAT(connections.connect(config, {"open 'sesame"}).error.value_or(""),
+              HasSubstr("Permission denied"));
   for (const auto& file : std::filesystem::recursive_directory_iterator(files.path())) {
     EXPECT_THAT(read_file(file.path()).value_or(""), Not(HasSubstr("sesame"))) << file.path();
   }

@@ -95,11 +95,9 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionSc
   const auto active = root ? std::nullopt : workspaces.get_active();
   if (active) root = active->root_path;
 
-  bool is_remote =
-      says_something(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
-      says_something(stored.remote_connection_id) || is_remote_host(stored.remote_ssh_host) ||
-      is_remote_id(scope.workspace_id) || is_remote_id(stored.workspace_id) ||
-      is_elsewhere(by_id) || is_elsewhere(by_path) || is_elsewhere(active);
+  bool is_remote = leads_elsewhere(scope) || says_something(stored.remote_connection_id) ||
+                   is_remote_host(stored.remote_ssh_host) || is_remote_id(stored.workspace_id) ||
+                   is_elsewhere(by_id) || is_elsewhere(by_path) || is_elsewhere(active);
   Text connection = first_of({scope.remote_connection_id, stored.remote_connection_id,
                               connection_of(by_id), connection_of(by_path), connection_of(active)});
   for (const RemoteRecord& it : remote_records(workspaces.roots())) {
@@ -136,15 +134,25 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionSc
   return {*root, {}};
 }
 
-void refuse_other_machines(const Json& request) {
+bool leads_elsewhere(const SessionScope& scope) {
+  return says_something(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
+         is_remote_id(scope.workspace_id);
+}
+
+bool names_other_machine(const Json& request) {
   for (const char* name :
        {"remoteConnectionId", "remote_connection_id", "remoteSshHost", "remote_ssh_host"}) {
-    if (!request[name].is_null()) refuse_remote();
+    if (!request[name].is_null()) return true;
   }
   for (const char* name :
        {"workspaceId", "workspace_id", "projectWorkspaceId", "project_workspace_id"}) {
-    if (const auto id = request[name].text(); id && is_remote_id(std::string(*id))) refuse_remote();
+    if (const auto id = request[name].text(); id && is_remote_id(std::string(*id))) return true;
   }
+  return false;
+}
+
+void refuse_other_machines(const Json& request) {
+  if (names_other_machine(request)) refuse_remote();
 }
 
 }  // namespace brask

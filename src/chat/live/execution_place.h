@@ -26,7 +26,11 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionSc
 // What is meant for a machine that can't be reached fails with this.
 [[noreturn]] void refuse_remote();
 
-// Throws the same Failure when the parameters of a command name another machine.
+// Whether the parameters of a command name another machine.
+bool names_other_machine(const Json& request);
+// Throws the same Failure when they do.
 void refuse_other_machines(const Json& request);
+// Whether execution_place() takes the scope for one on another machine, whatever else is known.
+bool leads_elsewhere(const SessionScope& scope);
 
 }  // namespace brask

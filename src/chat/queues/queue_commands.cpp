@@ -24,6 +24,8 @@ std::optional<std::string> said(const Json& request, MemberNames names) {
 
 constexpr MemberNames kAgentNames = {"agentType", "agent_type"};
 constexpr MemberNames kWorkspaceNames = {"workspaceId", "workspace_id"};
+constexpr MemberNames kConnectionNames = {"remoteConnectionId", "remote_connection_id"};
+constexpr MemberNames kHostNames = {"remoteSshHost", "remote_ssh_host"};
 constexpr MemberNames kPathNames = {"workspacePath", "workspace_path", "projectWorkspacePath",
                                     "project_workspace_path"};
 
@@ -74,8 +76,8 @@ QueuedDialog read_message(const Call& call) {
                    .shown_text = display,
                    .scope = {.workspace_id = either(kWorkspaceNames),
                              .workspace_path = either(kPathNames),
-                             .remote_connection_id =
-                                 said(request, {"remoteConnectionId", "remote_connection_id"})},
+                             .remote_connection_id = either(kConnectionNames),
+                             .remote_ssh_host = either(kHostNames)},
                    .agent_type = preset ? preset : agent,
                    .model = said(message, {"modelId", "model_id", "modelName", "model_name"}),
                    .metadata = metadata.is_null() ? std::nullopt : std::optional(metadata)};
@@ -87,15 +89,16 @@ Json manage_dialog_queue(Call& call, DialogQueue& queue, SessionStore& sessions)
   const std::string session = call.deciding_text("sessionId", "session_id");
   const std::string action = call.optional_deciding_text("action").value_or("list");
   refuse_external(call, session, sessions);
-  if (action == "submit" || action == "promote") {
-    refuse_other_machines(request);
-    refuse_other_machines(request["message"]);
-  }
   const auto turn = [&] { return call.deciding_text("turnId", "turn_id"); };
   if (action == "list") return queue.list(session);
   if (action == "get") return queue.get(session, turn());
   if (action == "cancel") return queue.cancel(session, turn());
-  if (action == "submit") return queue.submit(session, read_message(call));
+  if (action == "submit") {
+    QueuedDialog queued = read_message(call);
+    const bool is_remote = names_other_machine(request) || names_other_machine(request["message"]);
+    if (is_remote && !leads_elsewhere(queued.prompt.scope)) refuse_remote();
+    return queue.submit(session, std::move(queued));
+  }
   if (action == "reorder") {
     return queue.reorder(session, turn(),
                          call.optional_deciding_text("beforeTurnId", "before_turn_id"),
@@ -138,7 +141,7 @@ std::optional<Json> read_delivery_ids(const Json& ids) {
 
 void check_delivery(const BraskTurnQueuePrompt& prompt, SessionStore& sessions) {
   if (!prompt.workspace_id) throw Failure("Missing Chief workspace");
-  if (prompt.mode != "queue" || prompt.workspace_path) {
+  if (prompt.mode != "queue" || prompt.workspace_path || prompt.requires_remote_workspace) {
     throw Failure("Chief delivery requires the original local queue");
   }
   require_delivery_target(sessions, prompt.session_id, *prompt.workspace_id);
@@ -153,7 +156,10 @@ BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
                               .origin = call.optional_deciding_text("origin"),
                               .composer_draft = read_draft(request),
                               .workspace_id = said(request, kWorkspaceNames),
-                              .workspace_path = said(request, {"workspacePath", "workspace_path"})};
+                              .workspace_path = said(request, {"workspacePath", "workspace_path"}),
+                              .remote_connection_id = said(request, kConnectionNames),
+                              .remote_ssh_host = said(request, kHostNames),
+                              .requires_remote_workspace = names_other_machine(request)};
   if (const auto* images = first_member(request, {"imageContexts", "image_contexts"}).array()) {
     prompt.image_contexts = *images;
   }
@@ -165,7 +171,7 @@ BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
   if (auto job = call.optional_deciding_text("bgJobId", "bg_job_id")) {
     prompt.bg_job_ids.push_back(*std::move(job));
   }
-  refuse_other_machines(request);
+  if (prompt.requires_remote_workspace && !leads_elsewhere(prompt.scope())) refuse_remote();
   if (prompt.is_delivery()) {
     check_delivery(prompt, sessions);
     prompt.delivery_ids = read_delivery_ids(request["deliveryIds"]);

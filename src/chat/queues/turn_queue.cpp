@@ -4,6 +4,7 @@
 
 #include "base/log/log.h"
 #include "chat/live/delivery_target.h"
+#include "chat/live/execution_place.h"
 
 namespace brask {
 
@@ -27,18 +28,13 @@ void log_delivery(const BraskTurnQueuePrompt& prompt, std::string_view status,
 }
 
 void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
-  if (prompt.requires_remote_workspace) {
-    throw Failure(
-        "Remote SSH workspace has no authenticated remote-only native execution port; refusing "
-        "local execution");
-  }
-  conversation.start(
-      {.turn_id = prompt.id,
-       .input = input_of(prompt),
-       .shown_text = prompt.display_text(),
-       .scope = {.workspace_id = prompt.workspace_id, .workspace_path = prompt.workspace_path},
-       .metadata =
-           prompt.origin ? std::optional(Json({{"origin", *prompt.origin}})) : std::nullopt});
+  if (prompt.requires_remote_workspace && !leads_elsewhere(prompt.scope())) refuse_remote();
+  conversation.start({.turn_id = prompt.id,
+                      .input = input_of(prompt),
+                      .shown_text = prompt.display_text(),
+                      .scope = prompt.scope(),
+                      .metadata = prompt.origin ? std::optional(Json({{"origin", *prompt.origin}}))
+                                                : std::nullopt});
 }
 
 }  // namespace

@@ -50,6 +50,13 @@ std::string BraskTurnQueuePrompt::display_text() const {
   return draft && !is_blank(*draft) ? std::string(*draft) : std::string(kDeliveryLabel);
 }
 
+SessionScope BraskTurnQueuePrompt::scope() const {
+  return {.workspace_id = workspace_id,
+          .workspace_path = workspace_path,
+          .remote_connection_id = remote_connection_id,
+          .remote_ssh_host = remote_ssh_host};
+}
+
 BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
   BraskTurnQueuePrompt view = *this;
   if (is_delivery()) {

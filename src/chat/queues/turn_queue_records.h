@@ -8,6 +8,7 @@
 
 #include "base/json/record.h"
 #include "chat/live/delivery_target.h"
+#include "sessions/store/session_scope.h"
 
 namespace brask {
 
@@ -26,6 +27,8 @@ struct BraskTurnQueuePrompt {
   std::vector<Json> image_contexts;
   std::optional<std::string> workspace_id;
   std::optional<std::string> workspace_path;
+  std::optional<std::string> remote_connection_id;
+  std::optional<std::string> remote_ssh_host;
   bool requires_remote_workspace = false;
   std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
 
@@ -40,6 +43,8 @@ struct BraskTurnQueuePrompt {
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
     f("mode", it.mode, required);
     f("origin", it.origin);
+    f("remoteConnectionId", it.remote_connection_id);
+    f("remoteSshHost", it.remote_ssh_host);
     f("requiresRemoteWorkspace", it.requires_remote_workspace,
       omit_if(!it.requires_remote_workspace));
     f("sessionId", it.session_id, required);
@@ -52,6 +57,7 @@ struct BraskTurnQueuePrompt {
   // The outcome of delegated work, which is no text for users.
   bool is_delivery() const { return origin == kDeliveryOrigin; }
   std::string display_text() const;
+  SessionScope scope() const;
   // As the application gets it.
   BraskTurnQueuePrompt public_view() const;
   // It's over: keeps no more than what is shown.

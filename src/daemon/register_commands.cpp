@@ -124,21 +124,25 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   });
   services.chats.add_ports(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
-        const auto directory = config.workdir.here();
-        if (!directory) return;  // what happens elsewhere is neither kept nor taken back here
         const std::string workspace_id = config.metadata_value("workspace_id");
-        ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
-            services.checkpoints, services.workspaces, workspace_id, *directory);
-        ports.mutations = std::make_shared<ChangeRecorder>(
-            services.reviews,
-            services.reviews.scope_of(
-                {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}}),
-            *directory, events);
+        ReviewScope scope = services.reviews.scope_of(
+            {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
+        scope.is_remote = config.workdir.is_remote;
+        if (scope.is_remote) scope.connection_id = config.metadata_value("connection_id");
+        // Only an id tells a directory from one of the same path on this machine.
+        if (scope.is_remote && workspace_id.empty()) return;
+        ports.mutations = std::make_shared<ChangeRecorder>(services.reviews, std::move(scope),
+                                                           config.workdir.text, events);
+        if (const auto directory = config.workdir.here()) {
+          ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+              services.checkpoints, services.workspaces, workspace_id, *directory);
+        }
       });
-  services.chats.reach_others(
-      [&ssh = services.ssh](const std::string& connection, const std::string& root) {
-        return std::make_shared<RemoteWorkspacePort>(ssh, connection, root);
-      });
+  services.chats.reach_others([&ssh = services.ssh](const std::string& connection,
+                                                    const std::string& root,
+                                                    const std::filesystem::path& session) {
+    return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
+  });
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
   add_rollback_command(router, services.rollback);

@@ -77,7 +77,7 @@ struct Services {
   McpHub mcp{mcp_config, workspaces};
   LiveSessions chats{config, sessions, models, usage};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{roots, workspaces};
+  ReviewStore reviews{roots, workspaces, &ssh_hosts};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};

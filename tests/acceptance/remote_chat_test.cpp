@@ -30,7 +30,9 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
     sleep_for(std::chrono::milliseconds(50));
   }
 
-  Json scope{{"workspacePath", workspace.string()},
+  constexpr std::string_view kWorkspace = "remote-ws-1";
+  Json scope{{"workspaceId", kWorkspace},
+             {"workspacePath", workspace.string()},
              {"remoteConnectionId", "c1"},
              {"remoteSshHost", "127.0.0.1"},
              {"sessionName", "There"}};
@@ -53,6 +55,47 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   EXPECT_EQ(read_file(theirs / "copy.txt"), "two there\n");
   EXPECT_EQ(read_file(workspace / "notes.txt"), "one here\n");
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(workspace), {}), 1);
+
+  // The user sees what has changed there. It's never compared with, or put into, a file here.
+  const Json changes =
+      daemon->result("get_operation_diff", {{"workspaceId", kWorkspace},
+                                            {"sessionId", scope["sessionId"]},
+                                            {"filePath", (workspace / "notes.txt").string()}});
+  EXPECT_EQ(changes["originalContent"], "one there\n");
+  EXPECT_EQ(changes["modifiedContent"], "two there\n");
+
+  daemon->result("reject_file", {{"workspaceId", kWorkspace},
+                                 {"sessionId", scope["sessionId"]},
+                                 {"filePath", (workspace / "notes.txt").string()}});
+  EXPECT_EQ(read_file(theirs / "notes.txt"), "one there\n");
+  EXPECT_EQ(read_file(workspace / "notes.txt"), "one here\n");
+
+  // What the user says to a busy session goes there as well, and a long output, which is kept here,
+  // can be read all the same.
+  const auto say = [&](const std::string& what) {
+    Json said = scope;
+    said["content"] = what;
+    EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", said)["status"], "dispatched");
+  };
+  model.reply(tool_call("call_4", "ExecCommand",
+                        {{"command", "seq 100000; touch more"}, {"description", "Count"}}));
+  model.reply(text({"Counted."}));
+  say("Count");
+  EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], "call_4");
+  allow("call_4");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Counted.");
+  EXPECT_TRUE(std::filesystem::exists(theirs / "more"));
+  constexpr std::string_view kBefore = "full output: ";
+  std::string told;
+  while (told.find(kBefore) == told.npos) told = messages(model.request()).back();
+  const std::size_t begin = told.find(kBefore) + kBefore.size();
+  const std::string output = told.substr(begin, told.find(".txt", begin) + 4 - begin);
+  model.reply(tool_call("call_5", "Read", {{"path", output}, {"offset", 50001}, {"limit", 1}}));
+  model.reply(text({"Read."}));
+  say("Read it");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Read.");
+  model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("50001: 50000\n"));
 
   // What isn't connected isn't replaced by this machine.
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});

@@ -7,6 +7,8 @@
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -27,7 +29,8 @@ class Restoration {
   // Nothing is changed yet. Throws Failure when that would lose anything.
   Restoration(const OpenReview& review, const SessionEdits& session, const OperationRecord& edit)
       : file_path_(edit.file_path),
-        place_(review.resolve(file_path_)),
+        machine_(review.machine()),
+        place_(review.place_of(file_path_)),
         wanted_(review.content(edit.before)),
         executable_(review.was_executable(edit.before)) {
     if (edit.before.existed && !wanted_) {
@@ -35,7 +38,7 @@ class Restoration {
     }
     if (was_changed_between(review, session, edit)) throw changed();
     try {
-      present_ = read_regular_file(place_);
+      present_ = read();
     } catch (const Failure& failure) {
       throw Failure(fill_in("Failed to read file '{}': {}", place_.string(), failure.what()));
     }
@@ -45,7 +48,9 @@ class Restoration {
   void apply() const {
     if (present_ == wanted_) return;
     try {
-      if (!wanted_) {
+      if (machine_) {
+        apply_there();
+      } else if (!wanted_) {
         staged_write::remove(place_);
       } else if (!staged_write::replace(place_, *wanted_, present_)) {
         throw changed();
@@ -63,6 +68,21 @@ class Restoration {
   }
 
  private:
+  std::optional<std::string> read() const {
+    if (!machine_) return read_regular_file(place_);
+    if (!machine_->look_at(place_)) return std::nullopt;
+    return machine_->read(place_);
+  }
+
+  void apply_there() const {
+    if (!wanted_) return machine_->remove_file(place_);
+    try {
+      machine_->write(place_, *wanted_, present_ ? to_hex(sha256(*present_)) : "");
+    } catch (const FileConflict&) {
+      throw changed();
+    }
+  }
+
   Failure changed() const {
     return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path_));
   }
@@ -118,6 +138,7 @@ class Restoration {
   }
 
   const std::string file_path_;
+  const std::unique_ptr<const RemoteHost> machine_;
   const fs::path place_;
   const std::optional<std::string> wanted_;
   const bool executable_;
@@ -196,7 +217,7 @@ std::vector<std::string> reject_session(OpenReview& review, const std::string& s
     // A file may stand there by two paths.
     std::map<fs::path, const OperationRecord*> first;
     for (const OperationRecord& it : session->operations) {
-      first.try_emplace(review.resolve(it.file_path), &it);
+      first.try_emplace(review.place_of(it.file_path), &it);
     }
     std::deque<Restoration> restorations;
     for (const auto& [place, operation] : first) {

@@ -88,11 +88,13 @@ struct SessionEdits {
 struct ReviewIndex {
   std::string workspace_id;
   std::string workspace_path;                       // where relative paths begin
+  std::optional<std::string> connection_id;         // to the machine it's on, if not this one
   std::map<std::string, BaselineRecord> baselines;  // by path
   std::map<std::string, SessionEdits> sessions;     // by id
 
   static void fields(auto& f, auto& it) {
     f("baselines", it.baselines);
+    f("connection_id", it.connection_id);
     f("sessions", it.sessions);
     f("workspace_id", it.workspace_id, required);
     f("workspace_path", it.workspace_path, required);

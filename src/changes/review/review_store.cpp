@@ -98,6 +98,9 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   ReviewIndex& index = known_->index;
   if (index.workspace_id.empty()) index.workspace_id = scope.workspace_id;
   if (index.workspace_path.empty()) index.workspace_path = scope.workspace_path;
+  // Whoever asks may know no more than the id.
+  if (scope.connection_id) index.connection_id = scope.connection_id;
+  if (index.connection_id) scope_.is_remote = true;
 }
 
 OpenReview::~OpenReview() {
@@ -145,6 +148,18 @@ fs::path OpenReview::resolve(const std::string& file_path) const {
   if (scope_.is_remote) {
     throw Failure(fill_in("File '{}' is on another machine", file_path));
   }
+  return place_of(file_path);
+}
+
+std::unique_ptr<const RemoteHost> OpenReview::machine() const {
+  if (!scope_.is_remote) return nullptr;
+  if (!store_.others_ || !index().connection_id) {
+    throw Failure("These files are on another machine that isn't known");
+  }
+  return store_.others_->find(*index().connection_id);
+}
+
+fs::path OpenReview::place_of(const std::string& file_path) const {
   if (file_path.starts_with('/')) return file_path;
   if (!index().workspace_path.starts_with('/')) {
     throw Failure(fill_in("File '{}' is in a workspace that isn't known", file_path));

@@ -20,14 +20,16 @@
 #include "base/files/json_file.h"
 #include "changes/review/review_records.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/remote_host.h"
 
 namespace brask {
 
 // Whose edits. The id is that of a workspace, or its path where it has none.
 struct ReviewScope {
   std::string workspace_id;
-  std::string workspace_path;  // may be unknown
-  bool is_remote = false;      // on another machine
+  std::string workspace_path;                     // may be unknown
+  bool is_remote = false;                         // on another machine
+  std::optional<std::string> connection_id = {};  // to that machine, when it's known
   // The name of its directory.
   std::string key() const;
 };
@@ -40,8 +42,10 @@ class OpenReview;
 // For any number of tasks and processes.
 class ReviewStore {
  public:
-  ReviewStore(const StorageRoots& roots, const WorkspaceStore& workspaces)
-      : directory_(roots.user_root / "snapshots"), workspaces_(workspaces) {}
+  // Without `others` nothing is put back on other machines.
+  ReviewStore(const StorageRoots& roots, const WorkspaceStore& workspaces,
+              const RemoteHosts* others = nullptr)
+      : directory_(roots.user_root / "snapshots"), workspaces_(workspaces), others_(others) {}
 
   // The workspace that a request names by its id or its path.
   ReviewScope scope_of(const Json& request) const;
@@ -80,6 +84,7 @@ class ReviewStore {
 
   const std::filesystem::path directory_;
   const WorkspaceStore& workspaces_;
+  const RemoteHosts* const others_;
   FairMutex turns_;
   // Those that were used last, by key. Whoever opens one takes it out.
   using AllKnown = BoundedLruMap<std::string, std::unique_ptr<Known>>;
@@ -103,6 +108,9 @@ class OpenReview {
   // Where a recorded path leads. Throws Failure when that's on another machine, and for a relative
   // path when nobody knows where the workspace is.
   std::filesystem::path resolve(const std::string& file_path) const;
+  // The same path wherever it is, and the machine it's on; null for this one.
+  std::filesystem::path place_of(const std::string& file_path) const;
+  std::unique_ptr<const RemoteHost> machine() const;
 
   // Keeps what a file holds. `last` is a state whose content may be the same.
   RecordedState keep(const FileState& state, const RecordedState& last = {});
@@ -124,7 +132,7 @@ class OpenReview {
 
   ReviewStore& store_;
   const std::shared_ptr<const ReviewStore::Hold> hold_;
-  const ReviewScope scope_;
+  ReviewScope scope_;
   const std::filesystem::path directory_;
   std::unique_ptr<ReviewStore::Known> known_;  // with the stamp of what is saved
   bool is_saved_ = true;

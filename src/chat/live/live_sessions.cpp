@@ -244,8 +244,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.permission_policy = permission_policy(settings->chosen);
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
-  auto workspace = workspace_at(place);
+  auto workspace = workspace_at(place, scratch);
   config.workdir = workspace->root();
+  if (!place.connection.empty()) config.metadata["connection_id"] = place.connection;
   const bool is_told = request.scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
   if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
@@ -271,12 +272,13 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
           std::move(assistant), std::move(workspace), place.connection};
 }
 
-std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place) const {
+std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(
+    const ExecutionPlace& place, const std::filesystem::path& session) const {
   if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
   const Reach reach = *reach_.lock();
   if (!reach) refuse_remote();
   try {
-    return reach(place.connection, place.root.text);
+    return reach(place.connection, place.root.text, session);
   } catch (const Failure& failure) {
     log_warning("chat", failure.what());
     refuse_remote();

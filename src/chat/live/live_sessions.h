@@ -82,10 +82,11 @@ class LiveSessions {
       std::function<void(const CorvaleConfig& config, const EventBus& events, KernelPorts& ports)>;
   void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
 
-  // How to reach a directory of another machine. It throws Failure when that isn't connected;
-  // without it no session works elsewhere.
+  // How to reach a directory of another machine, for a session with that directory of its own here.
+  // It throws Failure when that isn't connected; without it no session works elsewhere.
   using Reach = std::function<std::shared_ptr<WorkspacePort>(const std::string& connection,
-                                                             const std::string& root)>;
+                                                             const std::string& root,
+                                                             const std::filesystem::path& session)>;
   void reach_others(Reach reach) { *reach_.lock() = std::move(reach); }
 
   using Forget = std::function<void(const std::string& session_id)>;
@@ -194,7 +195,8 @@ class LiveSessions {
     bool is_cancelled = false;
   };
   class Arriving;
-  std::shared_ptr<WorkspacePort> workspace_at(const ExecutionPlace& place) const;
+  std::shared_ptr<WorkspacePort> workspace_at(const ExecutionPlace& place,
+                                              const std::filesystem::path& session) const;
   using Entries = std::map<std::string, Entry>;
 
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;

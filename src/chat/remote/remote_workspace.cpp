@@ -51,8 +51,11 @@ posix_search::Printed run(const CommandTarget& target, const std::string& comman
 }  // namespace
 
 RemoteWorkspacePort::RemoteWorkspacePort(const SshConnections& connections, std::string connection,
-                                         std::string_view root)
-    : connections_(connections), connection_(std::move(connection)), root_(normalized_root(root)) {
+                                         std::string_view root, std::filesystem::path session)
+    : connections_(connections),
+      connection_(std::move(connection)),
+      root_(normalized_root(root)),
+      session_(std::move(session)) {
   connections_.connected(connection_);
 }
 
@@ -73,7 +76,16 @@ std::string RemoteWorkspacePort::resolve(std::string_view path) const {
   return (root_ == "/" ? "" : root_) + "/" + text;
 }
 
+std::optional<LocalWorkspacePort> RemoteWorkspacePort::kept_here(std::string_view path) const {
+  const std::filesystem::path file(path);
+  const bool is_kept = !session_.empty() && path.starts_with(session_.native() + "/") &&
+                       file == file.lexically_normal() &&
+                       file.parent_path().filename() == "outputs";
+  return is_kept ? std::optional<LocalWorkspacePort>(session_) : std::nullopt;
+}
+
 std::string RemoteWorkspacePort::read_file(const std::string& path) {
+  if (auto here = kept_here(path)) return here->read_file(path);
   const RemoteFiles files(target());
   const std::string there = resolve(path);
   try {
@@ -111,6 +123,7 @@ void RemoteWorkspacePort::remove_file(const std::string& path) {
 }
 
 WorkspaceStat RemoteWorkspacePort::stat(const std::string& path) {
+  if (auto here = kept_here(path)) return here->stat(path);
   const RemoteFiles files(target());
   const auto entry = reported([&] { return files.look_at(resolve(path)); });
   if (!entry) return {};
@@ -136,6 +149,7 @@ std::vector<WorkspaceDirEntry> RemoteWorkspacePort::read_dir(const std::string& 
 // One line more than wanted tells whether there are more.
 WorkspaceLineRead RemoteWorkspacePort::read_lines(const std::string& path, LineWindow window,
                                                   std::size_t budget) {
+  if (auto here = kept_here(path)) return here->read_lines(path, window, budget);
   const std::uint64_t wanted = window.last - std::min(window.last, window.first - 1);
   const std::size_t most = std::min<std::size_t>(budget, 1 << 24) * 4 + 4;
   const std::string there = resolve(path);
@@ -190,6 +204,7 @@ std::vector<std::string> RemoteWorkspacePort::glob(const std::string& pattern,
 
 GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
                                      const std::optional<std::string>& path, std::size_t limit) {
+  if (auto here = kept_here(path.value_or(""))) return here->grep(pattern, path, limit);
   const CommandTarget machine = target();
   const std::string directory = resolve(path.value_or(""));
   const auto printed =

@@ -494,6 +494,23 @@ TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
   }
 }
 
+TEST_F(ChatTest, WhatOneDaemonForbidsNoOtherAllows) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  for (const char* mode : {"full_access", "read_only"}) {
+    const Json place = {
+        {"sessionId", session}, {"workspacePath", workspace.string()}, {"mode", mode}};
+    daemon->result("set_session_permission_mode", place);
+    model.reply(tool_call("call", "Write", {{"path", mode}, {"content", "x"}}));
+    model.reply(text({"Yes."}));
+    other.result(
+        "start_dialog_turn",
+        {{"sessionId", session}, {"userInput", "Write"}, {"workspacePath", workspace.string()}});
+    other.event("agentic://dialog-turn-completed");
+  }
+  EXPECT_TRUE(std::filesystem::exists(workspace / "full_access"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "read_only"));
+}
+
 TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   model.reply(stall());
   for (const char* text : {"one", "two", "three"}) ask(text);

@@ -204,6 +204,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
     end(request.session_id);
   }
+  restore_mode(request.session_id, request.scope);
   {
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
@@ -301,7 +302,6 @@ void LiveSessions::import_history(const OpenSessionRequest& request, const Setup
 std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
                                                 const Setup& setup, const EventBus& events) {
   const std::string& id = request.session_id;
-  restore_mode(id, request.scope);
   if (request.permission_policy) {
     if (const auto mode = parse_permission_mode(*request.permission_policy)) {
       permissions_->set_session_mode(id, mode);
@@ -438,6 +438,7 @@ void LiveSessions::set_permission_mode(const std::string& session_id, const Sess
   permissions_->set_session_mode(session_id, mode);
   store_.save_permission_mode(session_id, scope,
                               mode ? std::optional(to_word(*mode)) : std::nullopt);
+  (*stored_modes_.lock())[session_id] = store_.permission_mode(session_id, scope);
 }
 
 void LiveSessions::restore_permission_mode(const std::string& session_id,
@@ -446,12 +447,15 @@ void LiveSessions::restore_permission_mode(const std::string& session_id,
   restore_mode(session_id, scope);
 }
 
-// With the session's own lock held.
+// With the session's own lock held. What was chosen here holds until another process stores
+// something else.
 void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
-  if (permissions_->session_mode(session_id)) return;
   try {
     const auto stored = store_.permission_mode(session_id, scope);
-    if (stored) permissions_->set_session_mode(session_id, parse_permission_mode(*stored));
+    if (!stored) return;
+    const auto last = std::exchange((*stored_modes_.lock())[session_id], stored);
+    if (last == stored || (!last && permissions_->session_mode(session_id))) return;
+    permissions_->set_session_mode(session_id, parse_permission_mode(*stored));
   } catch (const Failure& failure) {
     log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
   }
@@ -548,6 +552,7 @@ void LiveSessions::forget(const std::string& session_id) {
   for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
   journals_.release(session_id);
   permissions_->set_session_mode(session_id, std::nullopt);
+  stored_modes_.lock()->erase(session_id);
   permissions_->revoke(session_id, {}, {}, {});
   models_->forget(session_id);
   chosen_modes_.lock()->erase(session_id);

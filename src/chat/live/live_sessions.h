@@ -171,7 +171,7 @@ class LiveSessions {
   // decide. Throws Failure when it can't be stored; it holds for now then.
   void set_permission_mode(const std::string& session_id, const SessionScope& scope,
                            std::optional<DaemonPermissionMode> mode);
-  // Opening the session does this as well.
+  // Takes the one that was stored last, also by other processes. Every turn does this as well.
   void restore_permission_mode(const std::string& session_id, const SessionScope& scope);
 
   DaemonPermissionBroker& permissions() { return *permissions_; }
@@ -236,6 +236,8 @@ class LiveSessions {
   Guarded<Entries> sessions_;
   Guarded<std::list<Arrival>> arriving_;
   Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
+  // The permission modes that were last seen on disk, by session.
+  Guarded<std::map<std::string, std::optional<std::string>>> stored_modes_;
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "agent/workspace/reading_command.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <ranges>
@@ -178,13 +179,51 @@ bool may_lead_out(const CommandWord& word, const std::string& directory) {
   return false;
 }
 
+// Whether a part of a path that holds a pattern, such as ".*" or ".{.,x}", may stand for "..".
+bool may_be_parent(std::string_view part) {
+  if (part.starts_with('{')) {
+    return std::ranges::any_of(std::array{"{.", ",.", "{,", ",}", ",,"},
+                               [&](const char* start) { return part.find(start) != part.npos; });
+  }
+  if (part.size() < 2 || part[0] != '.') return false;
+  if (part[1] == '{') return part.find_first_of(".*?[", 2) != part.npos;
+  if (part[1] != '[') return part[1] == '.' || part[1] == '*' || part[1] == '?';
+  const std::string_view set = part.substr(2, part.find(']', 2) - 2);
+  return set.find_first_of(".!^") != set.npos || set.find('-', 1) != set.npos;
+}
+
+// Whether a pattern may stand for anything but files in and below the directory where it begins.
+bool may_lead_elsewhere(const std::string& pattern) {
+  int braces = 0;
+  for (const char c : pattern) {
+    braces += c == '{' ? 1 : c == '}' ? -1 : 0;
+    if (c == '/' && braces != 0) return true;  // whole paths can stand there
+  }
+  if (pattern.find('{') != pattern.npos &&
+      (pattern.find('~') != pattern.npos || pattern.find("..") != pattern.npos)) {
+    return true;
+  }
+  return std::ranges::any_of(path(pattern),
+                             [](const path& part) { return may_be_parent(part.native()); });
+}
+
+// For ".." shells take the last name off, whereas the system leaves the directory that a link has
+// led to.
+bool is_one_place(const path& directory) {
+  std::error_code error;
+  return std::ranges::find(directory, "..") == directory.end() ||
+         std::filesystem::equivalent(directory, directory.lexically_normal(), error);
+}
+
 class Reach {
  public:
   Reach(path directory, const FileTest& kept) : secrets_(kept), directory_(std::move(directory)) {}
 
   void enter(const CommandWord& word) {
     const auto entered = place_of(word, word.text);
-    if (entered && !entered->is_pattern && !leads_through_process(entered->path)) {
+    const bool goes_back = word.text.starts_with('-') || word.text.starts_with('+');
+    if (entered && !goes_back && !entered->is_pattern && !leads_through_process(entered->path) &&
+        is_one_place(entered->path)) {
       directory_ = entered->path;
     } else {
       is_anywhere_ = true;
@@ -239,7 +278,9 @@ class Reach {
     // Patterns look like paths. The first word is one, unless an option gives others, and so is
     // what follows "-e". Behind "--" options are words themselves.
     const bool is_plain = reader.takes_pattern && !contains_word(words, "--");
-    bool is_pattern_next = is_plain && !has_option(words, "ef", {"regexp", "expression", "file"});
+    bool is_pattern_next =
+        is_plain &&
+        !has_option(words, "ef", {"regexp", "expression", "file", "ignore-file", "exclude-from"});
     for (std::size_t i = 0; i < words.size(); ++i) {
       if (!words[i].text.starts_with('-') && std::exchange(is_pattern_next, false)) continue;
       const bool is_expression = is_plain && i > 0 && expects_expression(words[i - 1].text);
@@ -341,9 +382,11 @@ class Reach {
       const std::string name(text.begin(), end);
       text.remove_prefix(name.size());
       const auto variable = environment_.find(name);
+      // Shells give these two other values while the line runs.
+      const bool changes = name == "OLDPWD" || name == "_";
       if (name == "PWD") {
         known += directory_.native();
-      } else if (variable != environment_.end()) {
+      } else if (variable != environment_.end() && !changes) {
         known += variable->second;
       } else {
         return std::nullopt;
@@ -351,15 +394,10 @@ class Reach {
     }
     const std::size_t pattern = known.find_first_of("*?[{");
     if (pattern == known.npos) return Place{directory_ / known};
-    // Braces can hold whole paths.
-    if (known[pattern] == '{' &&
-        (known.find("{/") != known.npos || known.find(",/") != known.npos ||
-         known.find('~') != known.npos || known.find("..") != known.npos)) {
-      return std::nullopt;
-    }
-    const std::string rest = known.substr(pattern);
-    if (rest.find("/..") != rest.npos) return std::nullopt;
-    known.resize(known.rfind('/', pattern) == known.npos ? 0 : known.rfind('/', pattern) + 1);
+    const std::size_t begin = known.rfind('/', pattern) + 1;  // 0 when there is none
+    const std::string rest = known.substr(begin);
+    if (may_lead_elsewhere(rest)) return std::nullopt;
+    known.resize(begin);
     return Place{directory_ / known, true, rest.find('/') != rest.npos};
   }
 
@@ -504,6 +542,7 @@ void forbid_foreign_programs(Environment& environment) {
   environment["GIT_CONFIG_COUNT"] = std::to_string(count);
   environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
   environment["GIT_NO_LAZY_FETCH"] = "1";
+  environment.erase("CDPATH");  // "cd" would go elsewhere
 }
 
 }  // namespace brask

@@ -21,12 +21,15 @@ struct ReadingCommandTest : testing::Test {
   ReadingCommandTest() {
     ::setenv("HOME", home.path().c_str(), 1);
     ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
+    ::setenv("OLDPWD", "/", 1);
+    ::setenv("_", "/bin/true", 1);
     for (const char* directory : {"app/config", "app/data", "project/src"}) {
       std::filesystem::create_directories(home / directory);
     }
     std::ofstream(home / "app/config/app.json") << "{}";
     std::filesystem::create_symlink("../app/config", project / "notes");
     std::filesystem::create_symlink("/proc/self/cwd", project / "here");
+    std::filesystem::create_symlink("/usr/share", project / "far");
     std::filesystem::create_directory(project / "linked");
     std::filesystem::create_symlink("../../app/config/app.json", project / "linked/a.json");
   }
@@ -52,6 +55,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cd src && cat ../x", false},
            {"git diff main -- src/a.cpp", false},
            {"jq -r .a.b package.json", false},
+           {"cd src && jq '.[0], .[] | {a, b: .c}' package.json", false},
 
            {"cat ../app/config/app.json", true},
            {"cat notes/app.json", true},
@@ -62,6 +66,18 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat $SOMETHING", true},
            {"cd .. && cat app/config/app.json", true},
            {"cd $X && cat app.json", true},
+           {"cd src && cat $OLDPWD/../app/config/app.json", true},
+           {"echo ../app/config/app.json && cat $_", true},
+           {"cd far/../.. && cat app/config/app.json", true},
+           {"cd src/../src && cat x", false},
+           {"cd - && cat app/config/app.json", true},
+           {"cat .{.,}/app/config/app.json", true},
+           {"cat {.,x}./app/config/app.json", true},
+           {"cat src/{x/.,}./../app/config/app.json", true},
+           {"cat s*/.?/.?/app/config/app.json", true},
+           {"grep -r key .*", true},
+           {"cat src/.env* src/.{a,b}rc src/{a,b}.txt src/*.{h,cpp}", false},
+           {"rg --ignore-file ../app/config/app.json key", true},
            {"cat n*/app.json", true},
            {"cat linked/*.json", true},
            {"cat s*/../../app/config/app.json", true},
@@ -179,8 +195,10 @@ TEST_F(ReadingCommandTest, TellsGitToShowChangesByItself) {
             "git \"log\"" + plain + " -p | head && git --no-pager diff" + plain);
   EXPECT_EQ(without_foreign_programs("git status; git diff"), "git status; git diff");
 
-  Environment environment = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "a.b"}};
+  Environment environment = {
+      {"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "a.b"}, {"CDPATH", "/"}};
   forbid_foreign_programs(environment);
+  EXPECT_FALSE(environment.contains("CDPATH"));
   EXPECT_EQ(environment["GIT_CONFIG_KEY_0"], "a.b");
   EXPECT_EQ(environment["GIT_CONFIG_KEY_1"], "core.fsmonitor");
   EXPECT_TRUE(environment.contains("GIT_CONFIG_VALUE_" +

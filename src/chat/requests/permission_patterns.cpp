@@ -8,6 +8,7 @@
 
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "search/files/glob.h"
@@ -81,7 +82,11 @@ std::optional<search::Glob> glob_of(std::string_view pattern, const WorkingDirec
   }
 }
 
-bool has_git_directory(const path& file) { return std::ranges::find(file, ".git") != file.end(); }
+// On many disks ".GIT" is the same.
+bool has_git_directory(const path& file) {
+  return std::ranges::any_of(
+      file, [](const path& name) { return equal_ignoring_case(name.native(), ".git"); });
+}
 
 bool allows_path(std::string_view pattern, const std::string& file, const WorkingDirectory& root) {
   const auto glob = glob_of(pattern, root);

@@ -36,6 +36,7 @@ TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
            {"src", write("src2/a"), false},
            {"*.md", write("../a.md"), false},
            {".", write(".git/config"), false},
+           {".", write("src/.GIT/hooks/x"), false},
            {".git", write(".git/config"), true},
            {"*", write("/etc/passwd"), true},
 

@@ -129,7 +129,8 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
   };
   const std::string settings =
       ask_git({"config", "-z", "--show-scope", "--get-regexp",
-               "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree)$"});
+               "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
+               "blame\\.ignorerevsfile)$"});
   const auto records = split_records(settings);
   for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
     if (records[i] != "local" && records[i] != "worktree") continue;
@@ -140,6 +141,10 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
     if (name == "core.worktree") {
       const std::string top = ask_git({"rev-parse", "--show-toplevel"});
       if (top.empty() || secrets.lie_below(trim(top)) || secrets.hold(trim(top))) return true;
+    } else if (name == "blame.ignorerevsfile") {
+      // Git tells of a line that is no commit.
+      const path top = trim(ask_git({"rev-parse", "--show-toplevel"}));
+      if (value.starts_with('~') || secrets.hold(top / value)) return true;
     } else if (!value.empty() && value != "git-lfs clean -- %f" &&
                value != "git-lfs filter-process") {
       return true;

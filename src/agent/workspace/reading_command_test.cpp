@@ -179,6 +179,11 @@ TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "filter.lfs.clean", "git-lfs clean -- %f; touch /tmp/x");
   EXPECT_TRUE(asks("git status"));
   repository.git({"config", "--unset", "filter.lfs.clean"});
+  set(".", "blame.ignoreRevsFile", "src/revisions");
+  EXPECT_FALSE(asks("git blame a"));
+  set(".", "blame.ignoreRevsFile", home / "app/config/app.json");
+  EXPECT_TRUE(asks("git blame a"));
+  repository.git({"config", "--unset", "blame.ignoreRevsFile"});
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));
 

@@ -33,7 +33,7 @@ struct QuickServer {
 void BM_CallTool(benchmark::State& state) {
   const QuickServer server;
   const auto client = server.hub.client("s");
-  for (auto _ : state) client->call("tools/call", {{"name", "a"}});
+  for (auto _ : state) client->call("tools/call", Json{{"name", "a"}});
 }
 BENCHMARK(BM_CallTool)->Unit(benchmark::kMicrosecond)->UseRealTime();
 

@@ -66,7 +66,7 @@ constexpr int kRemoved = 65, kExists = 66, kChanged = 67;
 }  // namespace
 
 std::string RemoteFiles::read(const std::string& path) const {
-  return target_.read(about("read remote file", path), "cat -- " + shell_quote(path));
+  return target_.read(about("read remote file", path), "exec cat -- " + shell_quote(path));
 }
 
 std::string write_script(const std::string& path, const WriteRules& rules) {

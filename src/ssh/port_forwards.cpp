@@ -14,6 +14,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "ssh/sign_in.h"
 
 namespace brask {
 
@@ -52,11 +53,12 @@ void copy(int from, int to) {
 
 // One client, from its first byte to its last. The system's client makes the way to the other side;
 // it gets a shared connection when there is one.
-void carry(Descriptor client, const CommandTarget::Ssh& machine, const std::string& place) {
+void carry(Descriptor client, const CommandTarget& machine, const std::string& place) {
   Command command = tool("ssh", {"-T", "-W", place});
-  const auto rest = ssh_arguments(machine);
+  const auto rest = ssh_arguments(*machine.ssh);
   command.arguments.insert(command.arguments.end(), rest.begin(), rest.end());
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
+  if (machine.sign_in) machine.sign_in->prepare(command);
   Child child(command);
   const auto up = spawn([&] {
     copy(client.get(), child.input.get());
@@ -108,7 +110,7 @@ PortForward PortForwards::start(const PortForwardRequest& request, const Command
       (bare ? "[" + host + "]" : host) + ":" + std::to_string(request.remote_port);
   const CancelShield lasting;
   // Its handle is dropped before all it uses.
-  forward->accepting = spawn([forward = forward.get(), machine = *target.ssh, place] {
+  forward->accepting = spawn([forward = forward.get(), machine = target, place] {
     TaskGroup<> clients;
     const auto settle = [&](auto& task) {
       const auto now = forward->record.lock();

@@ -476,8 +476,8 @@ bool may_do_more_than_read_there(std::string_view line, std::string directory,
   // What hands_files_to_others() looks for, but that submodules are always suspicious.
   constexpr std::string_view kNamesNoPrograms = R"sh(
 ! git config --local --includes --get-regexp \
-  '^(filter\..*\.(clean|process)|lfs\.extension\..*\.clean|core\.worktree)$' |
-  grep -qv ' git-lfs \(clean -- %f\|filter-process\)$' &&
+  '^(filter\..*\.(clean|process)|lfs\.extension\..*\.clean|core\.worktree|blame\.ignorerevsfile|extensions\.worktreeconfig)$' |
+  grep -qv '^[^ ]* git-lfs \(clean -- %f\|filter-process\)$' &&
 ! git ls-files --stage :/ | grep -q '^160000 ')sh";
   const auto pipelines = read_command_line(trim(line));
   const std::string root = directory;

@@ -27,10 +27,16 @@ struct ResourceName {
   std::string operator()(const auto& of_path) const { return of_path.path; }
 };
 
-std::optional<std::string> path_of(const PermissionIntent& intent) {
-  if (const auto* read = intent.as<ReadPathIntent>()) return read->path;
-  if (const auto* write = intent.as<WritePathIntent>()) return write->path;
-  if (const auto* remove = intent.as<DeletePathIntent>()) return remove->path;
+// A path as tools take it, who leave out white space, and on other machines "\\" for "/".
+std::string as_taken(std::string file, const WorkingDirectory& root) {
+  if (root.is_remote) std::ranges::replace(file, '\\', '/');
+  return std::string(trim(file));
+}
+
+std::optional<std::string> path_of(const PermissionIntent& intent, const WorkingDirectory& root) {
+  if (const auto* read = intent.as<ReadPathIntent>()) return as_taken(read->path, root);
+  if (const auto* write = intent.as<WritePathIntent>()) return as_taken(write->path, root);
+  if (const auto* remove = intent.as<DeletePathIntent>()) return as_taken(remove->path, root);
   return std::nullopt;
 }
 
@@ -201,7 +207,7 @@ bool allows(std::string_view pattern, const PermissionIntent& intent,
             const WorkingDirectory& root) {
   pattern = trim(pattern);
   if (pattern.empty() || pattern == "*") return true;
-  if (const auto file = path_of(intent)) return allows_path(pattern, *file, root);
+  if (const auto file = path_of(intent, root)) return allows_path(pattern, *file, root);
   const std::string resource = resource_of(intent);
   return intent.as<ExecShellIntent>() ? allows_command(pattern, resource)
                                       : matches_wildcard(pattern, resource);
@@ -211,7 +217,7 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent,
               const WorkingDirectory& root) {
   pattern = trim(pattern);
   if (pattern.empty() || pattern == "*") return true;
-  if (const auto file = path_of(intent)) return concerns_path(pattern, *file, root);
+  if (const auto file = path_of(intent, root)) return concerns_path(pattern, *file, root);
   const std::string resource = resource_of(intent);
   return intent.as<ExecShellIntent>() ? concerns_command(pattern, resource)
                                       : matches_wildcard(pattern, resource, true);
@@ -224,7 +230,7 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
     const std::size_t end = host == target.npos ? target.find(':') : target.find('/', host + 3);
     return end == target.npos ? target : target.substr(0, end + 1) + "*";
   }
-  const auto file = path_of(intent);
+  const auto file = path_of(intent, root);
   if (!file) return resource_of(intent);
   const path written = as_written(*file, root).file;
   const auto directory = path_below(path(root.text).lexically_normal(), written.parent_path());

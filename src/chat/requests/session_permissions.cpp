@@ -14,7 +14,9 @@ namespace {
 bool only_reads(const PermissionIntent& intent, WorkspacePort& workspace,
                 const PermissionPort::FileTest& kept = {}) {
   if (const auto* shell = intent.as<ExecShellIntent>()) {
-    return classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
+    // Of another machine nobody here knows where its links lead, and what its shells do first.
+    return !workspace.is_remote() &&
+           classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
            !workspace.may_do_more_than_read(shell->command, shell->workdir, kept);
   }
   return intent.as<ReadPathIntent>() != nullptr;

@@ -81,6 +81,8 @@ TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {
   EXPECT_EQ(run("make"), "asks");
   EXPECT_EQ(authorize("Read", {}, {"x"}), "denied by permission rule for `Read`");
   EXPECT_EQ(authorize("Read", {}, {"src/x"}), "approved");
+  rules = {{"Write", "/kept", deny}};
+  EXPECT_EQ(write(" /kept/x"), "denied by permission rule for `Write`");  // tools trim it as well
 
   rules = {{"*", "*", allow}};
   broker->set_session_mode("s", DaemonPermissionMode::read_only);

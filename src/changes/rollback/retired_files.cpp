@@ -29,6 +29,10 @@ class Planner {
     const auto captured = captured_edits(edits);
     std::erase_if(edits, [&](const RetiredEdit& edit) {
       const std::string path = path_of(edit);
+      // One turn's edit with another turn's checkpoints: neither tells what was there at first.
+      const auto turn = edit.operation.turn_index;
+      if (touched_.contains(path) && std::ranges::count(turns_, turn, &CapturedTurn::index) == 0)
+        throw changed(path);
       return touched_.contains(path) || captured.contains({edit.operation.turn_index, path});
     });
     std::map<fs::path, std::vector<RetiredEdit>> by_place;

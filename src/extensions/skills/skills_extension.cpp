@@ -74,16 +74,19 @@ class SkillsExtension final : public KernelExtension {
   void before_turn(BeforeTurnCtx& turn) override {
     if (std::exchange(mode_, turn.mode_id) == turn.mode_id) return;
     Skills skills;
-    for (ModeSkillInfo& state :
-         SkillSwitches(settings_, project_)
-             .states(mode_word(turn.mode_id), find_skills(places_, project_).skills)) {
+    auto states = SkillSwitches(settings_, project_)
+                      .states(mode_word(turn.mode_id), find_skills(places_, project_).skills);
+    // One that is switched off doesn't come back from another directory.
+    std::vector<std::string> managed;
+    for (ModeSkillInfo& state : states) {
+      managed.push_back(state.skill.name);
       if (state.selected_for_runtime) skills.push_back(std::move(state.skill));
     }
     for (SkillInfo& skill : find_unmanaged_skills(places_)) {
-      const auto is_same = [&](const SkillInfo& it) {
-        return equal_ignoring_case(it.name, skill.name);
+      const auto is_same = [&](const std::string& name) {
+        return equal_ignoring_case(name, skill.name);
       };
-      if (std::ranges::none_of(skills, is_same)) skills.push_back(std::move(skill));
+      if (std::ranges::none_of(managed, is_same)) skills.push_back(std::move(skill));
     }
     turn.tools.emplace();
     if (skills.empty()) return;

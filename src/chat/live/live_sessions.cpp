@@ -452,10 +452,10 @@ void LiveSessions::restore_permission_mode(const std::string& session_id,
 void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
   try {
     const auto stored = store_.permission_mode(session_id, scope);
-    if (!stored) return;
     const auto last = std::exchange((*stored_modes_.lock())[session_id], stored);
     if (last == stored || (!last && permissions_->session_mode(session_id))) return;
-    permissions_->set_session_mode(session_id, parse_permission_mode(*stored));
+    permissions_->set_session_mode(session_id,
+                                   stored ? parse_permission_mode(*stored) : std::nullopt);
   } catch (const Failure& failure) {
     log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
   }

@@ -163,7 +163,8 @@ Command CommandTarget::job(const std::string& line, const std::string& directory
   const std::string shell = container ? container->shell : "";
   script += "line=" + shell_quote(line) + "\nchosen=" + shell_quote(shell) + R"sh(
 exec 3<&0 </dev/null
-case "${chosen:-${SHELL##*/}}" in
+own=${SHELL##*/}
+case "${chosen:-${own:-none}}" in
   "$chosen") set -- "$chosen" -lc "$line" ;;
   bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
   *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;

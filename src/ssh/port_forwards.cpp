@@ -60,12 +60,13 @@ void carry(Descriptor client, const CommandTarget& machine, const std::string& p
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
   if (machine.sign_in) machine.sign_in->prepare(command);
   Child child(command);
-  const auto up = spawn([&] {
+  auto up = spawn([&] {
     copy(client.get(), child.input.get());
     child.input.close();
   });
   copy(child.output.get(), client.get());
   ::shutdown(client.get(), SHUT_RDWR);
+  up = {};  // before its descriptor is closed
   if (child.wait().success()) return;
   std::array<char, 4096> said;
   const std::string reason(said.data(), read_some(child.errors.get(), said));
@@ -113,13 +114,15 @@ PortForward PortForwards::start(const PortForwardRequest& request, const Command
   forward->accepting = spawn([forward = forward.get(), machine = target, place] {
     TaskGroup<> clients;
     const auto settle = [&](auto& task) {
-      const auto now = forward->record.lock();
-      --now->active_connections;
+      std::optional<std::string> failed;
       try {
         task.join();
       } catch (const std::exception& error) {
-        now->last_error = error.what();
+        failed = error.what();
       }
+      const auto now = forward->record.lock();
+      --now->active_connections;
+      if (failed) now->last_error = failed;
     };
     for (;;) {
       const bool crowded = clients.size() >= kMostClients;

@@ -93,6 +93,9 @@ if [ "$h" != any ]; then
   elif [ -z "$h" ]; then leave 66
   elif now=$( (sha256sum < "$p" || shasum -a 256 < "$p") 2>/dev/null); then
     [ "${now%% *}" = "$h" ] || leave 67
+  else
+    echo 'Nobody can tell whether the file has changed: sha256sum is missing' >&2
+    leave 1
   fi
 fi
 mv -f -- "$t" "$p" || leave 1

@@ -205,7 +205,9 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
   });
   add("remote_write_file",
       [](const RemoteFiles& files, const std::string& path, const Json& params) {
-        files.write(path, std::string(params["content"].text().value_or("")));
+        const auto content = params["content"].text();
+        if (!content) throw Failure("Missing 'content' parameter");
+        files.write(path, std::string(*content));
         return Json();
       });
   add("remote_exists", [](const RemoteFiles& files, const std::string& path, const Json&) {

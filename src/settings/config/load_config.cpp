@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/log/log.h"
+#include "base/text/joined.h"
 #include "settings/config/account_guard.h"
 #include "settings/config/config_checks.h"
 #include "settings/config/config_repair.h"
@@ -93,40 +94,38 @@ Json complete(Json document) {
   return document;
 }
 
-// Sets a section, unless nothing could be read then. Says why not.
-std::optional<std::string> adopt(Json& config, std::string_view section, const Json& value) {
+// Takes over a value, or what can be read of it: one bad entry must not cost its neighbours, which
+// may restrict agents.
+void take_over(Json& config, std::vector<std::string>& place, const Json& value) {
   Json changed = config;
-  changed[section] = value;
+  Json* there = &changed;
+  for (const std::string& name : place) {
+    if (!there->object()) *there = JsonObject();
+    there = &(*there)[name];
+  }
+  *there = value;
   try {
     from_json<GlobalConfig>(changed);
+    config = std::move(changed);
   } catch (const Failure& failure) {
-    return failure.what();
+    const JsonObject* const members = value.object();
+    if (!members) {
+      log_warning("config",
+                  joined(place, ".") + " can't be read, so its default counts: " + failure.what());
+      return;
+    }
+    for (const auto& [name, member] : *members) {
+      place.emplace_back(std::string_view(name));
+      take_over(config, place, member);
+      place.pop_back();
+    }
   }
-  config = std::move(changed);
-  return std::nullopt;
 }
 
-// With defaults in the place of what can't be read: single members, or a whole section.
 Json readable_part(const Json& document) {
   Json config = to_json(GlobalConfig());
-  const auto tell = [](const std::string& place, const std::optional<std::string>& fault) {
-    if (fault) log_warning("config", place + " can't be read, so its default counts: " + *fault);
-  };
-  for (const auto& [section, written] : *document.object()) {
-    const std::string name{std::string_view(section)};
-    const auto fault = adopt(config, name, written);
-    if (!fault) continue;
-    if (!written.object()) {
-      tell(name, fault);
-      continue;
-    }
-    for (const auto& [member, value] : *written.object()) {
-      const Json* const standard = config.find(name);
-      Json changed = standard && standard->object() ? *standard : Json(JsonObject());
-      changed[member] = value;
-      tell(name + "." + std::string(std::string_view(member)), adopt(config, name, changed));
-    }
-  }
+  std::vector<std::string> place;
+  take_over(config, place, document);
   return config;
 }
 

@@ -98,11 +98,14 @@ TEST(LoadConfig, RefusesWhatItCantServe) {
 TEST(ReadableConfig, LosesOnlyWhatCantBeRead) {
   const auto config = readable_config(parse_json(R"({
       "app": {"language": "de", "zoom_level": "big"}, "editor": 7, "plugin": [7],
-      "ai": {"agent_models": {}, "subagent_max_concurrency": 2, "models": [{"id": 1}]}})"));
+      "ai": {"agent_models": {}, "subagent_max_concurrency": 2, "models": [{"id": 1}],
+             "agent_profiles": {"a": {"removed_tools": ["Write"], "added_tools": 7}}}})"));
   EXPECT_EQ(config.app.language, "de");
   EXPECT_EQ(config.app.zoom_level, AppConfig().zoom_level);
   EXPECT_EQ(config.editor, EditorConfig());
   EXPECT_EQ(config.ai.subagent_max_concurrency, 2u);
+  ASSERT_TRUE(config.ai.agent_profiles.contains("a"));
+  EXPECT_EQ(config.ai.agent_profiles.at("a").removed_tools, std::vector<std::string>{"Write"});
   EXPECT_NE(failure_of([] { readable_config({{"schema_version", 2}}); }), "");
 }
 

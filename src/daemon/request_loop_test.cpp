@@ -139,10 +139,12 @@ TEST_F(RequestLoopTest, KeepsPlacesForControlRequestsAndThePingWhileEverythingIs
 }
 
 TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
-  for (int round = 0; round < 20; ++round) {
-    for (int i = 1; i < kMostRequests; ++i) call("save", "save_it", std::to_string(i));
-    for (int i = 1; i < kMostRequests; ++i) answer();
-    EXPECT_EQ(*saved_.lock(), Json(kMostRequests - 1));
+  // Those of the round before may still have their places.
+  constexpr int kSaves = kMostRequests / 2;
+  for (int round = 0; round < 40; ++round) {
+    for (int i = 1; i <= kSaves; ++i) call("save", "save_it", std::to_string(i));
+    for (int i = 1; i <= kSaves; ++i) answer();
+    EXPECT_EQ(*saved_.lock(), Json(kSaves));
   }
 }
 

@@ -8,11 +8,7 @@ namespace {
 
 template <class Request>
 Request read(const Call& call) {
-  try {
-    return call.params().is_null() ? Request() : call.read<Request>();
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid request parameters: ") + error.what());
-  }
+  return call.params().is_null() ? Request() : call.read<Request>();
 }
 
 std::string needed(const std::string& text, const char* name) {

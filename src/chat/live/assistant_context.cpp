@@ -1,8 +1,8 @@
 #include "chat/live/assistant_context.h"
 
-#include <algorithm>
 #include <utility>
 
+#include "base/files/is_within.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -40,11 +40,6 @@ class AssistantPersona : public KernelExtension {
  private:
   const std::filesystem::path root_;
 };
-
-bool is_inside(const std::filesystem::path& path, const std::filesystem::path& directory) {
-  const auto end = directory.has_filename() ? directory.end() : std::prev(directory.end());
-  return std::mismatch(directory.begin(), end, path.begin(), path.end()).first == end;
-}
 
 std::string root_of(const WorkspaceStore& workspaces, const std::string& assistant,
                     const std::optional<WorkspaceInfoDto>& workspace) {
@@ -84,7 +79,8 @@ AssistantContext assistant_context(const WorkspaceStore& workspaces, const Assis
     throw Failure("Assistant workspace is unavailable");
   }
   context.root = to_utf8(root.native());
-  context.works_there = wish.is_workspace != false && here && is_inside(*here, root);
+  context.works_there = wish.is_workspace != false && here &&
+                        is_within(*here, root.has_filename() ? root : root.parent_path());
   return context;
 }
 

@@ -11,6 +11,7 @@
 
 #include "base/files/json_file.h"
 #include "base/text/ascii.h"
+#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "memory/index/part_search.h"
@@ -107,15 +108,6 @@ constexpr std::string_view kIsRule =
     "OR instr(char(31)||e.tags||char(31),char(31)||'rules'||char(31))>0)";
 
 constexpr std::string_view kIsPreferred = "e.scope IN ('project','assistant')";
-
-std::string joined(const std::vector<std::string>& parts, std::string_view between) {
-  std::string all;
-  for (const auto& part : parts) {
-    if (&part != &parts.front()) all += between;
-    all += part;
-  }
-  return all;
-}
 
 std::vector<std::string> split_tags(std::string_view tags) {
   std::vector<std::string> all;

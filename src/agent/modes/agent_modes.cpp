@@ -196,9 +196,35 @@ void keep_from_writing(AgentMode& mode) {
   mode.only_reads = true;
 }
 
+// The built-in mode that a word means, or the word itself.
+std::string built_in_id(std::string_view agent_type) {
+  std::string word = to_lower(trim(agent_type));
+  for (const std::string_view prefix : {"kernel:", "brask:"}) {
+    if (!word.starts_with(prefix)) continue;
+    word = trim(word.substr(prefix.size()));
+    break;
+  }
+  constexpr std::array kStandardWords = {
+      "",      "standard", "ptc",     "claw",    "chat",    "code",        "brask",       "debug",
+      "swarm", "kernel",   "builtin", "agentic", "creator", "orchestrate", "orchestrator"};
+  if (std::ranges::find(kStandardWords, word) != kStandardWords.end())
+    return std::string(kStandard);
+  if (word == "architect") return "plan";
+  if (word == "goal" || word == "verify") return "autopilot";
+  return word;
+}
+
+std::string mode_id(std::string_view agent_type, const std::vector<CustomAgentDetail>& described) {
+  // The user may have taken one of the words that once meant another mode.
+  for (const CustomAgentDetail& agent : described) {
+    if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return agent.agent_id;
+  }
+  return built_in_id(agent_type);
+}
+
 // A built-in mode as a user has changed it.
 AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
-  const Mode* base = find_mode(mode_id(spec.base_preset));
+  const Mode* base = find_mode(built_in_id(spec.base_preset));
   AgentMode mode = make_mode(base ? *base : kModes[0], config);
   mode.id = spec.id;
   if (!is_blank(spec.system_prompt)) mode.system_prompt = spec.system_prompt;
@@ -267,30 +293,12 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
   return all;
 }
 
-std::string mode_id(std::string_view agent_type) {
-  // The user may have taken one of the words that once meant another mode.
-  for (const CustomAgentDetail& agent : described_modes()) {
-    if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return agent.agent_id;
-  }
-  std::string word = to_lower(trim(agent_type));
-  for (const std::string_view prefix : {"kernel:", "brask:"}) {
-    if (!word.starts_with(prefix)) continue;
-    word = trim(word.substr(prefix.size()));
-    break;
-  }
-  constexpr std::array kStandardWords = {
-      "",      "standard", "ptc",     "claw",    "chat",    "code",        "brask",       "debug",
-      "swarm", "kernel",   "builtin", "agentic", "creator", "orchestrate", "orchestrator"};
-  if (std::ranges::find(kStandardWords, word) != kStandardWords.end())
-    return std::string(kStandard);
-  if (word == "architect") return "plan";
-  if (word == "goal" || word == "verify") return "autopilot";
-  return word;
-}
+std::string mode_id(std::string_view agent_type) { return mode_id(agent_type, described_modes()); }
 
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
-  const std::string id = mode_id(agent_type);
-  for (const CustomAgentDetail& agent : described_modes()) {
+  const auto described = described_modes();
+  const std::string id = mode_id(agent_type, described);
+  for (const CustomAgentDetail& agent : described) {
     if (agent.agent_id == id) return make_mode(agent, config);
   }
   if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);

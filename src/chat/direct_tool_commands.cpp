@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "chat/live/execution_place.h"
 #include "sessions/store/session_scope.h"
 
 namespace brask {
@@ -48,11 +49,7 @@ fs::path local_directory(const std::string& written) {
 fs::path workspace_of(const Call& call, const WorkspaceStore& workspaces) {
   const Json& request = call.params();
   const Failure remote("Remote workspaces cannot be used for local execution");
-  if (SessionScope::of(call).is_remote()) {
-    throw Failure(
-        "Remote SSH workspace has no authenticated remote-only native execution port; refusing "
-        "local execution");
-  }
+  if (SessionScope::of(call).is_remote()) refuse_remote();
   if (const auto kind = either_text(request, "workspaceKind", "workspace_kind")) {
     const std::string word = to_lower(trim(*kind));
     if (word == "remote") throw remote;

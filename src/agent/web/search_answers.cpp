@@ -10,6 +10,7 @@
 #include "agent/web/html_text.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
+#include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -130,21 +131,7 @@ void read_entries(const pugi::xml_node& node, std::size_t limit, SearchHits& hit
 
 }  // namespace
 
-std::string encode_query(std::string_view text) {
-  constexpr std::string_view kDigits = "0123456789ABCDEF";
-  constexpr std::string_view kPlain =
-      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_.~";
-  std::string encoded;
-  for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if (kPlain.find(c) != kPlain.npos) {
-      encoded += c;
-    } else {
-      encoded.append({'%', kDigits[byte >> 4], kDigits[byte & 15]});
-    }
-  }
-  return encoded;
-}
+std::string encode_query(std::string_view text) { return percent_encoded(text); }
 
 SearchHits parse_duckduckgo_html(std::string_view page, std::size_t limit) {
   static const RE2 link(

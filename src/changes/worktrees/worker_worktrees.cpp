@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/crypto/random.h"
+#include "base/files/canonical_text.h"
 #include "base/files/confined.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
@@ -63,12 +64,6 @@ std::string git_for(const std::string& failure, const std::string& directory,
   } catch (const Failure& error) {
     throw Failure(failure + ": " + error.what());
   }
-}
-
-std::string canonical_text(const fs::path& path) {
-  std::error_code error;
-  const fs::path canonical = fs::canonical(path, error);
-  return to_utf8((error ? path : canonical).native());
 }
 
 std::string common_directory(const std::string& root) {

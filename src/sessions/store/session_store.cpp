@@ -168,8 +168,9 @@ std::string SessionStore::suggest_title(const std::string& session_id, std::stri
   if (title != kImageTitle) return set_title(session_id, scope, title, false);
   // A message with nothing but pictures says little, and one of the next may say more.
   const auto session = find_metadata(session_id, scope);
-  if (!session) return std::string(kNewSessionTitle);
-  const auto better = title_of_session(*find_directory(session_id, scope), session_id);
+  const auto directory = find_directory(session_id, scope);
+  if (!session || !directory) return std::string(kNewSessionTitle);
+  const auto better = title_of_session(*directory, session_id);
   return better ? set_title(session_id, scope, *better, false) : session->session_name;
 }
 

@@ -97,5 +97,49 @@ void Rounds(benchmark::State& state) {
 }
 BENCHMARK(Rounds)->Arg(250)->Arg(1000)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
 
+// From the last words of a turn to the request of the prompt that waited for its end.
+void NextQueuedPrompt(benchmark::State& state) {
+  Chat chat;
+  for (auto _ : state) {
+    chat.model.reply(event_stream()
+                         .pause(std::chrono::milliseconds(50))
+                         .delta({{"content", "first"}})
+                         .finish("stop")
+                         .end());
+    chat.model.reply(text({"second"}));
+    chat.ask();
+    chat.model.request();
+    chat.daemon.result("brask_turn_enqueue_or_steer",
+                       {{"sessionId", "s"}, {"content", "next"}, {"mode", "queue"}});
+    const std::chrono::duration<double> took =
+        chat.model.request().at - chat.model.written("[DONE]");
+    state.SetIterationTime(took.count());
+    chat.wait_for_end();
+    chat.wait_for_end();
+  }
+}
+BENCHMARK(NextQueuedPrompt)
+    ->UseManualTime()
+    ->Iterations(1)
+    ->Repetitions(20)
+    ->ReportAggregatesOnly();
+
+// What sessions cost that nobody speaks to, each after one turn.
+void IdleSessions(benchmark::State& state) {
+  Chat chat;
+  const double before = chat.memory();
+  for (auto _ : state) {
+    for (int at = 0; at < state.range(0); ++at) {
+      chat.model.reply(text({"Yes."}));
+      chat.daemon.call("start_dialog_turn",
+                       {{"sessionId", "s" + std::to_string(at)}, {"userInput", "go"}});
+      chat.wait_for_end();
+    }
+  }
+  state.counters["MB"] = chat.memory();
+  state.counters["more"] = chat.memory() - before;
+}
+BENCHMARK(IdleSessions)->Arg(32)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace brask

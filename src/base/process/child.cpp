@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <set>
 #include <system_error>
@@ -69,6 +70,12 @@ struct Unfinished {
 };
 
 }  // namespace
+
+std::string ExitStatus::describe() const {
+  if (signal == 0) return "exit status: " + std::to_string(code);
+  const char* const name = ::sigabbrev_np(signal);
+  return "signal: " + std::to_string(signal) + (name ? std::string(" (SIG") + name + ")" : "");
+}
 
 Child::Child(const Command& command) {
   if (command.never_outlives_us) kept_.emplace();

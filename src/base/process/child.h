@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <optional>
+#include <string>
 
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
@@ -17,6 +18,8 @@ struct ExitStatus {
   int signal = 0;  // which one
 
   bool success() const { return code == 0; }
+  // For people: "exit status: 1", "signal: 9 (SIGKILL)".
+  std::string describe() const;
 };
 
 // It leads a session of its own, so that whatever it starts ends with it: dropping the

@@ -52,6 +52,8 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
     std::string text;
     std::string errors;
   };
+  EXPECT_EQ(run(shell("exit 3")).status.describe(), "exit status: 3");
+  EXPECT_EQ(run(shell("kill -9 $$")).status.describe(), "signal: 9 (SIGKILL)");
   const std::vector<Case> cases = {
       {"echo out; echo err >&2; exit 3", 3, 0, "out\n", "err\n"},
       {"cat", 0, 0, "", ""},  // nothing to read

@@ -67,14 +67,6 @@ SessionExecutionTarget target_of(const RegisteredWorktree& entry) {
           .lifecycle = entry.lifecycle};
 }
 
-std::string free_branch(const std::string& root, const std::string& name) {
-  std::string candidate = name;
-  for (int number = 2; branch_exists(root, candidate); ++number) {
-    candidate = name + "-" + std::to_string(number);
-  }
-  return candidate;
-}
-
 }  // namespace
 
 std::vector<WorktreeSummary> ManagedWorktrees::list(const std::string& root) const {
@@ -176,7 +168,8 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
   std::vector<std::string> arguments = {"worktree", "add"};
   if (wish.task_slug) {
     const std::string slug = branch_slug(*wish.task_slug);
-    entry.branch = free_branch(root, "brask/" + (slug.empty() ? entry.worktree_id : slug));
+    entry.branch = free_name("brask/" + (slug.empty() ? entry.worktree_id : slug),
+                             [&](const std::string& name) { return branch_exists(root, name); });
     arguments.insert(arguments.end(), {"-b", *entry.branch});
   } else {
     arguments.emplace_back("--detach");

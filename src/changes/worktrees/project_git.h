@@ -21,6 +21,13 @@ std::string project_root(const std::string& path);
 
 bool branch_exists(const std::string& root, const std::string& branch);
 
+// The name, or else with the first number from 2 on with which it isn't taken.
+std::string free_name(const std::string& name, const auto& is_taken) {
+  std::string free = name;
+  for (int number = 2; is_taken(free); ++number) free = name + "-" + std::to_string(number);
+  return free;
+}
+
 // Whether a working tree has commits that no branch and no tag holds.
 bool has_loose_commits(const std::string& worktree);
 // Whether a working tree differs from its commit.

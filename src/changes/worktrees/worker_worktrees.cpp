@@ -1,6 +1,5 @@
 #include "changes/worktrees/worker_worktrees.h"
 
-#include <cstring>
 #include <filesystem>
 #include <set>
 
@@ -26,13 +25,6 @@ namespace fs = std::filesystem;
 
 constexpr const char* kFolder = ".brask-worktrees";
 
-std::string end_of(const ExitStatus& status) {
-  if (status.signal == 0) return "exit status: " + std::to_string(status.code);
-  const char* const name = ::sigabbrev_np(status.signal);
-  return "signal: " + std::to_string(status.signal) +
-         (name ? std::string(" (SIG") + name + ")" : "");
-}
-
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
                const GitOptions& options = {}) {
   const std::string command = arguments.front();
@@ -49,8 +41,8 @@ std::string git(const std::string& directory, std::vector<std::string> arguments
   const std::string command = arguments.front();
   Output output = try_git(directory, std::move(arguments), {.changes = changes});
   if (!output.status.success()) {
-    throw Failure(
-        fill_in("git {} failed ({}): {}", command, end_of(output.status), git_complaint(output)));
+    throw Failure(fill_in("git {} failed ({}): {}", command, output.status.describe(),
+                          git_complaint(output)));
   }
   output.text.erase(output.text.find_last_not_of("\r\n") + 1);
   return std::move(output.text);
@@ -89,13 +81,6 @@ std::string slug(std::string_view text, std::size_t most) {
 }
 
 std::string random_name() { return new_hex_id().substr(0, 8); }
-
-// The name, or else with the first number from 2 on with which it isn't taken.
-std::string free_name(const std::string& name, const auto& is_taken) {
-  std::string free = name;
-  for (int number = 2; is_taken(free); ++number) free = name + "-" + std::to_string(number);
-  return free;
-}
 
 // It may be no link to elsewhere.
 fs::path folder_in(const std::string& root) {
@@ -192,10 +177,13 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
 
 void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
   const auto turn = repositories_.lock(canonical_text(common_directory(worktree.root)));
-  std::error_code ignored;
-  try_git(worktree.root, {"worktree", "remove", "--force", "--", worktree.path}, {.changes = true});
-  fs::remove_all(worktree.path, ignored);
+  if (fs::exists(fs::symlink_status(worktree.path))) {
+    // What git refuses to remove is there for somebody.
+    git_for(fill_in("The working tree {} stays", worktree.path), worktree.root,
+            {"worktree", "remove", "--force", "--", worktree.path}, true);
+  }
   try_git(worktree.root, {"worktree", "prune"}, {.changes = true});
+  std::error_code ignored;
   fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
   const Output head = try_git(worktree.root, {"symbolic-ref", "HEAD"});
   if (trim(head.text) == "refs/heads/" + worktree.branch ||
@@ -220,9 +208,11 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
     for (const std::string_view name : split_records(output.text)) names.push_back(to_utf8(name));
     return names;
   };
-  const auto changed = names({"diff", "--no-ext-diff", "--name-only", "-z", from, "--"});
+  const auto changed =
+      names({"diff", "--no-ext-diff", "--relative", "--name-only", "-z", from, "--"});
   std::set<std::string> files(changed.begin(), changed.end());
-  const Output statistics = try_git(worktree, {"diff", "--no-ext-diff", "--stat", from, "--"});
+  const Output statistics =
+      try_git(worktree, {"diff", "--no-ext-diff", "--relative", "--stat", from, "--"});
   WorktreeDifferences all;
   if (statistics.status.success()) all.statistics = to_utf8(statistics.text);
   all.statistics.erase(all.statistics.find_last_not_of(" \n") + 1);

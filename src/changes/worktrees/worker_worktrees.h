@@ -34,7 +34,8 @@ class WorkerWorktrees {
   // Throws Failure.
   WorkerWorktree create(const WorkerWorktreeWish& wish);
   // With all that isn't committed, and with the branch, unless the user has that checked out. What
-  // is gone already doesn't matter. Throws Failure when the branch stays.
+  // is gone already doesn't matter. Throws Failure when any of it stays, such as a working tree
+  // that somebody has locked.
   void remove(const WorkerWorktree& worktree);
 
  private:
@@ -45,8 +46,8 @@ struct WorktreeDifferences {
   std::vector<std::string> files;  // sorted
   std::string statistics;          // for people
 };
-// What a working tree has since the base, committed or not; without one, since it left the branch
-// of the main checkout. Throws Failure when there is no such directory.
+// What a directory of a working tree has since the base, committed or not; without one, since it
+// left the branch of the main checkout. Throws Failure when there is no such directory.
 WorktreeDifferences worktree_differences(const std::string& worktree,
                                          const std::optional<std::string>& base);
 

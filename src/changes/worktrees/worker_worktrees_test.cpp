@@ -69,6 +69,14 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
     EXPECT_THAT(differences.files, ElementsAre("inside/a", "new"));
     EXPECT_THAT(differences.statistics, HasSubstr("1 insertion(+)\n new | +2 (new file)"));
   }
+  EXPECT_THAT(worktree_differences(mine.path + "/inside", mine.base_commit).files,
+              ElementsAre("a"));
+
+  // Somebody wants to keep it.
+  work.git({"worktree", "lock", mine.path});
+  EXPECT_THAT(failure_of([&] { worktrees.remove(mine); }), HasSubstr("locked working tree"));
+  EXPECT_EQ(read_file(mine.path + "/new"), "x\ny\n");
+  work.git({"worktree", "unlock", mine.path});
 
   in_parallel(10, [&] {
     const auto next = [&] {

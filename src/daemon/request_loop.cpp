@@ -31,8 +31,12 @@ using InOrder = KeyedMutex<std::string>;
 
 struct Order {
   std::string subject;  // what they have in common
-  Duration patience;    // one that hangs holds up nobody for longer
+  bool is_typing;
 };
+// A terminal that nobody reads takes keys all the same, and each of them has a place here. So they
+// go on after a moment: the terminal has a queue of its own.
+constexpr auto kTypingPatience = std::chrono::seconds(1);
+
 std::optional<Order> order_of(const RpcRequestFrame& frame) {
   static constexpr std::array<std::string_view, 3> kTyping = {
       "terminal_write", "terminal_send_command", "terminal_resize"};
@@ -45,20 +49,22 @@ std::optional<Order> order_of(const RpcRequestFrame& frame) {
   if (!is_typing && !is_among(kSaving, method.substr(0, method.find('_')))) return std::nullopt;
   const Json* const wrapped = frame.params.find("request");
   const auto about = first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
-                                {"sessionId", "session_id", "id", "path"});
-  // A terminal that nobody reads takes keys all the same, and each of them has a place here.
-  return Order{std::string(is_typing ? "terminal" : method) + " " + about.value_or(""),
-               std::chrono::seconds(is_typing ? 1 : 10)};
+                                {"sessionId", "session_id", "id", "filePath", "file_path", "path"});
+  return Order{std::string(is_typing ? "terminal" : method) + " " + about.value_or(""), is_typing};
 }
 
 // A place among the requests of one order.
 struct Queued {
-  Queued(std::shared_ptr<InOrder> all, const Order& order)
-      : all(std::move(all)), place(*this->all, order.subject), latest(after(order.patience)) {}
+  Queued(std::shared_ptr<InOrder> all, const Order& order, Duration patience)
+      : all(std::move(all)),
+        place(*this->all, order.subject),
+        latest(after(order.is_typing ? Duration(kTypingPatience) : patience)),
+        may_overtake(order.is_typing) {}
 
   const std::shared_ptr<InOrder> all;  // has to go last
   InOrder::Place place;
   const Deadline latest;
+  const bool may_overtake;
 };
 
 // One running request and its one answer. The handler's task writes it, or the
@@ -76,12 +82,15 @@ struct Request {
 
 const RpcError kEnding{RpcError::kFailed, "Daemon is shutting down"};
 const RpcError kCancelled{RpcError::kFailed, "The request was cancelled"};
+const RpcError kStuck{RpcError::kFailed,
+                      "Nothing was changed: an earlier change of the same still goes on. Try again "
+                      "when it has ended."};
 
 class RequestLoop {
  public:
   RequestLoop(LineOutput& output, const Router& router, const EventBus& events,
-              Watched<bool>& ending)
-      : output_(output), router_(router), events_(events), ending_(ending) {}
+              Watched<bool>& ending, Duration patience)
+      : output_(output), router_(router), events_(events), ending_(ending), patience_(patience) {}
 
   void read_all(LineReader& input) {
     for (bool has_ended = false; !has_ended;) {
@@ -174,7 +183,7 @@ class RequestLoop {
     running_.push_back(request);
     std::unique_ptr<Queued> queued;
     if (const auto order = order_of(request->frame)) {
-      queued = std::make_unique<Queued>(in_order_, *order);
+      queued = std::make_unique<Queued>(in_order_, *order, patience_);
     }
     // Uses nothing of the loop itself, which a stuck handler outlives.
     tasks_.spawn([request, permit = std::move(permit), &router = router_, &events = events_,
@@ -183,7 +192,10 @@ class RequestLoop {
       try {
         std::optional<std::variant<InOrder::Held, std::monostate>> turn;
         if (queued) turn.emplace(wait_any(queued->place, at(queued->latest)));
-        reply = router.dispatch(request->frame.method, std::move(request->frame.params), events);
+        const bool may_start = !turn || turn->index() == 0 || queued->may_overtake;
+        reply = may_start ? router.dispatch(request->frame.method, std::move(request->frame.params),
+                                            events)
+                          : kStuck;
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was
       }
@@ -200,6 +212,7 @@ class RequestLoop {
   const Router& router_;
   const EventBus& events_;
   Watched<bool>& ending_;
+  const Duration patience_;
   Permits places_{kMostRequests};
   Permits control_places_{kMostControlRequests};
   const std::shared_ptr<InOrder> in_order_ = std::make_shared<InOrder>();
@@ -225,8 +238,8 @@ bool is_control_request(std::string_view method) {
 }
 
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
-                    const EventBus& events, Watched<bool>& ending) {
-  RequestLoop loop(output, router, events, ending);
+                    const EventBus& events, Watched<bool>& ending, Duration patience) {
+  RequestLoop loop(output, router, events, ending, patience);
   try {
     loop.read_all(input);
     loop.let_requests_finish();

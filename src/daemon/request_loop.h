@@ -2,6 +2,7 @@
 // exactly once.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <string_view>
 
@@ -26,11 +27,15 @@ bool is_control_request(std::string_view method);
 // handlers, which are cancelled. All answers are written when it returns. A shell
 // that reads them slowly or late doesn't keep others from being given.
 //
+// What saves or sets the same thing goes one after the other. One that has waited for `patience`
+// is refused, since the older one would win if they ran side by side.
+//
 // False when a handler was stuck beyond cancelling, or nobody read the answers, and
 // something had to be left behind: the process must then end without destroying what
 // it may use. Throws std::system_error when the input or the output fails; running
 // requests then get no answer.
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
-                    const EventBus& events, Watched<bool>& ending);
+                    const EventBus& events, Watched<bool>& ending,
+                    Duration patience = std::chrono::seconds(10));
 
 }  // namespace brask

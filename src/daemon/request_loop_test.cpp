@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 // A request loop between two pipes, with the test at the other ends.
 class RequestLoopTest : public testing::Test {
  protected:
-  RequestLoopTest() {
+  explicit RequestLoopTest(Duration patience = 10s) {
     router_.add("echo", [](Call& call) { return call.raw_params(); });
     router_.add("fail", [](Call&) -> Json { throw Failure("It is full"); });
     // Runs until the test opens the gate, and counts who is inside.
@@ -27,6 +27,7 @@ class RequestLoopTest : public testing::Test {
     };
     router_.add("slow", wait);
     router_.add("cancel_slow", wait);
+    router_.add("save_slow", wait);
     router_.add("save_it", [this](Call& call) {
       *saved_.lock() = call.raw_params();
       return Json();
@@ -37,9 +38,9 @@ class RequestLoopTest : public testing::Test {
       ending_.set(true);
       return Json("bye");
     });
-    loop_ = spawn([this] {
+    loop_ = spawn([this, patience] {
       LineReader reader(requests_.read.get(), kMostRequestBytes);
-      const bool stopped = serve_requests(reader, output_, router_, events_, ending_);
+      const bool stopped = serve_requests(reader, output_, router_, events_, ending_, patience);
       answers_.write.close();
       return stopped;
     });
@@ -146,6 +147,21 @@ TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
     for (int i = 1; i <= kSaves; ++i) answer();
     EXPECT_EQ(*saved_.lock(), Json(kSaves));
   }
+}
+
+struct ImpatientRequestLoopTest : RequestLoopTest {
+  ImpatientRequestLoopTest() : RequestLoopTest(20ms) {}
+};
+
+TEST_F(ImpatientRequestLoopTest, RefusesASaveWhileAnOlderOneOfTheSameFileHangs) {
+  call("older", "save_slow", R"({"filePath":"a"})");
+  call("other", "save_slow", R"({"filePath":"b"})");
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(2)); }));
+  call("newer", "save_slow", R"({"filePath":"a"})");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("newer","error":{"code":-32000)"));
+  gate_.set(true);
+  requests_.write.close();
+  EXPECT_EQ(rest().size(), 2u);
 }
 
 TEST_F(RequestLoopTest, ShutdownAnswersEveryRunningRequestOnceAndReadsNoFurther) {

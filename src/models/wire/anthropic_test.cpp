@@ -214,6 +214,12 @@ TEST(Anthropic, SendsLocalImagesOrSaysWhyNot) {
   for (const auto& [path, reason] : kRefused) {
     EXPECT_EQ(sent(path)["text"], "[harness] image not sent: " + reason);
   }
+
+  // An agent on another machine means the file there.
+  config.workdir.is_remote = true;
+  for (const std::string& path : {std::string("a.png"), (files / "a.png").string()}) {
+    EXPECT_EQ(sent(path)["text"], "[harness] image not sent: the image is on another machine.");
+  }
 }
 
 }  // namespace

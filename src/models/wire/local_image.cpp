@@ -29,8 +29,8 @@ Json read_source(std::string_view name, const CorvaleConfig& config) {
   if (name.empty()) throw Failure("missing or invalid source and no local image path.");
   if (name.find('\0') != name.npos) throw Failure("local image path contains a NUL byte.");
   const auto workspace = config.workdir.here();
-  if (!workspace && !name.starts_with('/')) throw Failure("the image is on another machine.");
-  const std::filesystem::path path = workspace.value_or("") / name;
+  if (!workspace) throw Failure("the image is on another machine.");
+  const std::filesystem::path path = *workspace / name;
   const std::string quoted = "'" + to_utf8(path.native()) + "'";
   std::error_code error;
   if (!std::filesystem::is_regular_file(path, error)) {

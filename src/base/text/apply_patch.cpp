@@ -21,9 +21,14 @@ using Lines = std::vector<std::string_view>;
 // A patch may say any number.
 constexpr std::size_t kFarthestLine = std::size_t{1} << 62;
 
+struct Range {
+  std::size_t start;
+  std::size_t count;
+};
+
 struct Hunk {
-  std::size_t old_start;
-  std::size_t new_start;
+  Range old_range;
+  Range new_range;
   Lines old_lines = {};
   Lines new_lines = {};
 
@@ -32,20 +37,25 @@ struct Hunk {
     if (!line.starts_with('+')) old_lines.push_back(text);
     if (!line.starts_with('-')) new_lines.push_back(text);
   }
+  // Whether these are the lines that its head has promised. People who write patches count badly,
+  // so that decides only what could be read in two ways.
+  bool is_whole() const {
+    return old_lines.size() >= old_range.count && new_lines.size() >= new_range.count;
+  }
 };
 
-// "-12,3" starts at 12. How many lines it says doesn't count: the lines themselves do.
-std::size_t start_of(std::string_view range) {
+// "-12,3": three lines from 12 on.
+Range read_range(std::string_view range) {
   if (!range.starts_with('-') && !range.starts_with('+')) {
     throw Failure(fill_in("Invalid unified diff hunk range: '{}'", range));
   }
   const std::size_t comma = range.find(',');
   const auto start = parse_number<std::size_t>(range.substr(1, comma - 1));
   if (!start) throw Failure(fill_in("Invalid hunk start line: '{}'", range));
-  if (comma != range.npos && !parse_number<std::size_t>(range.substr(comma + 1))) {
-    throw Failure(fill_in("Invalid hunk line count: '{}'", range));
-  }
-  return *start;
+  if (comma == range.npos) return {*start, 1};
+  const auto count = parse_number<std::size_t>(range.substr(comma + 1));
+  if (!count) throw Failure(fill_in("Invalid hunk line count: '{}'", range));
+  return {*start, *count};
 }
 
 // "@@ -12,3 +12,4 @@ whatever"
@@ -63,7 +73,7 @@ Hunk read_header(std::string_view line) {
     return range;
   };
   const std::string_view old_range = next_range("old"), new_range = next_range("new");
-  return {start_of(old_range), start_of(new_range)};
+  return {read_range(old_range), read_range(new_range)};
 }
 
 std::vector<Hunk> read_hunks(std::string_view patch) {
@@ -74,9 +84,11 @@ std::vector<Hunk> read_hunks(std::string_view patch) {
     std::string_view line = lines[at];
     if (line.ends_with('\r')) line.remove_suffix(1);
     const auto starts = [&](auto... words) { return (line.starts_with(words) || ...); };
-    // A line that goes may itself begin with "-- ", as comments do in some languages.
-    const bool names_files =
-        starts("--- ") && at + 1 < lines.size() && lines[at + 1].starts_with("+++ ");
+    // A line that goes may itself begin with "-- ", as comments do in some languages, and the one
+    // that comes with "++ ".
+    const bool names_files = starts("--- ") && at + 1 < lines.size() &&
+                             lines[at + 1].starts_with("+++ ") &&
+                             (!in_hunk || hunks.back().is_whole());
     if (starts("@@ ")) {
       hunks.push_back(read_header(line));
       in_hunk = true;
@@ -119,10 +131,11 @@ std::string apply_patch(std::string_view content, std::string_view patch, bool r
   for (Hunk& hunk : hunks) {
     ++number;
     if (reverse) {
-      std::swap(hunk.old_start, hunk.new_start);
+      std::swap(hunk.old_range, hunk.new_range);
       std::swap(hunk.old_lines, hunk.new_lines);
     }
-    const auto first_line = static_cast<std::int64_t>(std::min(hunk.old_start, kFarthestLine));
+    const auto first_line =
+        static_cast<std::int64_t>(std::min(hunk.old_range.start, kFarthestLine));
     const std::int64_t expected = offset + std::max<std::int64_t>(first_line - 1, 0);
     const std::int64_t start = std::max<std::int64_t>(expected, 0);
     // Lines that take nobody's place come behind the line that is named.

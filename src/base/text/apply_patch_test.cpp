@@ -27,7 +27,8 @@ TEST(ApplyPatch, LeadsToTheNewTextAndBack) {
            {"", "a\n"},
            {"a\nb\n", ""},
            {"a\r\nb\r\n", "a\r\nc\r\n"},
-           {"a\n-- comment\nb\n", "a\nc\n++ d\n"}}) {
+           {"a\n-- comment\nb\n", "a\nc\n++ d\n"},
+           {"-- x\na\n", "++ y\na\n"}}) {
     const std::string patch = unified_diff(before, after, "f", 3).text;
     // An empty text has no line whose end could be known.
     EXPECT_EQ(apply_patch(before, patch), before.empty() ? "a" : after);

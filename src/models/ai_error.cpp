@@ -88,6 +88,12 @@ constexpr std::array<std::string_view, 2> kConversationTooLong[] = {
 };
 
 // These take texts in lower case.
+
+// "Too many tokens" may be those of this minute. Then there is something to wait for.
+bool asks_to_wait(std::string_view text) {
+  return contains(text, "too many tokens") && contains_any(text, {"please wait", "per minute"});
+}
+
 bool names_context_overflow(std::string_view text) {
   if (contains_any(text, kReplyTooLong)) return false;
   return std::ranges::any_of(kConversationTooLong, [&](const auto& words) {
@@ -136,7 +142,8 @@ const Rule kRules[] = {
     {rate_limit,
      {"rate limit", "too many requests", "concurrency", "请求并发超额"},
      {"1302"},
-     "429"},
+     "429",
+     asks_to_wait},
     {auth,
      {"authentication", "invalid api key", "incorrect api key", "unauthorized"},
      {"1000", "1002"},
@@ -300,7 +307,7 @@ AiFailure bound_replay(const std::exception& cause, const std::string& constrain
 bool says_context_overflow(std::string_view message) {
   const std::string text = to_lower(message);
   return !contains_any(text, {"rate limit", "too many requests", "throttl"}) &&
-         names_context_overflow(text);
+         !asks_to_wait(text) && names_context_overflow(text);
 }
 
 ErrorCategory classify_ai_error(std::string_view message) {

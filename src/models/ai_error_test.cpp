@@ -17,6 +17,8 @@ TEST(AiError, TheTextTellsTheCategory) {
       {"Error 429", rate_limit},
       {" 429 slow down", rate_limit},
       {" 1302 ", rate_limit},
+      {"Too many tokens, please wait before trying again.", rate_limit},
+      {"Too many tokens in the prompt", context_overflow},
       {"code=13021", model_error},
       {R"({"code":1309})", provider_billing},
       {"401 status code", auth},

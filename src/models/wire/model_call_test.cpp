@@ -236,12 +236,19 @@ TEST(ModelCall, TellsNobodyASecret) {
 
 TEST(ModelCall, LeavesWordsWholeThatHoldAShortKey) {
   const std::string said = "This model's maximum context length is 8192 tokens";
-  TestModel model({TestModel::fails(400, said + ", x")});
+  for (const std::string key : {"x", "text", "819"}) {
+    TestModel model({TestModel::fails(400, said + ", " + key)});
+    CorvaleConfig config = model.config();
+    config.api_key = key;
+    const ModelError error = error_of(config);
+    EXPECT_EQ(error.message, said + ", [REDACTED]");
+    EXPECT_TRUE(error.is_context_overflow());
+  }
+  // This one can't be meant by chance.
+  TestModel model({TestModel::fails(400, "No such user%3Apa55%40host")});
   CorvaleConfig config = model.config();
-  config.api_key = "x";
-  const ModelError error = error_of(config);
-  EXPECT_EQ(error.message, said + ", [REDACTED]");
-  EXPECT_TRUE(error.is_context_overflow());
+  config.api_key = "pa55";
+  EXPECT_EQ(error_of(config).message, "No such user%3A[REDACTED]%40host");
 }
 
 TEST(ModelCall, LeavesOutWhatAnEndpointRefuses) {
@@ -337,6 +344,7 @@ TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
       {400, "input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000", true},
       {429, "prompt is too long", false},
       {400, "Rate limit reached: too many tokens", false},
+      {400, "Too many tokens, please wait before trying again.", false},
       {400, "No such model", false},
       {400, "The context window of this model is 8192 tokens, which the input exceeds", true},
       {400, "Range of input length should be [1, 129024]", true},

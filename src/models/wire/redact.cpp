@@ -41,17 +41,28 @@ std::string_view login_of(std::string_view url) {
   return end == std::string_view::npos ? "" : url.substr(0, end);
 }
 
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool is_letter(char c) { return std::isalnum(static_cast<unsigned char>(c)) && !is_digit(c); }
+
 bool is_in_word(std::string_view text, std::size_t at) {
-  return at < text.size() && std::isalnum(static_cast<unsigned char>(text[at])) != 0;
+  return at < text.size() && (is_letter(text[at]) || is_digit(text[at]));
 }
 
-// Services of the user's own machine are content with "x" for a key, which stands in many words.
-// So a short one counts only where it stands alone.
-void hide(std::string& text, std::string_view secret) {
+// Services of the user's own machine are content with "x" or "local" for a key, which stand in many
+// words. So what may be a word or a number itself counts only where it stands alone.
+bool may_be_a_word(std::string_view secret) {
   constexpr std::size_t kLong = 8;
+  constexpr std::size_t kTooShortToTell = 4;
+  return secret.size() < kTooShortToTell ||
+         (secret.size() < kLong &&
+          (std::ranges::all_of(secret, is_letter) || std::ranges::all_of(secret, is_digit)));
+}
+
+void hide(std::string& text, std::string_view secret) {
+  const bool is_ordinary = may_be_a_word(secret);
   for (auto at = text.find(secret); at != std::string::npos; at = text.find(secret, at)) {
     const bool is_part =
-        secret.size() < kLong && (is_in_word(text, at - 1) || is_in_word(text, at + secret.size()));
+        is_ordinary && (is_in_word(text, at - 1) || is_in_word(text, at + secret.size()));
     if (!is_part) text.replace(at, secret.size(), kRedacted);
     at += is_part ? 1 : kRedacted.size();
   }

@@ -32,9 +32,31 @@ off_t size_of(const Descriptor& file) {
   return status.st_size;
 }
 
-std::filesystem::path new_output_path() {
-  return std::filesystem::temp_directory_path() / ("brask-cmd-" + new_hex_id() + ".txt");
-}
+// Where all that a command writes goes. A file that we had to invent is of use only to those who
+// are told its name, so it goes again unless somebody was.
+class OutputPlace {
+ public:
+  explicit OutputPlace(const ExecRequest& request)
+      : path(request.output_path
+                 ? *request.output_path
+                 : std::filesystem::temp_directory_path() / ("brask-cmd-" + new_hex_id() + ".txt")),
+        stays_(request.output_path.has_value()) {
+    if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
+  }
+  ~OutputPlace() {
+    std::error_code ignored;
+    if (!stays_) std::filesystem::remove(path, ignored);
+  }
+  OutputPlace(const OutputPlace&) = delete;
+  OutputPlace& operator=(const OutputPlace&) = delete;
+
+  void stay() { stays_ = true; }
+
+  const std::filesystem::path path;
+
+ private:
+  bool stays_;
+};
 
 // Less where the file ends before.
 std::string read_part(const Descriptor& file, off_t from, off_t size) {
@@ -84,12 +106,11 @@ std::string last_line(const ExecResult& result, End end, const ExecRequest& requ
 
 // `is_here` says that what writes to the file is the command itself.
 ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request) {
-  const std::filesystem::path path = request.output_path ? *request.output_path : new_output_path();
-  if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
+  OutputPlace place(request);
   // Appending keeps the order also when the command opens /dev/stderr anew. We read through
   // the same file, so the command may remove it.
   const Descriptor file(
-      ::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
+      ::open(place.path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
   if (!file) fail();
   const std::string first_line = "$ " + request.command + "\n";
 
@@ -122,7 +143,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   if (end != End::by_itself) result.exit_code = is_here ? -9 : -1;
   if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
 
-  const std::string shown_path = to_utf8(path.string());
+  const std::string shown_path = to_utf8(place.path.string());
   std::string text = read_bounded(file, shown_path);
   if (text.starts_with(first_line)) text.erase(0, first_line.size());
   text = to_utf8(text);
@@ -134,6 +155,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
     text.resize(text.find_last_not_of('\n') + 1);
     text += '\n';
   }
+  if (text.find(shown_path) != text.npos) place.stay();
   result.output = text + last_line(result, end, request, is_here ? 1 : 2);
   return result;
 }

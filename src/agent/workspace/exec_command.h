@@ -13,8 +13,9 @@ namespace brask {
 // are told in the result; what a command leaves running when it ends by itself may stay.
 //
 // Makes the directories that are missing. The file with the output stays, for its owner
-// alone; without a path it is a new one among the temporary files. Throws WorkspaceError when
-// a file or the shell can't be had.
+// alone; without a path it is a new one among the temporary files, which stays only when the
+// result has a part of the output and names it. Throws WorkspaceError when a file or the shell
+// can't be had.
 ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request);
 
 // The same for a program that brings such a command to its place, and ends it there when it's

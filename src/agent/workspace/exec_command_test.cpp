@@ -94,6 +94,26 @@ TEST_F(ExecCommandTest, KeepsTheOutputForItsOwnerAndCutsWhatTheModelSees) {
   EXPECT_EQ(cut.output_chars, 10u);
 }
 
+TEST_F(ExecCommandTest, LeavesNoTemporaryFileThatNobodyKnowsOf) {
+  const auto temporary = root / "temporary";
+  std::filesystem::create_directory(temporary);
+  const char* const usual = std::getenv("TMPDIR");
+  const std::string before = usual ? usual : "/tmp";
+  ::setenv("TMPDIR", temporary.c_str(), 1);
+  ExecRequest wanted = request("printf 1234567890");
+  wanted.output_path.reset();
+  EXPECT_THAT(run(wanted).output, StartsWith("1234567890\n"));
+  EXPECT_TRUE(std::filesystem::is_empty(temporary));
+
+  wanted.max_output_chars = 4;
+  const std::string cut = run(wanted).output;
+  ::setenv("TMPDIR", before.c_str(), 1);
+  ASSERT_FALSE(std::filesystem::is_empty(temporary));
+  const auto left = std::filesystem::directory_iterator(temporary)->path();
+  EXPECT_THAT(cut, testing::HasSubstr("full output: " + left.string()));
+  EXPECT_EQ(read_file(left), "$ printf 1234567890\n1234567890");
+}
+
 TEST_F(ExecCommandTest, RunsWhereItIsToldTo) {
   const std::string top = std::filesystem::canonical(root.path());
   for (const auto& [workdir, directory] : std::vector<std::pair<std::string, std::string>>{

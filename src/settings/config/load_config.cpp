@@ -174,8 +174,10 @@ LoadedConfig load_config(const Json& document) {
 GlobalConfig readable_config(const Json& document) {
   try {
     return load_config(document).config;
-  } catch (const Failure&) {
+  } catch (const Failure& failure) {
     if (why_foreign(document)) throw;
+    log_warning("config",
+                std::string("Only a part of the settings can be used: ") + failure.what());
   }
   Json whole = complete(document);
   restore_account_models(whole);

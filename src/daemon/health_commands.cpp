@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 
 #include "base/files/json_file.h"
 #include "sessions/store/session_directories.h"
@@ -48,6 +49,7 @@ struct Counts {
   std::uint64_t enabled_models = 0;
   std::uint64_t persisted_sessions = 0;
   std::uint64_t kernel_sessions = 0;
+  std::uint64_t active_workers = 0;
 
   explicit Counts(const Services& services) {
     const auto settings = services.config.document();
@@ -60,6 +62,8 @@ struct Counts {
       persisted_sessions += count_sessions(directory, "metadata.json");
     }
     kernel_sessions = count_sessions(services.sessions.engine_sessions(), "session.jsonl");
+    active_workers =
+        std::ranges::count_if(services.workers.list({}), std::not_fn(&WorkerSummaryView::is_over));
   }
 };
 
@@ -73,7 +77,7 @@ Json statistics(const Services& services) {
   return {{"active_btw_requests", services.side_questions.count()},
           {"active_dialog_queues", services.dialog_queue.count()},
           {"active_editor_ai_requests", services.editor_texts.count()},
-          {"active_workers", 0},
+          {"active_workers", counts.active_workers},
           {"background_commands", 0},
           {"client_refresh_epoch", activity.client_refreshes.load()},
           {"configured_models", counts.configured_models},
@@ -137,7 +141,7 @@ Json health(const Services& services) {
             {"activeBtwRequests", services.side_questions.count()},
             {"activeEditorAiRequests", services.editor_texts.count()},
             {"activeDialogQueues", services.dialog_queue.count()},
-            {"activeWorkers", 0},
+            {"activeWorkers", counts.active_workers},
             {"backgroundCommands", 0}}}};
 }
 

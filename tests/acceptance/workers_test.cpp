@@ -52,6 +52,7 @@ TEST_F(WorkersTest, WorkBesideTheUser) {
   model.request();  // of the first
   model.request();
   EXPECT_THAT(model.request().bytes, HasSubstr("Look around"));
+  EXPECT_EQ(daemon->result("get_statistics")["active_workers"], 1);
   EXPECT_EQ(
       daemon->result("brask_worker_stop", {{"workerId", waiting["id"]}, {"reason", "Enough"}}),
       true);

@@ -58,7 +58,7 @@ MarketReply ask_market(const std::string& url, const std::string& token, Duratio
   return *answer;
 }
 
-std::optional<std::string> description_on_page(const std::string& html) {
+std::string description_on_page(const std::string& html) {
   const std::size_t prose = html.find("class=\"prose");
   if (prose != html.npos) {
     const auto paragraph = between(std::string_view(html).substr(prose), "<p>", "</p>");
@@ -71,7 +71,7 @@ std::optional<std::string> description_on_page(const std::string& html) {
   // These are on every page.
   if (text.empty() || lower == "discover and install skills for ai agents." ||
       lower.starts_with("install the ")) {
-    return std::nullopt;
+    return "";
   }
   return shortened(text);
 }

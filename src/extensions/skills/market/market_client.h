@@ -22,7 +22,7 @@ struct MarketReply {
 MarketReply ask_market(const std::string& url, const std::string& token, Duration limit,
                        std::size_t most, bool may_cut = false);
 
-// What a skill's page says of it in a few words, if anything.
-std::optional<std::string> description_on_page(const std::string& html);
+// What a skill's page says of it in a few words. Empty when it says nothing.
+std::string description_on_page(const std::string& html);
 
 }  // namespace brask

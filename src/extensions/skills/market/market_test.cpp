@@ -86,7 +86,9 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
   market.pages = {
       {"/x/api/search",
        R"({"skills": [{"id": "a/b/pdf", "name": "pdf", "source": " a/b ", "installs": 3},
+                      {"id": "a/b/bare", "name": "bare", "source": "a/b"},
                       {"id": "../x", "name": "y", "description": "known"}]})"},
+      {"/x/a/b/bare", "<p>Nothing of use</p>"},
       {"/x/a/b/pdf", R"(<div class="prose x"><p>A &amp; B <b>bold</b></p>)"},
       {"/x/api/v1/search", R"({"results": [{"slug": "team--tool", "name": "Tool"}]})"}};
   SkillMarketConfig markets{
@@ -100,6 +102,11 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
   EXPECT_EQ(found.source_errors,
             std::vector<std::string>{"SkillHub: Unsupported marketplace API format"});
   EXPECT_THAT(*market.asked.lock(), HasSubstr("/x/api/search?q=a%20b&limit=2"));
+
+  // All pages are known by now, those that say nothing as well.
+  market.asked.lock()->clear();
+  search_skill_markets(markets, "a b", 2);
+  EXPECT_THAT(*market.asked.lock(), testing::Not(HasSubstr("/x/a/b/")));
 
   EXPECT_EQ(resolve_market_installation(markets, "a/b@pdf").source.id, "plumira");
   EXPECT_THAT(failure_of([&] {
@@ -208,8 +215,8 @@ TEST(SkillPage, TellsNothingWhenItOnlySaysWhatAllSay) {
   const auto social = [](const std::string& text) {
     return description_on_page("<meta name=\"twitter:description\" content=\"" + text + "\">");
   };
-  EXPECT_EQ(social("Install the pdf skill"), std::nullopt);
-  EXPECT_EQ(social("Discover and install skills for AI agents."), std::nullopt);
+  EXPECT_EQ(social("Install the pdf skill"), "");
+  EXPECT_EQ(social("Discover and install skills for AI agents."), "");
   EXPECT_EQ(social(std::string(221, 'x')), std::string(220, 'x') + "...");
 }
 

@@ -105,7 +105,7 @@ void add_descriptions(Items& items, const std::string& base) {
       BoundedLruMap<std::string, std::string>(512));
   struct Found {
     std::string id;
-    std::optional<std::string> description;
+    std::optional<std::string> description;  // nothing when the next search should ask again
   };
   std::map<std::string, std::string> found;
   std::vector<std::string> unknown;
@@ -134,9 +134,11 @@ void add_descriptions(Items& items, const std::string& base) {
       try {
         const MarketReply reply =
             ask_market(url, "", std::chrono::seconds(8), kSearchedPage, /*may_cut=*/true);
-        return {id, reply.is_success() ? description_on_page(reply.body) : std::nullopt};
+        if (reply.is_success()) return {id, description_on_page(reply.body)};
+        if (reply.status == 404) return {id, ""};
+        return {id, std::nullopt};
       } catch (const Failure&) {
-        return {id, std::nullopt};  // then it has none
+        return {id, std::nullopt};
       }
     });
   }

@@ -139,6 +139,14 @@ TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
   EXPECT_EQ(scout.blocked("AgentSpawn"), "tool `AgentSpawn` is blocked by custom preset `Scout`");
   EXPECT_EQ(scout.blocked("mcp__box__look"), "");  // nobody could have chosen that
   EXPECT_EQ(Mounted("Worker", workspace).blocked("AgentSpawn"), "");
+
+  // A preset goes by the built-in mode, which only reads, whatever the user has called like it.
+  std::ofstream(directory / "c.md") << head + "Review\ntools:\n  - write\n---\nWrite.";
+  write("mine.json", R"({"id":"mine","name":"x","basePreset":"Review"})");
+  EXPECT_TRUE(Mounted("Review", workspace).has("Write"));
+  Mounted mine("mine", workspace);
+  EXPECT_TRUE(mine.mode.only_reads);
+  EXPECT_FALSE(mine.has("Write"));
   ::unsetenv("BRASK_DATA_DIR");
 }
 

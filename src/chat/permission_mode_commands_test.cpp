@@ -4,26 +4,14 @@
 #include <fstream>
 
 #include "base/files/json_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 #include "chat/dialog_commands.h"
-#include "chat/live/live_sessions.h"
-#include "models/catalog/model_catalog.h"
-#include "sessions/store/session_store.h"
-#include "sessions/usage/token_usage.h"
-#include "settings/config/config_store.h"
+#include "chat/live/test_sessions.h"
 
 namespace brask {
 namespace {
 
-struct PermissionModeCommands : testing::Test {
-  const TemporaryDirectory files;
-  const EventBus events{64};
-  ConfigStore config{files / "app.json"};
-  PublicCatalogService known{files / "catalog.json"};
-  DaemonModelCatalog models{config, known};
-  TokenUsage usage{StorageRoots::from_user_root(files.path())};
-  const WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+struct PermissionModeCommands : testing::Test, SessionSurroundings {
   std::optional<SessionStore> store;
   std::optional<LiveSessions> sessions;
   std::optional<Router> router;

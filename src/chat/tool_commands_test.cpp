@@ -1,27 +1,15 @@
 #include <gtest/gtest.h>
 
-#include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 #include "chat/dialog_commands.h"
-#include "chat/live/live_sessions.h"
-#include "models/catalog/model_catalog.h"
-#include "sessions/store/session_store.h"
-#include "sessions/usage/token_usage.h"
-#include "settings/config/config_store.h"
+#include "chat/live/test_sessions.h"
 
 namespace brask {
 namespace {
 
-TEST(ToolCommands, ShowWhatAgentsCanDo) {
-  const TemporaryDirectory files;
-  const EventBus events{64};
-  ConfigStore config{files / "app.json"};
-  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
-  SessionStore store(workspaces);
-  const PublicCatalogService known{files / "catalog.json"};
-  const DaemonModelCatalog models{config, known};
-  TokenUsage usage{StorageRoots::from_user_root(files.path())};
-  LiveSessions sessions(config, store, models, usage);
+struct ToolCommands : testing::Test, TestSessions {};
+
+TEST_F(ToolCommands, ShowWhatAgentsCanDo) {
   Router router;
   add_tool_commands(router, sessions);
   const auto names = [&](const std::string& method) {

@@ -4,26 +4,12 @@
 
 #include "agent/turn/kernel_extension.h"
 #include "base/async/wait.h"
-#include "base/files/temporary_directory.h"
-#include "models/catalog/model_catalog.h"
-#include "sessions/store/session_store.h"
-#include "sessions/usage/token_usage.h"
-#include "settings/config/config_store.h"
+#include "chat/live/test_sessions.h"
 
 namespace brask {
 namespace {
 
-struct LiveSessionsTest : testing::Test {
-  const TemporaryDirectory files;
-  const EventBus events{64};
-  ConfigStore config{files / "app.json"};
-  PublicCatalogService known{files / "catalog.json"};
-  DaemonModelCatalog models{config, known};
-  TokenUsage usage{StorageRoots::from_user_root(files.path())};
-  const WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
-  SessionStore store{workspaces};
-  LiveSessions sessions{config, store, models, usage};
-
+struct LiveSessionsTest : testing::Test, TestSessions {
   LiveSessionsTest() {
     config.set("ai.models",
                JsonArray{{{"id", "m1"},

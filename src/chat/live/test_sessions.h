@@ -1,0 +1,30 @@
+// For tests: conversations without a daemon, in a directory that goes with them.
+#pragma once
+
+#include "base/files/temporary_directory.h"
+#include "base/rpc/event_bus.h"
+#include "chat/live/live_sessions.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/store/session_store.h"
+#include "sessions/usage/token_usage.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+
+// All that outlives a LiveSessions.
+struct SessionSurroundings {
+  const TemporaryDirectory files;
+  const EventBus events{64};
+  ConfigStore config{files / "app.json"};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{config, known};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+};
+
+struct TestSessions : SessionSurroundings {
+  SessionStore store{workspaces};
+  LiveSessions sessions{config, store, models, usage};
+};
+
+}  // namespace brask

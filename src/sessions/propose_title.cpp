@@ -8,6 +8,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/providers/ask_model.h"
@@ -55,12 +56,7 @@ const char* language_rule(std::string_view message, const std::optional<std::str
   return "Match the language of the user message";
 }
 
-std::string excerpt(std::string_view text) {
-  constexpr std::size_t kMost = 400;
-  text = trim(text);
-  const std::string_view begin = first_characters(text, kMost);
-  return std::string(begin) + (begin.size() < text.size() ? "..." : "");
-}
+std::string excerpt(std::string_view text) { return shortened(trim(text), 400, "..."); }
 
 std::string question_about(const TitleRequest& request) {
   std::string question = "User message:\n" + excerpt(request.user_message) + "\n\n";

@@ -5,8 +5,8 @@
 
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -33,9 +33,7 @@ std::string cell_of(const EvidenceCard& card) {
   constexpr std::size_t kLongest = 90;
   const std::string id = " [" + card.id + "]";
   if (!is_blank(card.metric)) return escape_cell(std::string(trim(card.metric)) + id);
-  const std::string_view claim = first_characters(card.claim, kLongest);
-  return escape_cell((card.contradicts() ? "⚠ " : "") + std::string(claim) +
-                     (claim.size() < card.claim.size() ? "…" : "") + id);
+  return escape_cell((card.contradicts() ? "⚠ " : "") + shortened(card.claim, kLongest) + id);
 }
 
 void add_list(std::string& text, const std::vector<std::string>& items) {

@@ -11,6 +11,7 @@
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/percent_encoded.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -90,11 +91,8 @@ SearchHit read_entry(const pugi::xml_node& entry) {
   constexpr std::size_t kLongestSummary = 360, kMostAuthors = 4;
   SearchHit hit{.title = child_text(entry, "title"),
                 .url = child_text(entry, "id"),
-                .snippet = child_text(entry, "summary"),
+                .snippet = shortened(child_text(entry, "summary"), kLongestSummary),
                 .source = "arxiv"};
-  if (count_characters(hit.snippet) > kLongestSummary) {
-    hit.snippet = std::string(first_characters(hit.snippet, kLongestSummary)) + "…";
-  }
   const std::string published = child_text(entry, "published");
   if (published.size() >= 10) hit.published = first_characters(published, 10);
 

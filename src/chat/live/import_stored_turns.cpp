@@ -6,19 +6,14 @@
 #include "agent/turn/session_meta.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string shortened(std::string_view text, std::size_t characters) {
-  const std::string_view begin = first_characters(text, characters);
-  return std::string(begin) + (begin.size() < text.size() ? "…" : "");
-}
 
 std::string result_of(const ToolItemData& tool) {
   constexpr std::size_t kMost = 400;

@@ -11,6 +11,7 @@
 #include "base/json/record_code.h"
 #include "base/text/case_fold.h"
 #include "base/text/contains_any.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sessions/store/session_title.h"
@@ -132,9 +133,7 @@ class ContentSearch {
     const std::size_t begin = at - std::min(at, kBefore);
     std::string_view rest = line;
     rest.remove_prefix(first_characters(rest, begin).size());
-    const std::string_view shown = first_characters(rest, at - begin + query_size_ + kBehind);
-    return (begin > 0 ? "..." : "") + std::string(shown) +
-           (shown.size() < rest.size() ? "..." : "");
+    return (begin > 0 ? "..." : "") + shortened(rest, at - begin + query_size_ + kBehind, "...");
   }
 
   const std::string query_;

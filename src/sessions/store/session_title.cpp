@@ -5,8 +5,8 @@
 
 #include "base/json/first_member.h"
 #include "base/text/numbers.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "sessions/records/user_content.h"
 #include "sessions/store/turn_files.h"
 
@@ -85,9 +85,7 @@ std::optional<std::string> title_from(const DialogTurnData& turn) {
   if (text.empty()) {
     return is_image_only(message) ? std::optional(std::string(kImageTitle)) : std::nullopt;
   }
-  const auto line = trim(text.substr(0, text.find('\n')));
-  const auto title = first_characters(line, kLongest);
-  return std::string(title) + (title.size() < line.size() ? "..." : "");
+  return shortened(trim(text.substr(0, text.find('\n'))), kLongest, "...");
 }
 
 std::optional<std::string> title_of_session(const std::filesystem::path& sessions,

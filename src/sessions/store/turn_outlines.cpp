@@ -5,8 +5,8 @@
 
 #include "base/async/cancel.h"
 #include "base/async/parallel.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "sessions/store/compaction_cards.h"
 
 namespace brask {
@@ -35,9 +35,7 @@ void for_each_in_parallel(auto& items, const auto& action) {
 void make_outline(DialogTurnData& turn) {
   constexpr std::size_t kKept = 400;  // more than anybody shows in a list
   UserMessageData& message = turn.user_message;
-  const std::string_view said = trim(message.content);
-  const std::string_view begin = first_characters(said, kKept);
-  message.content = std::string(begin) + (begin.size() < said.size() ? "…" : "");
+  message.content = shortened(trim(message.content), kKept);
   message.others = {};
   // It tells who is at work on the turn.
   if (turn.status != TurnStatus::inprogress) message.metadata.reset();

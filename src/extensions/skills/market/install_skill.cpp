@@ -12,6 +12,7 @@
 #include "base/text/definition_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "extensions/skills/market/market_client.h"
@@ -169,9 +170,7 @@ Command installer(const std::string& coordinate, const fs::path& sandbox,
 }
 
 std::string preview(std::string_view first, std::string_view second) {
-  const std::string text = to_utf8(is_blank(first) ? trim(second) : trim(first));
-  const std::string_view beginning = first_characters(text, 2000);
-  return std::string(beginning) + (beginning.size() < text.size() ? "..." : "");
+  return shortened(to_utf8(is_blank(first) ? trim(second) : trim(first)), 2000, "...");
 }
 
 std::string run_installer(Command command) {

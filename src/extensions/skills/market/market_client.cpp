@@ -6,8 +6,8 @@
 #include "base/async/cancel.h"
 #include "base/net/http_client.h"
 #include "base/text/ascii.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -23,10 +23,7 @@ std::optional<std::string_view> between(std::string_view text, std::string_view 
   return last == text.npos ? std::nullopt : std::optional(text.substr(0, last));
 }
 
-std::string shortened(const std::string& text) {
-  const std::string_view beginning = first_characters(text, 220);
-  return std::string(beginning) + (beginning.size() < text.size() ? "..." : "");
-}
+std::string summary_of(std::string_view text) { return shortened(text, 220, "..."); }
 
 std::string read_beginning(HttpReply& reply, std::size_t most) {
   std::string body;
@@ -63,7 +60,7 @@ std::string description_on_page(const std::string& html) {
   if (prose != html.npos) {
     const auto paragraph = between(std::string_view(html).substr(prose), "<p>", "</p>");
     const std::string text = strip_tags_inline(paragraph.value_or(""));
-    if (!text.empty()) return shortened(text);
+    if (!text.empty()) return summary_of(text);
   }
   const auto social = between(html, "<meta name=\"twitter:description\" content=\"", "\"");
   const std::string text = strip_tags_inline(social.value_or(""));
@@ -73,7 +70,7 @@ std::string description_on_page(const std::string& html) {
       lower.starts_with("install the ")) {
     return "";
   }
-  return shortened(text);
+  return summary_of(text);
 }
 
 }  // namespace brask

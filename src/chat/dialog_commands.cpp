@@ -2,6 +2,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/json/first_member.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/execution_place.h"
@@ -44,9 +45,6 @@ OpenSessionRequest open_request(const Call& call) {
 OpenSessionRequest kernel_request(const Call& call) {
   refuse_other_machines(call.params());
   const auto request = call.read<OpenKernelSessionRequest>();
-  const auto filled = [](const std::optional<std::string>& text) {
-    return trimmed_text(Json(text));
-  };
   OpenSessionRequest open{
       .session_id = std::string(trim(request.session_id)),
       .scope = {.workspace_id = filled(request.workspace_id),

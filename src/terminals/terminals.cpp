@@ -7,6 +7,7 @@
 #include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -19,11 +20,6 @@ namespace {
 // How many terminals stay, and how long, when their shells have ended.
 constexpr std::int64_t kLongestStay = 10 * 60 * 1000;
 constexpr std::size_t kMostEnded = 32;
-
-std::optional<std::string> filled(const std::optional<std::string>& text) {
-  const std::string_view trimmed = trim(text ? std::string_view(*text) : "");
-  return trimmed.empty() ? std::nullopt : std::optional(std::string(trimmed));
-}
 
 std::uint16_t size_or(std::optional<std::uint16_t> asked, std::uint16_t otherwise) {
   return asked.value_or(0) == 0 ? otherwise : *asked;

@@ -7,6 +7,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/filled.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -27,11 +28,6 @@ std::string shortened(std::string_view text, std::size_t most) {
   const std::string_view kept = first_characters(text, most);
   if (kept.size() == text.size()) return std::string(text);
   return std::string(kept.substr(0, kept.find_last_not_of(" \t\r\n") + 1)) + "…";
-}
-
-std::optional<std::string> filled(const std::optional<std::string>& text) {
-  const std::string_view trimmed = trim(text ? std::string_view(*text) : "");
-  return trimmed.empty() ? std::nullopt : std::optional(std::string(trimmed));
 }
 
 std::string title_of(const WorkerStartRequest& request) {

@@ -9,6 +9,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/filled.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -77,11 +78,6 @@ Input read_input(const Json& arguments, std::string_view tool) {
   } catch (const JsonError& error) {
     refuse(fill_in("invalid {} input: {}", tool, error.what()));
   }
-}
-
-std::optional<std::string> filled(const std::optional<std::string>& text) {
-  if (!text || is_blank(*text)) return std::nullopt;
-  return std::string(trim(*text));
 }
 
 // What the model reads, and that the state is on disk, if it is.

@@ -3,18 +3,13 @@
 #include <filesystem>
 
 #include "base/failure.h"
-#include "base/text/trim.h"
+#include "base/text/filled.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
 
 namespace {
-
-std::optional<std::string> filled(const std::optional<std::string>& text) {
-  if (!text || is_blank(*text)) return std::nullopt;
-  return std::string(trim(*text));
-}
 
 bool is_directory(const std::string& path) {
   std::error_code error;

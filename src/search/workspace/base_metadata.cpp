@@ -3,7 +3,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
-#include "base/text/trim.h"
+#include "base/text/filled.h"
 #include "search/index/app_error.h"
 
 template struct brask::RecordCode<brask::search::WorkspaceBaseSnapshotMetadata>;
@@ -40,9 +40,7 @@ std::optional<WorkspaceBaseSnapshotMetadata> read_base_metadata(
 }
 
 std::optional<std::string> read_base_key(const std::filesystem::path& snapshot) {
-  const auto text = with_io_errors([&] { return read_file(snapshot / kKeyFile); });
-  if (!text || is_blank(*text)) return std::nullopt;
-  return std::string(trim(*text));
+  return filled(with_io_errors([&] { return read_file(snapshot / kKeyFile); }));
 }
 
 std::optional<std::string> parse_snapshot_revision(std::string_view snapshot_key) {

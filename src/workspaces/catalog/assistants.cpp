@@ -8,6 +8,7 @@
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/filled.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -40,11 +41,6 @@ WorkspaceInfoDto new_record(const path& directory, std::string name,
           .last_accessed = now,
           .tags = {"assistant"},
           .metadata = JsonObject()};
-}
-
-std::optional<std::string> filled(const std::optional<std::string>& text) {
-  const std::string trimmed(trim(text.value_or("")));
-  return trimmed.empty() ? std::nullopt : std::optional(trimmed);
 }
 
 // One that can't be read counts as none.

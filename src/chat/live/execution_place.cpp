@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -108,7 +109,7 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionSc
     const auto is_inside = [&](const Text& path) {
       return path && it.root && it.root->starts_with('/') && path->starts_with('/') &&
              !(by_id && !is_elsewhere(by_id) && *path == by_id->root_path) &&
-             path_is_within(ownership_key(*path), ownership_key(*it.root));
+             is_within(ownership_key(*path), ownership_key(*it.root));
     };
     if (!is_its_id(scope.workspace_id) && !is_its_id(stored.workspace_id) && !is_inside(root) &&
         !is_inside(target) && !is_inside(stored.workspace_path)) {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -199,12 +200,6 @@ std::string ownership_key(std::string_view path) {
   return key;
 }
 
-bool path_is_within(std::string_view path, std::string_view root) {
-  if (path == root) return true;
-  if (root.ends_with('/')) root.remove_suffix(1);
-  return path.size() > root.size() && path.starts_with(root) && path[root.size()] == '/';
-}
-
 void FileCatalog::add(std::string id, Json record, bool known_remote) {
   std::string key = ownership_key(root_of(record).value_or(""));
   registrations_.push_back(std::make_shared<const Registration>(std::move(id), std::move(record),
@@ -232,12 +227,12 @@ FileOwner FileCatalog::workspace(const std::string& id) const {
 // The host of the innermost workspace that the path lies in; nothing when it lies in none.
 std::optional<FileHost> FileCatalog::host_of(std::string_view path,
                                              const std::optional<FileHost>& wanted) const {
-  const std::string key = ownership_key(path);
+  const std::filesystem::path key = ownership_key(path);
   std::size_t depth = 0;
   std::vector<const Registration*> innermost;
   for (const auto& it : registrations_) {
     if (it->root_key.empty()) throw Failure("Invalid registered workspace root");
-    if (!path_is_within(key, it->root_key) || it->root_key.size() < depth) continue;
+    if (!is_within(key, it->root_key) || it->root_key.size() < depth) continue;
     if (it->root_key.size() > depth) innermost.clear();
     depth = it->root_key.size();
     innermost.push_back(it.get());
@@ -283,13 +278,13 @@ FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& o
   if (id) return all;
 
   for (const std::string& path : paths) {
-    if (path_is_within(path, ownership_key(ours))) continue;
+    if (is_within(path, ownership_key(ours))) continue;
     std::size_t depth = 0;
     std::vector<const OpenedRemoteDirectory*> innermost;
     for (const OpenedRemoteDirectory& it : opened) {
       const std::string root = ownership_key(it.path);
       if (!it.is_connected || (connection && it.connection != connection) ||
-          !path_is_within(path, root) || root.size() < depth) {
+          !is_within(path, root) || root.size() < depth) {
         continue;
       }
       if (root.size() > depth) innermost.clear();
@@ -336,7 +331,7 @@ FileOwner FileCatalog::resolve_in_workspace(const std::string& id, const Text& p
   // Other places are fine, unless they belong to another machine.
   for (const std::string& operand : operands_of(request)) {
     const std::string place = join(*owner.root, operand);
-    if (!path_is_within(ownership_key(place), root)) host_of(place, owner.host);
+    if (!is_within(ownership_key(place), root)) host_of(place, owner.host);
   }
   return owner;
 }

@@ -63,7 +63,4 @@ class FileCatalog {
 // A path without "." and "..", as far as its text tells.
 std::string ownership_key(std::string_view path);
 
-// Whether one key lies in the directory of the other, or is the same.
-bool path_is_within(std::string_view path, std::string_view root);
-
 }  // namespace brask

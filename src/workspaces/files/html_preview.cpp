@@ -20,6 +20,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/confined.h"
+#include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -171,7 +172,7 @@ HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
     entry = *root / entry;
   }
   const std::string top = workspace_path_key(root.value_or("/"));
-  if (!path_is_within(workspace_path_key(entry.native()), top)) {
+  if (!is_within(workspace_path_key(entry.native()), top)) {
     throw Failure("Preview entry outside workspace");
   }
   confined::validate_absolute(entry);

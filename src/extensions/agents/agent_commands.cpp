@@ -5,10 +5,12 @@
 #include <system_error>
 
 #include "base/files/replace_file.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "extensions/agents/subagent_list.h"
+#include "extensions/extension_call.h"
 
 namespace brask {
 
@@ -18,15 +20,7 @@ namespace fs = std::filesystem;
 
 using Texts = std::vector<std::string>;
 
-struct Place {
-  ConfigStore& settings;
-  const UserPlaces& places;
-  const ProjectRoots& projects;
-  const Call& call;
-
-  // Asked for when it is needed: what else is wrong with a call is told first.
-  std::optional<fs::path> project() const { return projects.of(call); }
-
+struct Place : ExtensionCall {
   std::vector<CustomAgentDetail> agents() const {
     return scan_custom_agents(places.user_root, project());
   }
@@ -75,17 +69,6 @@ std::string needed(const Call& call, const char* name, const char* missing) {
   return *text;
 }
 
-// Nothing when there is no list, or an empty one.
-std::optional<Texts> texts_in(const Json& value) {
-  const JsonArray* items = value.array();
-  if (!items || items->empty()) return std::nullopt;
-  Texts texts;
-  for (const Json& item : *items) {
-    if (item.text()) texts.emplace_back(*item.text());
-  }
-  return texts.empty() ? std::nullopt : std::optional(std::move(texts));
-}
-
 void validate_agent_id(const std::string& id) {
   const auto is_letter = [](char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; };
   const bool fits = !id.empty() && is_letter(id.front()) && std::ranges::all_of(id, [&](char c) {
@@ -116,7 +99,7 @@ void check_review(const std::string& label, const CustomAgentDetail& agent) {
 
 // What the call has of tools, review, rights, model and context.
 void take_choices(const Call& call, const Family& family, CustomAgentDetail& agent) {
-  if (auto tools = texts_in(call.value("tools"))) agent.tools = *std::move(tools);
+  if (auto tools = texts_in(call.value("tools")); !tools.empty()) agent.tools = std::move(tools);
   agent.review = call.value("review").boolean().value_or(agent.review);
   agent.readonly = agent.review || call.value("readonly").boolean().value_or(agent.readonly);
   if (family.only_helpers) return;
@@ -126,7 +109,7 @@ void take_choices(const Call& call, const Family& family, CustomAgentDetail& age
   }
   const Json& policy = call.value("userContextPolicy", "user_context_policy");
   if (policy.array()) {
-    agent.user_context_policy = known_user_context_policy(texts_in(policy).value_or(Texts()));
+    agent.user_context_policy = known_user_context_policy(texts_in(policy));
   }
 }
 
@@ -344,7 +327,7 @@ void add_agent_commands(Router& router, ConfigStore& settings, const UserPlaces&
                         const ProjectRoots& projects) {
   const auto add = [&](const char* name, auto command) {
     router.add(name, [&settings, &places, &projects, command](Call& call) -> Json {
-      return command(call, Place{settings, places, projects, call});
+      return command(call, Place{{settings, places, projects, call}});
     });
   };
   using Action = Json (*)(const Call&, const Family&, const Place&);

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "agent/subagents/subagent_catalog.h"
-#include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "settings/config/chosen_settings.h"
 #include "settings/config/key_path.h"
 
 namespace brask {
@@ -74,19 +74,6 @@ std::map<std::string, std::string> switches_for(const Json& settings, const std:
   return switches;
 }
 
-// A model as it was chosen for a built-in agent.
-std::optional<std::string> model_label(const Json& selection) {
-  const auto text_of = [&](MemberNames names) -> std::optional<std::string> {
-    const auto text = first_member(selection, names).text();
-    return text ? std::optional(std::string(*text)) : std::nullopt;
-  };
-  if (selection.text()) return std::string(*selection.text());
-  const auto kind = selection["kind"].text();
-  if (kind == "model") return text_of({"model_ref", "modelRef"});
-  if (kind == "fixed") return text_of({"model_id", "modelId"});
-  return kind == "inherit" ? std::optional<std::string>("inherit") : std::nullopt;
-}
-
 // Their names in settings, which once were those of other tools.
 Texts tools_of(const SubagentSpec& spec) {
   Texts tools = {"Read", "Glob", "Grep", "Ls", "FileStats"};
@@ -150,7 +137,7 @@ std::vector<SubagentInfo> list_subagents(const Json& settings,
   const bool for_all = listing == SubagentListing::all;
   const auto switches =
       for_all ? std::map<std::string, std::string>() : switches_for(settings, parent);
-  const Json* models = find_at_path(settings, "ai.agent_model_selections.subagents.builtin");
+  const auto models = ChosenSettings(settings).subagent_models;
   std::vector<SubagentInfo> all;
   const auto add = [&](SubagentInfo info) {
     if (listing != SubagentListing::visible || info.effective_enabled) {
@@ -164,8 +151,8 @@ std::vector<SubagentInfo> list_subagents(const Json& settings,
     info.default_enabled = for_all || is_visible(exposure, parent);
     apply_switch(info, switches, "user",
                  info.default_enabled ? "builtin_default_visible" : "builtin_default_hidden");
-    if (const auto model = model_label(models ? (*models)[spec.id] : Json())) {
-      info.model = *model;
+    if (const auto model = models.find(spec.id); model != models.end()) {
+      info.model = model->second;
       info.model_is_explicit = true;
     }
     add(std::move(info));

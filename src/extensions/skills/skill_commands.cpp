@@ -8,6 +8,7 @@
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "extensions/extension_call.h"
 #include "extensions/skills/skill_document.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_import.h"
@@ -19,16 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What each of these commands works with.
-struct Place {
-  ConfigStore& settings;
-  const UserPlaces& places;
-  const ProjectRoots& projects;
-  const Call& call;
-
-  // Asked for when it is needed: what else is wrong with a call is told first.
-  std::optional<fs::path> project() const { return projects.of(call); }
-
+struct Place : ExtensionCall {
   FoundSkills find() const { return find_skills(places, project()); }
   SkillSwitches switches() const { return {settings, project()}; }
 };
@@ -283,7 +275,7 @@ void add_skill_commands(Router& router, ConfigStore& settings, const UserPlaces&
   };
   for (const auto& [name, command] : kCommands) {
     router.add(name, [&settings, &places, &projects, command](Call& call) {
-      return command(call, {settings, places, projects, call});
+      return command(call, {{settings, places, projects, call}});
     });
   }
 }

@@ -9,6 +9,7 @@
 #include "sessions/events/backend_event.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/records/exec_command_input.h"
+#include "sessions/usage/usage_record.h"
 
 namespace brask {
 
@@ -142,8 +143,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::AttemptSuperseded& ev
 
 std::vector<HostEvent> SessionProjection::on(const kernel::Usage& event) {
   const ReplyUsage& tokens = event.tokens;
-  std::uint64_t total = 0;
-  if (__builtin_add_overflow(tokens.input_tokens, tokens.output_tokens, &total)) total = ~0ull;
+  const std::uint64_t total = saturating_sum(tokens.input_tokens, tokens.output_tokens);
   const auto if_cached = [&](std::uint64_t count) {
     return tokens.cached_tokens_available ? Json(count) : Json();
   };

@@ -6,15 +6,14 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "sessions/store/session_view.h"
+#include "sessions/usage/usage_record.h"
 
 namespace brask {
 
 namespace {
 
 // Numbers from files may be anything.
-void add(std::uint64_t& sum, std::uint64_t more) {
-  sum = __builtin_add_overflow(sum, more, &more) ? ~std::uint64_t{0} : more;
-}
+void add(std::uint64_t& sum, std::uint64_t more) { sum = saturating_sum(sum, more); }
 
 std::uint64_t between(std::uint64_t begin, std::uint64_t end) {
   return end > begin ? end - begin : 0;

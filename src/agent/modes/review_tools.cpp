@@ -8,7 +8,7 @@
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_command.h"
+#include "agent/workspace/reading_git.h"
 #include "base/json/record_code.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"

@@ -4,7 +4,7 @@
 
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_command.h"
+#include "agent/workspace/reading_git.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/process/environment.h"

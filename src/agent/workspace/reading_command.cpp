@@ -10,9 +10,10 @@
 #include <vector>
 
 #include "agent/workspace/command_words.h"
+#include "agent/workspace/reading_git.h"
 #include "agent/workspace/secret_places.h"
 #include "base/async/cancel.h"
-#include "base/git/run_git.h"
+#include "base/process/environment.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
@@ -33,27 +34,6 @@ constexpr std::string_view kTellNames[] = {
     "ls",    "dir",    "pwd",      "stat", "df",           "realpath", "readlink", "which",
     "where", "uname",  "whoami",   "id",   "printenv",     "env",      "true",     "false",
     "echo",  "printf", "basename", "cd",   "set-location", "dirname"};
-
-// With these git looks at files of the working tree, and not only at what it has stored.
-constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
-
-// And with these it shows what is in files, as they are or were.
-constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
-
-// Options of "diff", "log" and "blame" that don't change which files they show. The first ones have
-// them tell no more than names and numbers.
-constexpr std::string_view kTellOfChanges[] = {"--stat",      "--numstat",     "--shortstat",
-                                               "--name-only", "--name-status", "--summary"};
-constexpr std::string_view kKnownOptions[] = {
-    "--cached", "--staged", "--oneline",   "--graph",        "--reverse", "--all", "-p",
-    "--patch",  "--merges", "--no-merges", "--first-parent", "-w",        "-b"};
-constexpr std::string_view kKnownWithValue[] = {
-    "-U",        "--unified=", "--since=", "--until=",  "--after=", "--before=",
-    "--author=", "--grep=",    "--date=",  "--format=", "--pretty="};
-
-bool is_number(std::string_view text) {
-  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
-}
 
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
@@ -107,57 +87,6 @@ bool leads_through_process(const path& whole, int links = 0) {
     if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
   }
   return false;
-}
-
-// Where the subcommand stands in a line that git_reads() has allowed.
-const CommandWord* subcommand_of_git(const SimpleCommand& command) {
-  if (command.words.empty() || program_name(command.words[0].text) != "git") return nullptr;
-  const auto words = Words(command.words).subspan(1);
-  const auto found =
-      std::ranges::find_if(words, [](const auto& word) { return !word.text.starts_with('-'); });
-  return found == words.end() ? nullptr : &*found;
-}
-
-// Whether git, there, would hand files of the working tree to a program that the settings of the
-// repository or of a submodule name, or take the working tree from among secrets. Filters that
-// the user has set up for all repositories are his own.
-bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, int depth = 0) {
-  constexpr std::string_view kSubmodule = "160000 ";
-  if (depth > 8) return true;
-  const auto ask_git = [&](std::vector<std::string> arguments) {
-    return run_git(directory, std::move(arguments), {.shell_path = false}).text;
-  };
-  const std::string settings =
-      ask_git({"config", "-z", "--show-scope", "--get-regexp",
-               "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
-               "blame\\.ignorerevsfile)$"});
-  const auto records = split_records(settings);
-  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-    if (records[i] != "local" && records[i] != "worktree") continue;
-    const std::size_t name_end = std::min(records[i + 1].find('\n'), records[i + 1].size());
-    const std::string_view name = records[i + 1].substr(0, name_end);
-    const std::string_view value =
-        records[i + 1].substr(std::min(name_end + 1, records[i + 1].size()));
-    if (name == "core.worktree") {
-      const std::string top = ask_git({"rev-parse", "--show-toplevel"});
-      if (top.empty() || secrets.lie_below(trim(top)) || secrets.hold(trim(top))) return true;
-    } else if (name == "blame.ignorerevsfile") {
-      // Git tells of a line that is no commit.
-      const path top = trim(ask_git({"rev-parse", "--show-toplevel"}));
-      if (value.starts_with('~') || secrets.hold(top / value)) return true;
-    } else if (!value.empty() && value != "git-lfs clean -- %f" &&
-               value != "git-lfs filter-process") {
-      return true;
-    }
-  }
-  const std::string index = ask_git({"ls-files", "--stage", "-z", ":/"});
-  return std::ranges::any_of(split_records(index), [&](std::string_view entry) {
-    if (!entry.starts_with(kSubmodule)) return false;
-    const path submodule = directory / entry.substr(entry.find('\t') + 1);
-    std::error_code error;
-    return std::filesystem::exists(submodule / ".git", error) &&
-           hands_files_to_others(submodule, secrets, depth + 1);
-  });
 }
 
 // Whether a word could be about anything outside of the directory, as far as its text tells.
@@ -240,7 +169,7 @@ class Reach {
     if (contains(kTellNames, name)) return false;
     if (is_anywhere_) return true;
 
-    if (secrets_.may_be_anywhere() && shows_nothing_kept(command)) {
+    if (secrets_.may_be_anywhere() && shows_nothing_kept(command, directory_, secrets_)) {
       return Reach(directory_, {}).may_do_more_than_read(command);
     }
 
@@ -267,14 +196,13 @@ class Reach {
       }
     }
     if (is_recursive && secrets_.lie_below(directory_)) return true;
-    const CommandWord* subcommand = subcommand_of_git(command);
-    if (subcommand && git_does_more(subcommand->text)) return true;
+    const auto subcommand = git_subcommand(command);
+    if (subcommand && git_does_more_than_read(*subcommand, directory_, secrets_)) return true;
 
     const bool follows = has_option(words, reader.follows, {"follow"}) ||
                          (is_recursive && has_option(words, "", {"dereference-recursive"}));
     if (follows && links_lead_to_secrets(directory_, true)) return true;
-    const bool searches_arguments =
-        is_recursive || (subcommand && contains(kShowChanges, subcommand->text));
+    const bool searches_arguments = is_recursive || (subcommand && shows_changes(*subcommand));
     const auto leads_there = [&](const CommandWord& word) {
       return leads_to_secrets(word, searches_arguments, follows);
     };
@@ -295,70 +223,6 @@ class Reach {
   }
 
  private:
-  // Whether git shows changes without what is in files, or only in files that stand behind "--".
-  bool shows_nothing_kept(const SimpleCommand& command) const {
-    const CommandWord* subcommand = subcommand_of_git(command);
-    if (!subcommand || !contains(kShowChanges, subcommand->text) || subcommand->text == "show") {
-      return false;  // that one also shows files as they are
-    }
-    bool only_tells = subcommand->text == "log";
-    bool shows_patches = subcommand->text == "blame";
-    std::vector<std::string_view> revisions;
-    const CommandWord* const end = command.words.data() + command.words.size();
-    const CommandWord* word = subcommand + 1;
-    for (; word != end && word->text != "--"; ++word) {
-      const std::string_view text = word->text;
-      const auto begins = [&](std::string_view option) { return text.starts_with(option); };
-      if (text == "-n") {  // takes the next word, whatever that is
-        if (++word == end || !is_number(word->text)) return false;
-      } else if (!begins("-")) {
-        revisions.push_back(text);
-      } else if (contains(kTellOfChanges, text)) {
-        only_tells = true;
-      } else if (!is_number(text.substr(begins("-n") ? 2 : 1)) && !contains(kKnownOptions, text) &&
-                 !std::ranges::any_of(kKnownWithValue, begins)) {
-        return false;
-      }
-      shows_patches |= text == "-p" || text == "--patch" || begins("-U") || begins("--unified=");
-    }
-    if (only_tells && !shows_patches) return true;
-    return end - word > 1 &&
-           std::ranges::all_of(revisions, [&](auto it) { return is_commits(it); }) &&
-           std::all_of(word + 1, end, [&](const auto& file) { return is_no_kept_file(file); });
-  }
-
-  // Other objects, such as "HEAD:file", would be shown as they are.
-  bool is_commits(std::string_view range) const {
-    while (!range.empty()) {
-      const std::size_t dots = std::min(range.find(".."), range.size());
-      const std::string name(range.substr(0, dots));
-      range.remove_prefix(dots);
-      range.remove_prefix(std::min(range.find_first_not_of('.'), range.size()));
-      const auto found = [&] {
-        return run_git(directory_, {"rev-parse", "-q", "--verify", name + "^{commit}"}).text;
-      };
-      if (!name.empty() && is_blank(found())) return false;
-    }
-    return true;
-  }
-
-  bool is_no_kept_file(const CommandWord& word) const {
-    const path place = directory_ / word.text;
-    std::error_code error;
-    return !word.expands && word.text.find_first_of(":*?[\\~") == word.text.npos &&
-           !std::filesystem::is_directory(place, error) && !secrets_.hold(place);
-  }
-
-  bool git_does_more(std::string_view subcommand) const {
-    if (secrets_.may_be_anywhere() && contains(kShowChanges, subcommand)) return true;
-    if (!contains(kLookAtFiles, subcommand)) return false;
-    try {
-      return hands_files_to_others(directory_, secrets_);
-    } catch (const std::system_error&) {
-      return true;  // there is no git, or no such directory
-    }
-  }
-
   struct Place {
     std::filesystem::path path;
     bool is_pattern = false;  // which begins there
@@ -473,12 +337,6 @@ bool may_do_more_than_read(std::string_view line, const path& directory, const F
 
 bool may_do_more_than_read_there(std::string_view line, std::string directory,
                                  const std::function<bool(const std::string&)>& succeeds) {
-  // What hands_files_to_others() looks for, but that submodules are always suspicious.
-  constexpr std::string_view kNamesNoPrograms = R"sh(
-! git config --local --includes --get-regexp \
-  '^(filter\..*\.(clean|process)|lfs\.extension\..*\.clean|core\.worktree|blame\.ignorerevsfile|extensions\.worktreeconfig)$' |
-  grep -qv '^[^ ]* git-lfs \(clean -- %f\|filter-process\)$' &&
-! git ls-files --stage :/ | grep -q '^160000 ')sh";
   const auto pipelines = read_command_line(trim(line));
   const std::string root = directory;
   if (!pipelines || root == "/") return true;
@@ -496,58 +354,10 @@ bool may_do_more_than_read_there(std::string_view line, std::string directory,
       if (command.words.size() != 2) return true;
       directory = path(directory) / command.words[1].text;
     }
-    const CommandWord* subcommand = subcommand_of_git(command);
-    if (subcommand && contains(kLookAtFiles, subcommand->text) &&
-        !succeeds("cd -- " + shell_quote(directory) + " &&" + std::string(kNamesNoPrograms))) {
-      return true;
-    }
+    const std::string check(script_before_git(git_subcommand(command).value_or("")));
+    if (!check.empty() && !succeeds("cd -- " + shell_quote(directory) + " &&" + check)) return true;
   }
   return false;
-}
-
-std::string without_foreign_programs(std::string line) {
-  line = trim(line);
-  const auto pipelines = read_command_line(line);
-  if (!pipelines) return line;
-  // From the end, so that the places of the others stay.
-  for (const CommandPipeline& pipeline : std::views::reverse(*pipelines)) {
-    for (const SimpleCommand& command : std::views::reverse(pipeline)) {
-      const CommandWord* subcommand = subcommand_of_git(command);
-      if (subcommand && contains(kShowChanges, subcommand->text)) {
-        line.insert(subcommand->end, " --no-ext-diff --no-textconv");
-      }
-    }
-  }
-  return line;
-}
-
-void forbid_foreign_programs(Environment& environment) {
-  constexpr std::pair<std::string_view, std::string_view> kSettings[] = {
-      {"core.fsmonitor", "false"},
-      // A directory of a repository can look like a repository itself, with settings of its own.
-      {"safe.bareRepository", "explicit"},
-      {"core.hooksPath", "/dev/null"},
-      {"diff.autoRefreshIndex", "false"},  // it would write the index
-      // Changes in submodules and those of merges would be shown with programs of theirs.
-      {"diff.submodule", "short"},
-      {"log.diffMerges", "separate"},
-      {"gpg.program", "false"},
-      {"gpg.openpgp.program", "false"},
-      {"gpg.x509.program", "false"},
-      {"gpg.ssh.program", "false"}};
-  std::size_t count = 0;
-  if (const auto ours = environment.find("GIT_CONFIG_COUNT"); ours != environment.end()) {
-    count = static_cast<std::size_t>(std::strtoul(ours->second.c_str(), nullptr, 10));
-  }
-  for (const auto& [name, value] : kSettings) {
-    const std::string number = std::to_string(count++);
-    environment["GIT_CONFIG_KEY_" + number] = name;
-    environment["GIT_CONFIG_VALUE_" + number] = value;
-  }
-  environment["GIT_CONFIG_COUNT"] = std::to_string(count);
-  environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
-  environment["GIT_NO_LAZY_FETCH"] = "1";
-  environment.erase("CDPATH");  // "cd" would go elsewhere
 }
 
 }  // namespace brask

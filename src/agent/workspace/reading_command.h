@@ -1,15 +1,14 @@
 // What makes it safe to run commands that only read without asking: nothing that they can
 // show is secret, and git runs no program that the files of a repository name.
 //
-// All of this is about lines that classify_command_safety() calls read-only.
+// All of this is about lines that classify_command_safety() calls read-only, and that run as
+// without_foreign_programs() leaves them.
 #pragma once
 
 #include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
-
-#include "base/process/environment.h"
 
 namespace brask {
 
@@ -24,10 +23,5 @@ bool may_do_more_than_read(std::string_view line, const std::filesystem::path& d
 // `directory`, and no further. `succeeds` runs a script there and says whether its status was 0.
 bool may_do_more_than_read_there(std::string_view line, std::string directory,
                                  const std::function<bool(const std::string&)>& succeeds);
-
-// The line as it has to run, with an environment as this one leaves it. Other lines stay as
-// they are.
-std::string without_foreign_programs(std::string line);
-void forbid_foreign_programs(Environment& environment);
 
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "agent/workspace/command_safety.h"
+#include "agent/workspace/reading_git.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 

@@ -1,0 +1,39 @@
+// What git does in lines that only read: which files it shows, and whose programs it would run. See
+// reading_command.h.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "agent/workspace/command_words.h"
+#include "agent/workspace/secret_places.h"
+#include "base/process/environment.h"
+
+namespace brask {
+
+// Such as "log". Nothing when the command is another program.
+std::optional<std::string_view> git_subcommand(const SimpleCommand& command);
+
+// Whether it shows what is in files, as they are or were.
+bool shows_changes(std::string_view subcommand);
+
+// Whether it could show a secret in that directory, or run a program that only the user can allow.
+bool git_does_more_than_read(std::string_view subcommand, const std::filesystem::path& directory,
+                             const SecretPlaces& secrets);
+// The same for another machine: a script that succeeds there when it only reads. Empty when there
+// is nothing to find out.
+std::string_view script_before_git(std::string_view subcommand);
+
+// Whether it shows changes without what is in files, or only in files that stand behind "--" and
+// are no secrets.
+bool shows_nothing_kept(const SimpleCommand& command, const std::filesystem::path& directory,
+                        const SecretPlaces& secrets);
+
+// The line as it has to run, with an environment as this one leaves it. Other lines stay as
+// they are.
+std::string without_foreign_programs(std::string line);
+void forbid_foreign_programs(Environment& environment);
+
+}  // namespace brask

@@ -14,6 +14,7 @@
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/process/tools.h"
+#include "daemon/connect_services.h"
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
@@ -55,7 +56,8 @@ int run_daemon(bool memory_upkeep) {
   Lifecycle lifecycle;
   Router router;
   Services services(roots, events);
-  register_commands(router, lifecycle, services);
+  connect_services(lifecycle, services);
+  register_commands(router, lifecycle.ending, services);
   if (memory_upkeep) {
     lifecycle.start.push_back(
         {"The upkeep of memories", [&] { services.memory_upkeep.start(events); }});

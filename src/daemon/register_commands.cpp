@@ -1,11 +1,8 @@
 #include "daemon/register_commands.h"
 
-#include "agent/subagents/subagents.h"
 #include "changes/checkpoints/checkpoint_commands.h"
-#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
-#include "changes/review/change_recorder.h"
 #include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
 #include "changes/worktrees/worktree_commands.h"
@@ -15,34 +12,25 @@
 #include "chat/continuity/trajectory.h"
 #include "chat/dialog_commands.h"
 #include "chat/direct_tool_commands.h"
-#include "chat/live/subagent_host.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
-#include "chat/queues/queue_runner.h"
-#include "chat/remote/remote_workspace.h"
 #include "daemon/bootstrap_commands.h"
 #include "daemon/health_commands.h"
 #include "extensions/agents/agent_commands.h"
-#include "extensions/agents/subagent_switches.h"
 #include "extensions/hooks/hook_commands.h"
 #include "extensions/instruction_sources.h"
 #include "extensions/mcp/mcp_commands.h"
-#include "extensions/mcp/mcp_tool.h"
 #include "extensions/skills/market/market_commands.h"
 #include "extensions/skills/skill_commands.h"
-#include "extensions/skills/skills_extension.h"
 #include "memory/memory_commands.h"
-#include "memory/memory_extension.h"
 #include "models/channels/channel_commands.h"
 #include "models/pools/pool_commands.h"
 #include "models/providers/provider_commands.h"
-#include "models/providers/search_settings.h"
 #include "sessions/catalog/catalog_commands.h"
 #include "sessions/session_commands.h"
 #include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
 #include "settings/config/config_commands.h"
-#include "settings/config/installer_handoff.h"
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
@@ -60,17 +48,8 @@
 
 namespace brask {
 
-void register_commands(Router& router, Lifecycle& lifecycle, Services& services) {
-  lifecycle.start.push_back({"The installer's choices", [&] {
-                               const auto directory = config_path(services.roots).parent_path();
-                               take_installer_handoff(directory, services.config);
-                             }});
-  lifecycle.start.push_back(
-      {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
-
-  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
-
-  add_bootstrap_commands(router, kVersion, lifecycle.ending);
+void register_commands(Router& router, Watched<bool>& ending, Services& services) {
+  add_bootstrap_commands(router, kVersion, ending);
   add_health_commands(router, services);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
@@ -114,42 +93,10 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_usage_commands(router, services.usage, services.models);
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.chats);
-  services.chats.add_settings([&](CorvaleConfig& config) {
-    add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
-                        config);
-  });
-  services.chats.add_extension([&services] {
-    return subagents(subagent_host(services.config, services.models, services.chats.journals(),
-                                   services.usage, services.events));
-  });
-  services.chats.add_ports(
-      [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
-        const std::string workspace_id = config.metadata_value("workspace_id");
-        ReviewScope scope = services.reviews.scope_of(
-            {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
-        scope.is_remote = config.workdir.is_remote;
-        if (scope.is_remote) scope.connection_id = config.metadata_value("connection_id");
-        // Only an id tells a directory from one of the same path on this machine.
-        if (scope.is_remote && workspace_id.empty()) return;
-        ports.mutations = std::make_shared<ChangeRecorder>(services.reviews, std::move(scope),
-                                                           config.workdir.text, events);
-        if (const auto directory = config.workdir.here()) {
-          ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
-              services.checkpoints, services.workspaces, workspace_id, *directory);
-        }
-      });
-  services.chats.reach_others([&ssh = services.ssh](const std::string& connection,
-                                                    const std::string& root,
-                                                    const std::filesystem::path& session) {
-    return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
-  });
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
   add_rollback_command(router, services.rollback);
-  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
   add_memory_commands(router, services.memory, services.workspaces);
-  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
-  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
   add_skill_commands(router, services.config, services.places, services.projects);
   add_skill_market_commands(router, services.config, services.places, services.projects,
                             ManagedRuntimes(runtimes_root(services.roots)));
@@ -157,7 +104,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_mode_commands(router, services.config, services.places, services.projects);
   add_instruction_commands(router, services.places, services.projects);
   add_hook_commands(router, services.places, services.projects);
-  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
@@ -183,35 +129,6 @@ void register_commands(Router& router, Lifecycle& lifecycle, Services& services)
   add_direct_tool_commands(router, services.workspaces, services.activity);
   add_permission_mode_commands(router, services.chats);
   add_session_view_commands(router, services.chats, services.sessions);
-
-  services.chats.before_deleting([&](const std::string& session) {
-    services.dialog_queue.forget(session);
-    services.turn_queue.forget(session);
-  });
-  services.chats.when_deleted(
-      [&](const std::string& session) { services.checkpoints.forget(session); });
-  lifecycle.start.push_back({"The queues of prompts", [&] {
-                               services.turn_queue.recover();
-                               services.queue_runner = spawn([&] {
-                                 run_queues(services.dialog_queue, services.turn_queue,
-                                            services.chats.idle());
-                               });
-                             }});
-
-  lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
-  lifecycle.stop.push_back({"Answers beside them", [&] {
-                              services.side_questions.cancel_all();
-                              services.editor_texts.cancel_all();
-                            }});
-  lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
-  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
-  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
-  lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
-  lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
-  lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
-  lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
-  lifecycle.stop.push_back(
-      {"Files from and to other machines", [&] { services.remote_transfers.close(); }});
 }
 
 }  // namespace brask

@@ -1,0 +1,100 @@
+#include "daemon/connect_services.h"
+
+#include "agent/subagents/subagents.h"
+#include "changes/checkpoints/checkpoint_port.h"
+#include "changes/review/change_recorder.h"
+#include "chat/live/subagent_host.h"
+#include "chat/queues/queue_runner.h"
+#include "chat/remote/remote_workspace.h"
+#include "extensions/agents/subagent_switches.h"
+#include "extensions/mcp/mcp_tool.h"
+#include "extensions/skills/skills_extension.h"
+#include "memory/memory_extension.h"
+#include "models/providers/search_settings.h"
+#include "settings/config/installer_handoff.h"
+
+namespace brask {
+
+namespace {
+
+// What conversations have of the other services.
+void connect_conversations(Services& services) {
+  services.chats.add_settings([&](CorvaleConfig& config) {
+    add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
+                        config);
+  });
+  services.chats.add_extension([&services] {
+    return subagents(subagent_host(services.config, services.models, services.chats.journals(),
+                                   services.usage, services.events));
+  });
+  services.chats.add_ports(
+      [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
+        const std::string workspace_id = config.metadata_value("workspace_id");
+        ReviewScope scope = services.reviews.scope_of(
+            {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
+        scope.is_remote = config.workdir.is_remote;
+        if (scope.is_remote) scope.connection_id = config.metadata_value("connection_id");
+        // Only an id tells a directory from one of the same path on this machine.
+        if (scope.is_remote && workspace_id.empty()) return;
+        ports.mutations = std::make_shared<ChangeRecorder>(services.reviews, std::move(scope),
+                                                           config.workdir.text, events);
+        if (const auto directory = config.workdir.here()) {
+          ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
+              services.checkpoints, services.workspaces, workspace_id, *directory);
+        }
+      });
+  services.chats.reach_others([&ssh = services.ssh](const std::string& connection,
+                                                    const std::string& root,
+                                                    const std::filesystem::path& session) {
+    return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
+  });
+  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
+  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
+  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
+  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+
+  services.chats.before_deleting([&](const std::string& session) {
+    services.dialog_queue.forget(session);
+    services.turn_queue.forget(session);
+  });
+  services.chats.when_deleted(
+      [&](const std::string& session) { services.checkpoints.forget(session); });
+}
+
+}  // namespace
+
+void connect_services(Lifecycle& lifecycle, Services& services) {
+  connect_conversations(services);
+
+  lifecycle.start.push_back({"The installer's choices", [&] {
+                               const auto directory = config_path(services.roots).parent_path();
+                               take_installer_handoff(directory, services.config);
+                             }});
+  lifecycle.start.push_back(
+      {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
+  lifecycle.start.push_back({"The queues of prompts", [&] {
+                               services.turn_queue.recover();
+                               services.queue_runner = spawn([&] {
+                                 run_queues(services.dialog_queue, services.turn_queue,
+                                            services.chats.idle());
+                               });
+                             }});
+
+  lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
+  lifecycle.stop.push_back({"Answers beside them", [&] {
+                              services.side_questions.cancel_all();
+                              services.editor_texts.cancel_all();
+                            }});
+  lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
+  lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
+  lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
+  lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
+  lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
+  lifecycle.stop.push_back(
+      {"Files from and to other machines", [&] { services.remote_transfers.close(); }});
+}
+
+}  // namespace brask

@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "base/crypto/random.h"
-#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -55,6 +54,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   if (view.engine.starts_with("acp:")) {
     throw Failure("External agent is not available: " + view.engine.substr(4));
   }
+  view.session_id = filled(request.session_id);
   view.item_id = filled(request.item_id);
   view.workspace_id = filled(request.workspace_id);
   view.worktree_path =
@@ -151,7 +151,6 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
 std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std::string& content,
                                                const std::string& mode) {
   std::string session;
-  bool begins = false;
   {
     const auto all = workers_.lock();
     const auto found = all->find(id);
@@ -159,15 +158,14 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
       return std::nullopt;
     }
     session = found->second.session_id;
-    begins = found->second.run == Worker::waiting;
   }
-  if (begins) {
-    begin(id, content);
-  } else {
+  // Of several messages to a worker that waits only one can be the first.
+  if (!begin(id, content)) {
     // It may just be about to open its session.
-    const Deadline enough = after(std::chrono::seconds(10));
-    while (!sessions_.is_open(session) && Clock::now() < enough && !is_stopping(id)) {
-      sleep_for(std::chrono::milliseconds(20));
+    for (const Deadline enough = after(std::chrono::seconds(10));
+         !sessions_.is_open(session) && Clock::now() < enough;
+         sleep_for(std::chrono::milliseconds(20))) {
+      if (!is_running(id) || is_stopping(id)) return std::nullopt;
     }
     try {
       if (equal_ignoring_case(mode, "follow_up") || !sessions_.try_steer(session, {content})) {
@@ -187,35 +185,36 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
 }
 
 bool Workers::stop(const std::string& id, const std::string& reason) {
+  // Whoever begins it is the only one who knows of the working tree.
+  const CancelShield shield;
   std::string session;
-  std::optional<WorkerWorktree> worktree;
   {
     const auto all = workers_.lock();
     const auto found = all->find(id);
     if (found == all->end() || found->second.view.is_over()) return false;
-    Worker& worker = found->second;
-    worker.is_stopping = true;
-    session = worker.session_id;
-    worktree = std::exchange(worker.worktree, std::nullopt);
+    found->second.is_stopping = true;
+    session = found->second.session_id;
   }
   // It may just be about to open its session.
-  const auto runs = [&] { return workers_.lock()->at(id).run == Worker::running; };
   for (const Deadline enough = after(std::chrono::seconds(10)); Clock::now() < enough;) {
     sessions_.cancel_session(session);
     sessions_.close(session);
-    if (!runs()) break;
+    if (!is_running(id)) break;
     sleep_for(std::chrono::milliseconds(20));
   }
-  if (worktree) {
+  std::string report = reason;
+  if (const auto worktree = std::exchange(workers_.lock()->at(id).worktree, std::nullopt)) {
     try {
+      if (is_running(id)) throw Failure("Its agent still works in " + worktree->path);
       worktrees_.remove(*worktree);
     } catch (const Failure& failure) {
-      log_warning("work", failure.what());
+      report += std::string("\n") + failure.what();
+      workers_.lock()->at(id).worktree = worktree;
     }
   }
   change(id, [&](WorkerSummaryView& view) {
     view.status = "stopped";
-    view.last_report = shortened(reason, kLongestReport);
+    view.last_report = shortened(report, kLongestReport);
   });
   return true;
 }
@@ -254,12 +253,17 @@ bool Workers::is_stopping(const std::string& id) const {
   return found == all->end() || found->second.is_stopping;
 }
 
-void Workers::begin(const std::string& id, const std::string& prompt) {
+bool Workers::is_running(const std::string& id) const {
+  return workers_.lock()->at(id).run == Worker::running;
+}
+
+bool Workers::begin(const std::string& id, const std::string& prompt) {
   {
     const auto all = workers_.lock();
     Worker& worker = all->at(id);
-    if (worker.run != Worker::waiting) return;
+    if (worker.run != Worker::waiting) return false;
     worker.run = Worker::running;
+    worker.view.session_id = worker.session_id;
   }
   // It outlives the request that wants it.
   const CancelShield shield;
@@ -270,6 +274,7 @@ void Workers::begin(const std::string& id, const std::string& prompt) {
     run(id, prompt);
     workers_.lock()->at(id).run = Worker::ended;
   });
+  return true;
 }
 
 void Workers::run(const std::string& id, const std::string& prompt) {

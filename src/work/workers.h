@@ -39,7 +39,8 @@ class Workers {
   // it. Nothing when there is none that could hear it. Throws Failure when it can't be said.
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
                                         const std::string& mode);
-  // Its working tree goes with it. False when there is nothing to stop.
+  // Its working tree goes with it, unless somebody has locked that; its last report says so then.
+  // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
  private:
@@ -56,9 +57,11 @@ class Workers {
 
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
-  void begin(const std::string& id, const std::string& prompt);
+  // False when it has begun already.
+  bool begin(const std::string& id, const std::string& prompt);
   void run(const std::string& id, const std::string& prompt);
   std::string work(const std::string& id, const std::string& prompt);
+  bool is_running(const std::string& id) const;
   bool is_stopping(const std::string& id) const;
 
   LiveSessions& sessions_;

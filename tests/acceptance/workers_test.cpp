@@ -63,5 +63,33 @@ TEST_F(WorkersTest, WorkBesideTheUser) {
   EXPECT_EQ(project.git({"branch", "--format=%(refname:short)"}), "brask/change-the-notes\nmain");
 }
 
+// Several windows may talk to a worker that has waited until now.
+TEST_F(WorkersTest, HearAllThatTheyAreTold) {
+  const Json worker = daemon->result("brask_worker_dispatch", {{"title", "Later"}});
+  for (const char* said : {"the first part", "the second part"}) {
+    model.reply(text({"Yes"}));
+    daemon->call("brask_worker_send", {{"workerId", worker["id"]}, {"content", said}});
+  }
+  for (std::string heard;
+       heard.find("the first part") == heard.npos || heard.find("the second part") == heard.npos;) {
+    heard += model.request().bytes;
+  }
+  EXPECT_EQ(when("completed")["sessionId"], "brask-bg-worker-" + std::string(*worker["id"].text()));
+}
+
+TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {
+  project.commit();
+  const Json worker = daemon->result(
+      "brask_worker_dispatch",
+      {{"title", "Later"}, {"workspaceRoot", project.path().string()}, {"isolate", true}});
+  const std::string place(*worker["worktreePath"].text());
+  project.git({"worktree", "lock", place});
+  EXPECT_EQ(daemon->result("brask_worker_stop", {{"workerId", worker["id"]}}), true);
+  EXPECT_TRUE(std::filesystem::exists(place));
+  const Json all = daemon->result("brask_worker_list");
+  EXPECT_THAT(std::string(*(*all.array())[0]["lastReport"].text()),
+              testing::StartsWith("Stopped by user\nThe working tree " + place + " stays: "));
+}
+
 }  // namespace
 }  // namespace brask

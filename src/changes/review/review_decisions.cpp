@@ -47,6 +47,8 @@ class Restoration {
 
   void apply() const {
     if (present_ == wanted_) return;
+    // Writing compares by itself.
+    if (!wanted_ && read() != present_) throw changed();
     try {
       if (machine_) {
         apply_there();
@@ -253,7 +255,14 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id) {
   const auto [session, operation] = find_operation(review, session_id, operation_id);
   Restoration(review, session, operation).apply();
-  forget(session, [&](const auto& it) { return it.operation_id == operation_id; });
+  const auto is_rejected = [&](const auto& it) { return it.operation_id == operation_id; };
+  auto& all = session.operations;
+  const auto next = std::find_if(std::ranges::find_if(all, is_rejected), all.end(), [&](auto& it) {
+    return it.file_path == operation.file_path && !is_rejected(it);
+  });
+  // Or it would bring back what it has begun with, when it is rejected as well.
+  if (next != all.end()) next->before = operation.before;
+  forget(session, is_rejected);
   review.save_and_clean();
   return operation.file_path;
 }

@@ -63,13 +63,19 @@ std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>
   return scopes;
 }
 
-ReviewStore::Hold ReviewStore::hold() {
-  auto turn = turns_.lock();
-  return {std::move(turn), lock_json_file(directory_)};
+ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
+  std::set<std::string> keys;  // in one order for everybody
+  for (const ReviewScope& scope : scopes) keys.insert(scope.key());
+  Hold hold;
+  for (const std::string& key : keys) {
+    hold.turns_.push_back(turns_.lock(key));
+    hold.locks_.push_back(lock_json_file(directory_ / key));
+  }
+  return hold;
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {
-  if (!held) held = std::make_shared<const Hold>(hold());
+  if (!held) held = std::make_shared<const Hold>(hold({scope}));
   return {*this, scope, std::move(held)};
 }
 

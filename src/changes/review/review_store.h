@@ -55,17 +55,17 @@ class ReviewStore {
   static std::vector<ReviewScope> scopes_of(const std::optional<std::string>& workspace_id,
                                             const std::string& workspace_path);
 
-  // While somebody holds it, nobody else reads or changes any of the records.
+  // While somebody holds the records of some workspaces, nobody else reads or changes them. Others
+  // don't wait: a machine that takes long to answer holds up nobody but those who work on it.
   class Hold {
     friend class ReviewStore;
-    Hold(FairMutex::Held turn, FileLock lock) : turn_(std::move(turn)), lock_(std::move(lock)) {}
-    FairMutex::Held turn_;
-    FileLock lock_;
+    std::vector<KeyedMutex<std::string>::Held> turns_;
+    std::vector<FileLock> locks_;
   };
-  [[nodiscard]] Hold hold();
+  [[nodiscard]] Hold hold(const std::vector<ReviewScope>& scopes);
 
   // The newest records of a workspace; empty ones when there are none. What can't be read is set
-  // aside whole. Whoever holds them all already says so. Throws Failure.
+  // aside whole. Whoever holds them already says so. Throws Failure.
   [[nodiscard]] OpenReview open(const ReviewScope& scope,
                                 std::shared_ptr<const Hold> held = nullptr);
 
@@ -85,14 +85,14 @@ class ReviewStore {
   const std::filesystem::path directory_;
   const WorkspaceStore& workspaces_;
   const RemoteHosts* const others_;
-  FairMutex turns_;
+  KeyedMutex<std::string> turns_;
   // Those that were used last, by key. Whoever opens one takes it out.
   using AllKnown = BoundedLruMap<std::string, std::unique_ptr<Known>>;
   Guarded<AllKnown> known_{AllKnown(4)};
 };
 
-// The records of one workspace, and the contents that they name. Everybody else waits while it
-// lives.
+// The records of one workspace, and the contents that they name. Everybody else who wants these
+// waits while it lives.
 class OpenReview {
  public:
   OpenReview(OpenReview&&) = delete;

@@ -157,6 +157,26 @@ TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
   EXPECT_EQ(daemon.call("get_session_operations"), "[]");
   EXPECT_EQ(daemon.call("get_baseline_snapshot_diff", {{"filePath", "f"}}),
             R"({"filePath":"f","modifiedContent":"3\n","originalContent":"3\n"})");
+
+  // What was taken back stays so, whatever is taken back after it.
+  for (const char* const then : {"reject_operation", "rollback_session"}) {
+    record("5", "5\n");
+    record("6", "6\n");
+    record("7", "7\n");
+    daemon.call("reject_operation", {{"operationId", "6"}});
+    EXPECT_EQ(daemon.content("f"), "5\n");
+    daemon.call(then, {{"operationId", "7"}});
+    EXPECT_EQ(daemon.content("f"), then == std::string("reject_operation") ? "5\n" : "3\n");
+    daemon.call("rollback_session");
+    EXPECT_EQ(daemon.content("f"), "3\n");
+  }
+}
+
+// Another machine may take long to answer.
+TEST_F(ReviewTest, WaitsForNoOtherWorkspace) {
+  const auto held = daemon.reviews.hold({{.workspace_id = "other", .workspace_path = {}}});
+  EXPECT_TRUE(within(std::chrono::seconds(30), [&] { daemon.change("a", "1"); }));
+  EXPECT_EQ(daemon.content("a"), "1");
 }
 
 // Contents included: nobody could tell any more what they belong to.
@@ -169,7 +189,7 @@ TEST_F(ReviewTest, SetsDamagedRecordsAside) {
   daemon.call("accept_session");
   int aside = 0;
   for (const auto& entry : fs::directory_iterator(daemon.reviews.directory())) {
-    if (entry.path() == directory) continue;
+    if (entry.path() == directory || !entry.is_directory()) continue;
     ++aside;
     EXPECT_FALSE(fs::is_empty(entry.path() / "blobs"));
   }

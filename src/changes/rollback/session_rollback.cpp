@@ -276,7 +276,6 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   if (!directory) throw Failure("Session storage is not a regular directory");
   auto held = hold_.try_hold(id);
   if (!held) throw Failure("Session rollback requires an idle session with an empty queue");
-  auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold());
   auto lock = try_lock_session(*directory, id);
   if (!lock) {
     throw Failure("Cannot lock persisted session for rollback: it is open for writing elsewhere");
@@ -295,7 +294,9 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   plan.leaf = find_leaf(sessions_.engine_sessions() / id / "session.jsonl", session, named);
   std::vector<RetiredEdit> edits;
   std::vector<FileChange> changes;
-  for (const auto& place : ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path)) {
+  const auto places = ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path);
+  auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(places));
+  for (const ReviewScope& place : places) {
     const auto review = reviews_.open(place, records);
     auto change = take_edits(review, plan.workspace, id, session, edits);
     if (change) changes.push_back(*std::move(change));

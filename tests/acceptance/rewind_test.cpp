@@ -199,6 +199,38 @@ TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {
   EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
 }
 
+// The application saves the turns of such a chat like all others.
+TEST_F(RewindTest, TakesBackAChatOnAnotherMachineWithoutItsFiles) {
+  Json scope{{"workspaceId", "there"},
+             {"workspacePath", work.path().string()},
+             {"remoteConnectionId", "c1"},
+             {"remoteSshHost", "there.example"}};
+  scope["sessionId"] = daemon->result("create_session", scope)["sessionId"];
+  for (const int turn : {0, 1}) {
+    Json saved = scope;
+    saved["turnData"] = {{"sessionId", scope["sessionId"]},
+                         {"turnId", "there-" + std::to_string(turn)},
+                         {"turnIndex", turn},
+                         {"status", "completed"},
+                         {"userMessage", {{"id", "u"}, {"content", "Do it"}}},
+                         {"modelRounds", JsonArray()}};
+    daemon->result("save_session_turn", saved);
+  }
+  Json back{{"sessionId", scope["sessionId"]},
+            {"workspaceId", "there"},
+            {"targetTurnId", "there-1"},
+            {"workspaceScope", "conversationAndWorkspace"}};
+  EXPECT_EQ(daemon->answer(daemon->call("rewind_session_to_turn", back))["error"]["message"],
+            "Turn checkpoints and workspace rewind are unsupported for remote workspaces");
+  back["workspaceScope"] = "conversation";
+  const Json done = daemon->result("rewind_session_to_turn", back);
+  EXPECT_EQ(done["retiredTurnIds"], JsonArray{"there-1"}) << write_json(done);
+  EXPECT_EQ(done["composer"]["text"], "Do it");
+  const Json left = daemon->result("restore_session_with_turns", scope);
+  EXPECT_EQ(left["turns"].array()->size(), 1u);
+  EXPECT_EQ(on_disk(), "3mine123");
+}
+
 // Whenever it dies, either all has happened or nothing.
 TEST_F(RewindTest, IsNeverHalfDone) {
   kill();

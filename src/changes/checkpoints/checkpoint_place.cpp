@@ -17,9 +17,7 @@ bool is_directory(const std::string& path) {
 }
 
 CheckpointPlace local(const WorkspaceInfoDto& workspace) {
-  if (workspace.workspace_kind == "remote") {
-    throw Failure("Turn checkpoints and workspace rewind are unsupported for remote workspaces");
-  }
+  if (workspace.workspace_kind == "remote") throw Failure(kNoneElsewhere);
   return {workspace.id, workspace.root_path};
 }
 

@@ -15,6 +15,9 @@ struct CheckpointPlace {
   std::string root;
 };
 
+inline constexpr const char* kNoneElsewhere =
+    "Turn checkpoints and workspace rewind are unsupported for remote workspaces";
+
 // As the request says it; blank texts count as missing.
 struct RequestedWorkspace {
   std::optional<std::string> id;

@@ -45,7 +45,16 @@ std::string catalog_revision(const std::vector<StoredTurn>& turns) {
   return "v2-" + to_hex(hash.digest());
 }
 
-const TurnCheckpointRecord& find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
+bool takes_files(const RewindSessionToTurnRequest& request) {
+  return request.workspace_scope == RewindWorkspaceScope::conversation_and_workspace;
+}
+
+Failure no_checkpoint(const RewindSessionToTurnRequest& request) {
+  return Failure("turn " + request.target_turn_id + " has no checkpoint");
+}
+
+// Null when there is none.
+const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
                                             const RewindSessionToTurnRequest& request) {
   const auto found = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
     return it.turn_id == request.target_turn_id &&
@@ -54,19 +63,16 @@ const TurnCheckpointRecord& find_checkpoint(const std::vector<TurnCheckpointReco
            (!request.workspace_path ||
             same_workspace_path(it.workspace_path, *request.workspace_path));
   });
-  if (found == checkpoints.end()) {
-    throw Failure("turn " + request.target_turn_id + " has no checkpoint");
-  }
-  return *found;
+  return found == checkpoints.end() ? nullptr : &*found;
 }
 
 // Those of the session, if they are what the caller believes.
 std::vector<StoredTurn> read_turns(const fs::path& session_dir,
                                    const RewindSessionToTurnRequest& request,
                                    const StoredMetadata& metadata,
-                                   const std::string& workspace_id) {
+                                   const std::optional<std::string>& workspace_id) {
   const auto& of_session = metadata.file.session.workspace_id;
-  if (!of_session.value_or("").empty() && of_session != workspace_id) {
+  if (workspace_id && !of_session.value_or("").empty() && of_session != workspace_id) {
     throw Failure("Requested workspace does not match the session workspace");
   }
   auto turns = read_stored_turns(session_dir, request.session_id);
@@ -78,16 +84,18 @@ std::vector<StoredTurn> read_turns(const fs::path& session_dir,
 }
 
 Target find_target(const RewindSessionToTurnRequest& request,
-                   const TurnCheckpointRecord& checkpoint,
+                   const TurnCheckpointRecord* checkpoint,
                    const std::vector<TurnCheckpointRecord>& checkpoints,
                    const std::vector<StoredTurn>& turns) {
-  Target target{.index = checkpoint.turn_index};
+  Target target;
   const auto retire = [&](const std::string& id) {
     if (std::ranges::find(target.retired, id) == target.retired.end()) target.retired.push_back(id);
   };
   const auto stored = std::ranges::find_if(
       turns, [&](const StoredTurn& it) { return it.turn.turn_id == request.target_turn_id; });
   if (stored == turns.end()) {
+    if (!checkpoint) throw no_checkpoint(request);
+    target.index = checkpoint->turn_index;
     for (const TurnCheckpointRecord& it : checkpoints) {
       if (it.turn_index >= target.index) retire(it.turn_id);
     }
@@ -138,21 +146,18 @@ std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds
 
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string& id = request.session_id;
-  refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
+  if (takes_files(request)) {
+    refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
+  }
   const fs::path checkpoint_index = checkpoints_.index_path(id);
   if (is_blank(request.target_turn_id)) {
     throw Failure("invalid checkpoint request: target_turn_id is empty");
   }
   const auto alone = one_at_a_time_.lock();
   const auto checkpoints = checkpoints_.list(id);
-  const TurnCheckpointRecord& checkpoint = find_checkpoint(checkpoints, request);
-
-  // Where the session was at work then, and not what the user looks at now.
-  const std::string& root = checkpoint.workspace_path;
-  refuse_remote_workspace(workspaces_, {checkpoint.workspace_id, root});
-  if (!fs::is_directory(root)) throw Failure("invalid workspace path: " + root);
-  const auto directory = sessions_.find_directory(
-      id, {.workspace_id = checkpoint.workspace_id, .workspace_path = root});
+  const TurnCheckpointRecord* const checkpoint = find_checkpoint(checkpoints, request);
+  const SessionScope scope = find_scope(request, checkpoint);
+  const auto directory = sessions_.find_directory(id, scope);
   auto held = hold_.try_hold(id);
   if (!held) {
     throw Failure(
@@ -166,18 +171,17 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   journals_.settle(id);
 
   RollbackPlan plan{.session_id = id,
-                    .session_dir = directory.value_or(sessions_.engine_sessions()) / id,
-                    .workspace = root};
+                    .session_dir = directory.value_or(sessions_.engine_sessions()) / id};
+  if (checkpoint) plan.workspace = checkpoint->workspace_path;
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
-  const auto turns = metadata
-                         ? read_turns(plan.session_dir, request, *metadata, checkpoint.workspace_id)
-                         : std::vector<StoredTurn>();
+  const auto turns = metadata ? read_turns(plan.session_dir, request, *metadata, scope.workspace_id)
+                              : std::vector<StoredTurn>();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
   const TurnIds retired(target.retired.begin(), target.retired.end());
 
   Files files;
-  if (request.workspace_scope == RewindWorkspaceScope::conversation_and_workspace) {
-    files = plan_files(checkpoint);
+  if (takes_files(request)) {
+    files = plan_files(*checkpoint);
     plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
@@ -212,7 +216,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   };
   // The next turn has the same index as the first that went.
   tidy_up([&] { release_snapshots(forgotten); });
-  tidy_up([&] { forget_edits(checkpoint, target.index); });
+  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, target.index); });
   held.reset();
 
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
@@ -230,6 +234,26 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                  {"workspaceCheckpointTruncated", true}};
   if (files.undo) result["undoSnapshotId"] = *files.undo;
   return result;
+}
+
+// Where the session was at work then, and not what the user looks at now. Of another machine there
+// are no checkpoints, so a chat goes back there without its files.
+SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request,
+                                       const TurnCheckpointRecord* checkpoint) {
+  if (checkpoint) {
+    const std::string& root = checkpoint->workspace_path;
+    refuse_remote_workspace(workspaces_, {checkpoint->workspace_id, root});
+    if (!fs::is_directory(root)) throw Failure("invalid workspace path: " + root);
+    return {.workspace_id = checkpoint->workspace_id, .workspace_path = root};
+  }
+  SessionScope scope{.workspace_id = request.workspace_id,
+                     .workspace_path = request.workspace_path};
+  if (!takes_files(request)) return scope;
+  const auto session = sessions_.find_metadata(request.session_id, scope);
+  if (session && (session->remote_connection_id || is_remote_host(session->remote_ssh_host))) {
+    throw Failure(kNoneElsewhere);
+  }
+  throw no_checkpoint(request);
 }
 
 // What has to happen to the workspace, of which a snapshot is kept first.

@@ -63,6 +63,8 @@ class SessionRewind {
     std::optional<std::string> undo;  // the snapshot that was made before
   };
 
+  SessionScope find_scope(const RewindSessionToTurnRequest& request,
+                          const TurnCheckpointRecord* checkpoint);
   Files plan_files(const TurnCheckpointRecord& checkpoint);
   void forget_edits(const TurnCheckpointRecord& checkpoint, std::uint32_t boundary);
   void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,

@@ -12,17 +12,14 @@
 
 #include "agent/workspace_port.h"
 #include "base/async/descriptor.h"
-#include "base/async/fair_mutex.h"
 #include "base/crypto/random.h"
+#include "base/files/file_lock.h"
 
 namespace brask::staged_write {
 
 namespace {
 
 using std::filesystem::path;
-
-// Held while a file is put in place or removed.
-FairMutex commits;
 
 void check(int result) {
   if (result != 0) throw std::system_error(errno, std::generic_category());
@@ -152,7 +149,7 @@ bool replace(const path& target, std::string_view content,
   staged.flush();
 
   // Writing took its time, and others may have changed the file or the way to it.
-  const auto held = commits.lock();
+  const auto alone = lock_directory(before.file.parent_path());
   const Destination now = destination(target);
   if (now.file != before.file) {
     if (expected) return false;
@@ -169,7 +166,7 @@ bool replace(const path& target, std::string_view content,
 }
 
 void remove(const path& target) {
-  const auto held = commits.lock();
+  const auto alone = lock_directory(directory_of(target));
   check(::unlink(target.c_str()));
 }
 

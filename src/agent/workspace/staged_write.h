@@ -13,8 +13,8 @@
 namespace brask::staged_write {
 
 // Writes whatever is there now, and makes missing directories. With `expected` it writes
-// only a file that has this content; otherwise it gives false. Nobody in this program can
-// write or remove the file between the comparison and the change.
+// only a file that has this content; otherwise it gives false. No program of ours can write or
+// remove the file between the comparison and the change; see lock_directory().
 bool replace(const std::filesystem::path& target, std::string_view content,
              std::optional<std::string_view> expected = {});
 

@@ -65,4 +65,16 @@ FileLock::~FileLock() {
   if (file_) ::flock(file_.get(), LOCK_UN);
 }
 
+std::optional<FileLock> lock_directory(const std::filesystem::path& directory) {
+  constexpr std::chrono::seconds kPatience(3);
+  Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!opened) return std::nullopt;
+  try {
+    return within(kPatience,
+                  [&] { return FileLock::acquire(std::move(opened), FileLockMode::exclusive); });
+  } catch (const std::system_error&) {
+    return std::nullopt;  // not every file system has such locks
+  }
+}
+
 }  // namespace brask

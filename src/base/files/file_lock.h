@@ -42,4 +42,10 @@ class FileLock {
   Descriptor file_;
 };
 
+// For who compares a file with what somebody has read, and then replaces or removes it: keeps all
+// others who do so, here and in other processes, out of its directory meanwhile. Leaves nothing
+// there. Nothing when the directory can't be locked, or has been for 3 seconds: by then it is by a
+// program that isn't ours, and may be for hours.
+[[nodiscard]] std::optional<FileLock> lock_directory(const std::filesystem::path& directory);
+
 }  // namespace brask

@@ -4,10 +4,10 @@
 
 #include <system_error>
 
-#include "base/async/fair_mutex.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/failure.h"
+#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/text/fill_in.h"
@@ -61,13 +61,15 @@ void make_directories(const fs::path& directory, const char* failure) {
   if (error) throw Failure(fill_in(failure, directory.string(), os_error(error)));
 }
 
+constexpr const char* kNoDirectory = "Failed to create directory '{}': {}";
+
 void write_file_atomically(const fs::path& path, std::string_view bytes) {
   std::error_code ignored;
   const auto status = fs::status(path, ignored);
   if (fs::is_directory(status)) {
     throw Failure(fill_in("Path is a directory, not a file: '{}'", path.string()));
   }
-  make_directories(path.parent_path(), "Failed to create directory '{}': {}");
+  make_directories(path.parent_path(), kNoDirectory);
   try {
     replace_file(path, bytes,
                  {.mode = fs::exists(status) ? std::nullopt : std::optional(kOwnerOnly)});
@@ -107,10 +109,9 @@ std::string read_file_content(const fs::path& path, bool as_base64) {
 
 void write_file_checked(const fs::path& path, std::string_view bytes,
                         const std::optional<std::string>& expected_hash) {
-  static auto& writers = *new KeyedMutex<fs::path>();
-  std::error_code error;
-  const fs::path resolved = fs::canonical(path, error);
-  const auto turn = writers.lock(error ? path : resolved);
+  const fs::path directory = path.parent_path();
+  if (expected_hash.value_or("").empty()) make_directories(directory, kNoDirectory);
+  const auto alone = lock_directory(directory);
   if (expected_hash) check_unchanged(path, *expected_hash);
   write_file_atomically(path, bytes);
 }

@@ -12,6 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
@@ -140,6 +141,15 @@ TEST_F(FileCommandsTest, NothingOfAnotherMachineTouchesThisOne) {
     update.commit();
   }
   EXPECT_EQ(call("list_directory_files", R"({"path": "$/srv"})"), R"(["a","b.txt"])");
+
+  // Nor is an assistant anywhere else when a directory around him is open there.
+  put("user/workspace_ext_state.json",
+      R"({"remoteWorkspaces": {"r": {"rootPath": "/", "connectionId": "c"}}})");
+  const auto notes = assistant_workspace_base_dir(roots_) / "new/notes";
+  put(notes.lexically_relative(files_.path()), "mine");
+  EXPECT_EQ(call("read_file_content", R"({"path": ")" + notes.string() + "\"}"), "\"mine\"");
+  EXPECT_EQ(call("delete_file", R"({"path": "$/w"})"),
+            "SSH 'c': SSH connection 'c' is not connected");
 
   // As long as nobody knows which workspaces are remote, none counts as local.
   put("user/workspace_ext_state.json", "{");

@@ -75,6 +75,9 @@ FileRouting::Catalog FileRouting::catalog() const {
   }
   FileCatalog catalog;
   for (const auto& [id, record] : workspaces->workspaces) catalog.add(id, to_json(record), false);
+  // The files of assistants are here, also while a directory around them is open elsewhere.
+  const std::string assistants = assistant_workspace_base_dir(workspaces_.roots());
+  catalog.add("", {{"rootPath", assistants}}, false);
   if (remote) {
     for (const auto& [id, record] : remote->remote_workspaces) catalog.add(id, record, true);
   }

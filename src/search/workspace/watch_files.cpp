@@ -91,7 +91,8 @@ class Paths {
 // The folders that git ignores and holds nothing of, by the rules as they were when they were read.
 class IgnoredFolders {
  public:
-  explicit IgnoredFolders(std::string root) : root_(std::move(root)) {
+  explicit IgnoredFolders(const GitWorkspace& tree)
+      : root_(tree.repo_root), exclude_(tree.git_common_dir / "info/exclude") {
     const CancelShield shield;  // who is cancelled here would lose what has changed
     try {
       for (const std::string& file : tracked_ignored_paths(root_)) {
@@ -118,7 +119,7 @@ class IgnoredFolders {
   // Compared with what has been read just now.
   bool is_outdated(const IgnoredFolders& now) const {
     return is_known_ != now.is_known_ || with_tracked_ != now.with_tracked_ ||
-           std::ranges::any_of(rules_, [](const auto& entry) {
+           std::ranges::any_of(rules_, [&](const auto& entry) {
              return entry.second.stamps != stamps_in(entry.first);
            });
   }
@@ -126,12 +127,14 @@ class IgnoredFolders {
  private:
   // When each of the files with rules was written; zeros for none.
   using Stamps = std::array<std::pair<std::int64_t, std::int64_t>, 3>;
-  static Stamps stamps_in(const std::string& folder) {
+  Stamps stamps_in(const std::string& folder) const {
     Stamps stamps;
     auto stamp = stamps.begin();
-    for (const char* file : {"/.gitignore", "/.ignore", "/.git/info/exclude"}) {
+    // Of all trees but the first, ".git" isn't where their rules are.
+    const std::string exclude = folder == root_ ? exclude_ : folder + "/.git/info/exclude";
+    for (const std::string& file : {folder + "/.gitignore", folder + "/.ignore", exclude}) {
       struct stat status = {};
-      ::stat((folder + file).c_str(), &status);
+      ::stat(file.c_str(), &status);
       *stamp++ = {status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
     }
     return stamps;
@@ -151,6 +154,7 @@ class IgnoredFolders {
   }
 
   std::string root_;
+  std::string exclude_;
   bool is_known_ = true;
   std::set<std::string> with_tracked_;
   std::map<std::string, Rules> rules_;
@@ -160,9 +164,9 @@ class IgnoredFolders {
 
 struct WatchFiles::Impl {
   Impl(const GitWorkspace& workspace, const std::filesystem::path& storage_root, bool with_ignored)
-      : root(workspace.repo_root),
+      : workspace(workspace),
         paths(workspace, storage_root),
-        ignored(with_ignored ? std::nullopt : std::optional<IgnoredFolders>(root)) {}
+        ignored(with_ignored ? std::nullopt : std::optional<IgnoredFolders>(workspace)) {}
 
   bool leaves_out(std::string_view path, bool is_directory) {
     if (paths.leaves_out(path)) return true;
@@ -173,14 +177,14 @@ struct WatchFiles::Impl {
   // After a change of what git tracks, or of its rules. True when other folders are ignored now.
   bool read_rules() {
     if (!*ignored.lock()) return false;
-    IgnoredFolders now(root);
+    IgnoredFolders now(workspace);
     const auto before = ignored.lock();
     if (!(*before)->is_outdated(now)) return false;
     *before = std::move(now);
     return true;
   }
 
-  const std::string root;
+  const GitWorkspace workspace;
   const Paths paths;
   Guarded<std::optional<IgnoredFolders>> ignored;
   WatchTree tree{paths.watched(), [this](std::string_view path, bool is_directory) {
@@ -211,7 +215,8 @@ FileChanges WatchFiles::take() {
 bool WatchFiles::hears_of(const std::filesystem::path& folder) const {
   const auto ignored = impl_->ignored.lock();
   if (!*ignored) return true;
-  for (std::string path = folder; path_within(impl_->root, path) && path != impl_->root;
+  const std::string root = impl_->workspace.repo_root;
+  for (std::string path = folder; path_within(root, path) && path != root;
        path.resize(path.rfind('/'))) {
     if ((*ignored)->has(path)) return false;
   }

@@ -108,11 +108,14 @@ TEST(WatchFiles, KnowsLinkedTreesApart) {
   const TemporaryDirectory elsewhere;
   const fs::path linked = fs::canonical(elsewhere.path()) / "linked";
   repository.git({"worktree", "add", "-q", "-b", "topic", linked});
+  fs::create_directory(linked / "out");
   WatchFiles files(GitWorkspace::discover(linked), elsewhere / "storage");
   settle(files);
 
   expect(files, linked,
-         {{"a file", [&] { std::ofstream(linked / "file") << "2"; }, false, {"file"}},
+         {{"rules of all trees", [&] { repository.write(".git/info/exclude", "out/"); }, true, {}},
+          {"ignored by now", [&] { std::ofstream(linked / "out/file") << "2"; }, false, {}},
+          {"a file", [&] { std::ofstream(linked / "file") << "2"; }, false, {"file"}},
           {"a file of the other tree", [&] { repository.write("file", "2"); }, false, {}},
           {"staged there",
            [&] {

@@ -85,6 +85,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_attachment_commands(router, services.roots.user_root / "temp/attachments/images");
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
+  remove_indexes_with_workspaces(router, services.workspaces);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
   add_session_commands(router, services.sessions, services.config, services.models, services.usage);
   add_session_catalog_commands(router, services.sessions, [&services](const std::string& id) {

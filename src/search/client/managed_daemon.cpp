@@ -34,6 +34,7 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 constexpr auto kLongestPing = 2s;
+constexpr auto kLongestEnd = 5s;
 
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
@@ -126,6 +127,27 @@ std::string start_server(const fs::path& state_file, const fs::path& program) {
   }
 }
 
+constexpr const char* kStateFile = "daemon-state.json";
+
+FileLock lock_starts(const fs::path& state_file) {
+  return FileLock::acquire(fs::path(state_file).replace_extension("lock"));
+}
+
+// It has written the last of its files when this returns.
+void end_server(const fs::path& state_file) {
+  const auto address = find_server(state_file);
+  if (!address) return;
+  const auto process = static_cast<pid_t>(read_state_file(state_file).pid);
+  try {
+    within(kLongestPing, [&] { DaemonClient(*address).send(protocol::request::Shutdown()); });
+  } catch (const Failure&) {
+    // It may be ending by itself.
+  }
+  for (const Deadline deadline = after(kLongestEnd); is_alive(process); sleep_for(5ms)) {
+    if (Clock::now() > deadline && is_server_of(process, state_file)) ::kill(process, SIGKILL);
+  }
+}
+
 struct Server {
   std::string address;
   bool is_new;  // started just now, by us
@@ -133,7 +155,7 @@ struct Server {
 
 Server find_or_start_server(const fs::path& state_file, const fs::path& program) {
   if (auto address = find_server(state_file)) return {*std::move(address), false};
-  const auto starting = FileLock::acquire(fs::path(state_file).replace_extension("lock"));
+  const auto starting = lock_starts(state_file);
   // Somebody else may have started one while we waited.
   if (auto address = find_server(state_file)) return {*std::move(address), false};
   return {start_server(state_file, program), true};
@@ -150,7 +172,7 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted, const fs::path& p
   for (;; sleep_for(100ms)) {
     const Server server = with_io_errors([&] {
       fs::create_directories(storage);
-      return find_or_start_server(storage / "daemon-state.json", program);
+      return find_or_start_server(storage / kStateFile, program);
     });
     try {
       const protocol::Response response = DaemonClient(server.address).send(request);
@@ -178,6 +200,16 @@ ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params, const fs::
 ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params, const fs::path& program) {
   return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params,
                                                                                     program);
+}
+
+bool remove_managed_storage(const fs::path& storage_root) {
+  return with_io_errors([&] {
+    if (!fs::is_directory(storage_root)) return false;
+    const auto starting = lock_starts(storage_root / kStateFile);
+    end_server(storage_root / kStateFile);
+    fs::remove_all(storage_root);
+    return true;
+  });
 }
 
 }  // namespace brask::search

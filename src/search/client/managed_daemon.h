@@ -28,4 +28,8 @@ ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params,
 ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params,
                                 const std::filesystem::path& program = {});
 
+// Ends the server of a storage root, and deletes all that is there. False when there was nothing.
+// Throws Failure.
+bool remove_managed_storage(const std::filesystem::path& storage_root);
+
 }  // namespace brask::search

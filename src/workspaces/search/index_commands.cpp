@@ -1,5 +1,6 @@
 #include "workspaces/search/index_commands.h"
 
+#include <algorithm>
 #include <string>
 
 #include "base/json/first_member.h"
@@ -61,6 +62,14 @@ Json build(const Json& params, const Place& place, bool rebuild) {
   }
 }
 
+// Whether the user still sees it somewhere.
+bool is_listed(const WorkspaceCatalog& catalog, const std::string& id) {
+  const auto* record = catalog.find(id);
+  return record &&
+         (record->is_assistant() || catalog.is_opened(id) ||
+          std::ranges::find(catalog.recent_workspaces, id) != catalog.recent_workspaces.end());
+}
+
 }  // namespace
 
 void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing) {
@@ -71,6 +80,22 @@ void add_index_commands(Router& router, const ConfigStore& settings, const FileR
              [place](Call& call) { return build(call.params(), place, false); });
   router.add("search_rebuild_index",
              [place](Call& call) { return build(call.params(), place, true); });
+}
+
+void remove_indexes_with_workspaces(Router& router, const WorkspaceStore& workspaces) {
+  for (const char* name :
+       {"close_workspace", "delete_assistant_workspace", "remove_recent_workspace"}) {
+    router.wrap(name, [&workspaces](Call& call, const Handler& remove) {
+      const auto before = workspaces.catalog_snapshot();
+      Json answer = remove(call);
+      const auto after = workspaces.catalog_snapshot();
+      for (const auto& [id, record] : before->workspaces) {
+        const bool is_gone = is_listed(*before, id) && !is_listed(*after, id);
+        if (is_gone && !record.has_remote_identity()) remove_workspace_index(record.root_path);
+      }
+      return answer;
+    });
+  }
 }
 
 }  // namespace brask

@@ -9,4 +9,8 @@ namespace brask {
 
 void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing);
 
+// The index of a workspace goes when the user has taken it out of all his lists. To be called when
+// the commands for that are there.
+void remove_indexes_with_workspaces(Router& router, const WorkspaceStore& workspaces);
+
 }  // namespace brask

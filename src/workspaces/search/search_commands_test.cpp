@@ -3,7 +3,10 @@
 #include "base/async/wait.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
+#include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
+#include "search/server/state_file.h"
+#include "workspaces/catalog/workspace_commands.h"
 #include "workspaces/search/file_search_commands.h"
 #include "workspaces/search/index_commands.h"
 
@@ -30,7 +33,7 @@ class SearchCommandsTest : public testing::Test {
   const TestRepository repository_;
   const EventBus events_{64};
   ConfigStore settings_{home_ / "app.json"};
-  const WorkspaceStore workspaces_{StorageRoots::from_user_root(home_.path())};
+  WorkspaceStore workspaces_{StorageRoots::from_user_root(home_.path())};
   const WorkspaceExtState remote_{
       workspace_ext_state_path(StorageRoots::from_user_root(home_.path()))};
   const FileRouting routing_{workspaces_, remote_};
@@ -105,7 +108,25 @@ TEST_F(SearchCommandsTest, BuildAnIndex) {
     return phase == "ready" || phase == "tracking_changes";
   };
   while (!is_there()) sleep_for(std::chrono::milliseconds(20));
-  EXPECT_TRUE(std::filesystem::exists(repository_ / ".brask/search/quarrix-index/base-snapshot"));
+  const auto index = repository_ / ".brask/search/quarrix-index";
+  EXPECT_TRUE(std::filesystem::exists(index / "base-snapshot"));
+
+  // It goes with the workspace, and so does its server.
+  add_workspace_commands(router_, workspaces_);
+  router_.add("remove_recent_workspace", [&](Call&) {
+    CatalogUpdate update = workspaces_.begin_catalog_update();
+    update.catalog.recent_workspaces.clear();
+    update.commit();
+    return nullptr;
+  });
+  remove_indexes_with_workspaces(router_, workspaces_);
+  ask("open_workspace", {{"path", repository_.path().string()}});
+  ask("remove_recent_workspace", {});
+  EXPECT_TRUE(std::filesystem::exists(index));
+  const auto server = search::read_state_file(index / "daemon-state.json").pid;
+  ask("close_workspace", {});
+  EXPECT_FALSE(std::filesystem::exists(index));
+  EXPECT_FALSE(is_alive(static_cast<pid_t>(server)));
 }
 
 }  // namespace

@@ -97,6 +97,16 @@ std::optional<std::string> index_obstacle(const ConfigStore& settings, const fs:
   }
 }
 
+void remove_workspace_index(const fs::path& root) {
+  try {
+    if (!search::remove_managed_storage(index_directory(root))) return;
+    log(LogLevel::info, "quarrix", "Removed workspace search index: path=" + root.string());
+  } catch (const Failure& failure) {
+    log_warning("quarrix",
+                "Failed to remove workspace search index: " + std::string(failure.what()));
+  }
+}
+
 WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given) {
   const fs::path root = normalized_root(given);
   const auto program = find_server_program();

@@ -14,6 +14,10 @@ namespace brask {
 std::optional<std::string> index_obstacle(const ConfigStore& settings,
                                           const std::filesystem::path& root);
 
+// Deletes the index of a workspace that is gone; who comes back gets a new one. What fails is only
+// told in the log.
+void remove_workspace_index(const std::filesystem::path& root);
+
 class WorkspaceIndex {
  public:
   // Finds or starts the server. Throws Failure.

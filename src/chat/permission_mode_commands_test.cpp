@@ -51,6 +51,8 @@ TEST_F(PermissionModeCommands, OutliveTheDaemon) {
   EXPECT_EQ(answer("set_session_permission_mode", R"(,"mode":" Read-Only ")"), kReadOnly);
   EXPECT_EQ(answer("set_session_permission_mode", R"(,"mode":"sometimes")"),
             "unsupported permission mode: sometimes");
+  EXPECT_EQ(answer_of(*router, "get_session_permission_mode", R"({"sessionId":"s"})", events),
+            kReadOnly);  // who asks may not say where the session is
   start();
   EXPECT_EQ(answer("get_session_permission_mode"), kReadOnly);
   EXPECT_EQ(answer("update_session_permission_mode"), kNone);

@@ -452,6 +452,8 @@ void LiveSessions::restore_permission_mode(const std::string& session_id,
 void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
   try {
     const auto stored = store_.permission_mode(session_id, scope);
+    // What names another place, or none, doesn't take back the user's choice.
+    if (!stored && store_.session_config(session_id, scope).is_null()) return;
     const auto last = std::exchange((*stored_modes_.lock())[session_id], stored);
     if (last == stored || (!last && permissions_->session_mode(session_id))) return;
     permissions_->set_session_mode(session_id,

@@ -180,12 +180,7 @@ class SavePlanTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
-    std::string slug = "plan";
-    try {
-      slug = validate_plan_slug(arguments["slug"].text().value_or(""));
-    } catch (const ToolError&) {  // the call itself will say so
-    }
-    return {WritePathIntent{path_of(slug)}};
+    return {WritePathIntent{path_of(plan_slug_or(arguments, "plan"))}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Save plan " + path_of(arguments["slug"].text().value_or("plan"));
@@ -334,6 +329,14 @@ std::string validate_plan_slug(std::string_view slug) {
     refuse("plan slug may only contain ASCII letters, digits, `-`, and `_` (no slashes or dots)");
   }
   return to_lower(slug);
+}
+
+std::string plan_slug_or(const Json& arguments, const char* otherwise) {
+  try {
+    return validate_plan_slug(arguments["slug"].text().value_or(""));
+  } catch (const ToolError&) {
+    return otherwise;
+  }
 }
 
 std::shared_ptr<KernelExtension> plan_session() { return std::make_shared<PlanSessionExtension>(); }

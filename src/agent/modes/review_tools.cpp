@@ -227,12 +227,7 @@ class SaveReviewVerdictTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
-    std::string slug = "review";
-    try {
-      slug = validate_plan_slug(arguments["slug"].text().value_or(""));
-    } catch (const ToolError&) {  // the call itself will say so
-    }
-    return {WritePathIntent{path_of(slug)}};
+    return {WritePathIntent{path_of(plan_slug_or(arguments, "review"))}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Save review verdict " + path_of(arguments["slug"].text().value_or("review"));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <atomic>
 #include <set>
 
 #include "agent/tools/builtin_tools.h"
@@ -148,17 +149,15 @@ struct UnaskedCommandsTest : testing::Test {
 
   // Gives how many lines were allowed to.
   int run(const std::string& program, std::span<const char* const> endings) const {
-    int count = 0;
+    std::atomic<int> count = 0;
     TaskGroup<> running;
     for (const char* ending : endings) {
       const std::string line = program + " " + ending;
-      if (classify_command_safety(line) != CommandSafety::read_only ||
-          may_do_more_than_read(line, repository.path())) {
-        continue;
-      }
-      ++count;
+      if (classify_command_safety(line) != CommandSafety::read_only) continue;
       if (running.size() == 8) wait_for(running.next()).join();
-      running.spawn([this, line] {
+      running.spawn([this, line, &count] {
+        if (may_do_more_than_read(line, repository.path())) return;
+        ++count;
         ToolBench bench;
         bench.config.workdir = repository.path();
         bench.run(*shell, write_json({{"command", line}, {"timeout_s", 5}}));

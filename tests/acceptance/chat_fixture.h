@@ -32,15 +32,8 @@ struct ChatTest : testing::Test {
   }
 
   void use_model(std::uint64_t context_window) {
-    daemon->result("set_config", {{"path", "ai.models"},
-                                  {"value", JsonArray{{{"id", "m1"},
-                                                       {"name", "Model one"},
-                                                       {"provider", "openai"},
-                                                       {"model_name", "coder-2"},
-                                                       {"base_url", model.url()},
-                                                       {"api_key", "secret-key"},
-                                                       {"context_window", context_window},
-                                                       {"enabled", true}}}}});
+    daemon->result("set_config",
+                   {{"path", "ai.models"}, {"value", JsonArray{model.entry(context_window)}}});
   }
 
   // Again, after it has died.

@@ -49,15 +49,7 @@ struct McpTest : testing::Test {
 
 TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
   ModelServer model;
-  daemon.result("set_config", {{"path", "ai.models"},
-                               {"value", JsonArray{{{"id", "m1"},
-                                                    {"name", "Model one"},
-                                                    {"provider", "openai"},
-                                                    {"model_name", "coder-2"},
-                                                    {"base_url", model.url()},
-                                                    {"api_key", "secret-key"},
-                                                    {"context_window", 128'000},
-                                                    {"enabled", true}}}}});
+  daemon.result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry()}}});
   EXPECT_EQ(add_server("my box", "")["status"], "Uninitialized");
   daemon.result("start_mcp_server", {{"serverId", "my box"}});
   EXPECT_EQ(daemon.result("get_mcp_server_status", {{"serverId", "my box"}}), "Connected");

@@ -141,6 +141,17 @@ std::string ModelServer::tls_url(std::string_view path) const {
   return "https://127.0.0.1:" + std::to_string(*ports_["tls_port"].integer()) + std::string(path);
 }
 
+Json ModelServer::entry(std::uint64_t context_window) const {
+  return {{"id", "m1"},
+          {"name", "Model one"},
+          {"provider", "openai"},
+          {"model_name", "coder-2"},
+          {"base_url", url()},
+          {"api_key", "secret-key"},
+          {"context_window", context_window},
+          {"enabled", true}};
+}
+
 void ModelServer::reply(const ScriptedReply& reply, std::string_view to) {
   ask({{"reply", reply.steps_}, {"to", to}, {"cut", reply.longest_write_}});
 }

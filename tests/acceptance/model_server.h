@@ -103,6 +103,8 @@ class ModelServer {
   std::string url(std::string_view path = "/v1") const;
   // The same service, with a certificate that nobody vouches for.
   std::string tls_url(std::string_view path = "/v1") const;
+  // What a daemon's settings say of it: an element of "ai.models".
+  Json entry(std::uint64_t context_window = 128'000) const;
 
   // Replies are used in order, each for one request; one that is meant for requests with
   // a certain text is left for those. A request that finds none gets a 500.

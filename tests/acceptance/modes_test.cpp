@@ -196,15 +196,9 @@ TEST_F(ModesTest, ResearchOnTheWeb) {
     daemon->result("set_config", {{"path", path}, {"value", value}});
   };
   set("ai.proxy", {{"enabled", true}, {"url", model.url("")}});
-  set("ai.models", JsonArray{{{"id", "m1"},
-                              {"name", "Model one"},
-                              {"provider", "openai"},
-                              {"model_name", "coder-2"},
-                              {"base_url", model.url()},
-                              {"api_key", "secret-key"},
-                              {"context_window", 128'000},
-                              {"skip_ssl_verify", true},
-                              {"enabled", true}}});
+  Json entry = model.entry();
+  entry["skip_ssl_verify"] = true;
+  set("ai.models", JsonArray{entry});
   switch_to("research");
   const auto serve = [&](const char* path, const char* type, const std::string& body) {
     model.reply(

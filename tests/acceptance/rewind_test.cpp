@@ -25,15 +25,7 @@ class RewindTest : public testing::Test {
     work.commit();
     work.write("ignored", "mine");
     start();
-    daemon->result("set_config", {{"path", "ai.models"},
-                                  {"value", JsonArray{{{"id", "m1"},
-                                                       {"name", "Model one"},
-                                                       {"provider", "openai"},
-                                                       {"model_name", "coder-2"},
-                                                       {"base_url", model.url()},
-                                                       {"api_key", "secret-key"},
-                                                       {"context_window", 128'000},
-                                                       {"enabled", true}}}}});
+    daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry()}}});
     session = daemon
                   ->result("create_session", {{"workspacePath", work.path().string()},
                                               {"sessionName", "Chat"}})["sessionId"]

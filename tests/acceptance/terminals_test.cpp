@@ -14,12 +14,7 @@ namespace {
 TEST(Terminals, LeaveRoomForConversations) {
   ModelServer model;
   RunningDaemon daemon;
-  daemon.result("set_config", {{"path", "ai.models"},
-                               {"value", JsonArray{{{"id", "m1"},
-                                                    {"provider", "openai"},
-                                                    {"model_name", "coder-2"},
-                                                    {"base_url", model.url()},
-                                                    {"api_key", "key"}}}}});
+  daemon.result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry()}}});
   std::string answer;
   ScriptedReply reply = event_stream();
   for (int word = 0; word < 1000; ++word) {

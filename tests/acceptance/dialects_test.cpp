@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "base/async/task.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -126,10 +127,12 @@ Played play(const Dialect& own) {
 }
 
 TEST(Dialects, TellOneStoryAndTakeItUpFromEachOther) {
-  const Played expected = play(kDialects[0]);
+  std::vector<Task<Played>> plays;
+  for (const Dialect& own : kDialects) plays.push_back(spawn([&own] { return play(own); }));
+  const Played expected = plays[0].join();
   ASSERT_EQ(expected.history.array()->size(), 7u);
   for (std::size_t i = 1; i < kDialects.size(); ++i) {
-    const Played played = play(kDialects[i]);
+    const Played played = plays[i].join();
     EXPECT_EQ(played.history, expected.history) << kDialects[i].provider;
     EXPECT_EQ(played.heard, expected.heard) << kDialects[i].provider;
   }

@@ -37,6 +37,19 @@ struct Order {
 // go on after a moment: the terminal has a queue of its own.
 constexpr auto kTypingPatience = std::chrono::seconds(1);
 
+// Which session, file or value the parameters are about. Some stand in an object of their own.
+std::string subject_of(const Json& params) {
+  static const MemberNames kNames = {"sessionId", "session_id", "id",
+                                     "filePath",  "file_path",  "path"};
+  if (const auto own = first_text(params, kNames)) return *own;
+  if (const JsonObject* members = params.object()) {
+    for (const auto& [name, value] : *members) {
+      if (const auto inner = first_text(value, kNames)) return *inner;
+    }
+  }
+  return "";
+}
+
 std::optional<Order> order_of(const RpcRequestFrame& frame) {
   static constexpr std::array<std::string_view, 3> kTyping = {
       "terminal_write", "terminal_send_command", "terminal_resize"};
@@ -47,10 +60,8 @@ std::optional<Order> order_of(const RpcRequestFrame& frame) {
   const std::string_view method = frame.method;
   const bool is_typing = is_among(kTyping, method);
   if (!is_typing && !is_among(kSaving, method.substr(0, method.find('_')))) return std::nullopt;
-  const Json* const wrapped = frame.params.find("request");
-  const auto about = first_text(wrapped && wrapped->object() ? *wrapped : frame.params,
-                                {"sessionId", "session_id", "id", "filePath", "file_path", "path"});
-  return Order{std::string(is_typing ? "terminal" : method) + " " + about.value_or(""), is_typing};
+  return Order{std::string(is_typing ? "terminal" : method) + " " + subject_of(frame.params),
+               is_typing};
 }
 
 // A place among the requests of one order.

@@ -155,13 +155,18 @@ struct ImpatientRequestLoopTest : RequestLoopTest {
 
 TEST_F(ImpatientRequestLoopTest, RefusesASaveWhileAnOlderOneOfTheSameFileHangs) {
   call("older", "save_slow", R"({"filePath":"a"})");
-  call("other", "save_slow", R"({"filePath":"b"})");
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(2)); }));
+  for (const char* other :
+       {R"({"filePath":"b"})", R"({"turnData":{"sessionId":"s"}})", R"({"turnData":{"id":"t"}})"}) {
+    call("other", "save_slow", other);
+  }
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(4)); }));
   call("newer", "save_slow", R"({"filePath":"a"})");
   EXPECT_THAT(answer(), testing::HasSubstr(R"("newer","error":{"code":-32000)"));
   gate_.set(true);
   requests_.write.close();
-  EXPECT_EQ(rest().size(), 2u);
+  for (int others = 0; others < 4; ++others) {
+    EXPECT_THAT(answer(), testing::HasSubstr("\"result\":\"done\""));
+  }
 }
 
 TEST_F(RequestLoopTest, ShutdownAnswersEveryRunningRequestOnceAndReadsNoFurther) {

@@ -1,0 +1,101 @@
+// Conversations that somebody ends.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/process/run.h"
+#include "chat_fixture.h"
+
+namespace brask {
+namespace {
+
+using std::chrono::seconds;
+
+// A cancel ends a turn within a second, whatever it waits for.
+struct CancelTest : ChatTest {
+  void cancels(const std::string& turn) {
+    const auto start = Clock::now();
+    const std::string id =
+        daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
+    // The answer and the event come in any order.
+    for (bool answered = false, told = false; !answered || !told;) {
+      const Json line = daemon->next();
+      ASSERT_FALSE(line.is_null());
+      if (line["id"].text() == id) {
+        EXPECT_EQ(line["result"]["status"], "cancelled");
+        answered = true;
+      }
+      if (line["params"]["event"] == "agentic://dialog-turn-cancelled") {
+        EXPECT_EQ(line["params"]["payload"]["turnId"].text(), turn);
+        told = true;
+      }
+    }
+    EXPECT_LT(Clock::now() - start, seconds(1));
+    EXPECT_NE(daemon->result("cancel_dialog_turn",
+                             {{"sessionId", session}, {"dialogTurnId", turn}})["status"],
+              "cancelled");
+  }
+};
+
+TEST_F(CancelTest, OfAModelThatSaysNothing) {
+  model.reply(stall());
+  const std::string turn = ask("Hello?");
+  const int connection = model.request().connection;
+  cancels(turn);
+  model.hung_up(connection);
+}
+
+TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  const std::string turn = ask("Write a file");
+  daemon->event("agentic://tool-confirmation-required");
+  // A window that opens now can ask as well.
+  const Json waiting = daemon->result("get_session_interaction_snapshot", {{"sessionId", session}});
+  ASSERT_EQ(waiting["permissions"]["requests"].array()->size(), 1u);
+  EXPECT_EQ((*waiting["permissions"]["requests"].array())[0]["toolCallId"], "call_1");
+  cancels(turn);
+  EXPECT_EQ(daemon->result("get_pending_permission_requests"), JsonArray());
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+}
+
+TEST_F(CancelTest, OfACommandWithChildren) {
+  // An odd number, so that nobody else's sleep is found.
+  model.reply(tool_call("call_1", "ExecCommand",
+                        {{"command", "(sleep 61.37 & sleep 61.37) & touch started; sleep 61.37"},
+                         {"description", "Sleep"}}));
+  const std::string turn = ask("Sleep");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("call_1");
+  while (!std::filesystem::exists(workspace / "started")) sleep_for(std::chrono::milliseconds(5));
+  cancels(turn);
+  EXPECT_FALSE(run({.program = "pgrep", .arguments = {"-f", "sleep 61.37"}}).status.success());
+}
+
+TEST_F(CancelTest, OfAllThatWaits) {
+  model.reply(stall());
+  ask("First");
+  const std::string second = ask("Second");
+  model.request();
+  EXPECT_EQ(
+      daemon->answer(daemon->call("compact_session", {{"sessionId", session}}))["error"]["message"],
+      "Session is busy; cannot compact during another operation");
+  cancels(second);
+  ask("Third");
+  daemon->call("cancel_session", {{"sessionId", session}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  daemon->event("agentic://dialog-turn-cancelled");
+  EXPECT_EQ(model.requests(), 1u);
+}
+
+TEST_F(ChatTest, DeletingASessionEndsItFirst) {
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  ask("Write a file");
+  daemon->event("agentic://tool-confirmation-required");
+  daemon->call("delete_session", {{"sessionId", session}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  daemon->event("agentic://session-deleted");
+  EXPECT_EQ(daemon->result("restore_session_view", {{"sessionId", session}}), Json());
+  EXPECT_EQ(daemon->result("cancel_session", {{"sessionId", session}})["cancelled"], false);
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,77 @@
+// What agents may do, whoever has said so.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/read_file.h"
+#include "chat_fixture.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+TEST_F(ChatTest, WhatOneDaemonForbidsNoOtherAllows) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  for (const char* mode : {"full_access", "read_only"}) {
+    const Json place = {
+        {"sessionId", session}, {"workspacePath", workspace.string()}, {"mode", mode}};
+    daemon->result("set_session_permission_mode", place);
+    model.reply(tool_call("call", "Write", {{"path", mode}, {"content", "x"}}));
+    model.reply(text({"Yes."}));
+    other.result(
+        "start_dialog_turn",
+        {{"sessionId", session}, {"userInput", "Write"}, {"workspacePath", workspace.string()}});
+    other.event("agentic://dialog-turn-completed");
+  }
+  EXPECT_TRUE(std::filesystem::exists(workspace / "full_access"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "read_only"));
+}
+
+TEST_F(ChatTest, ASessionThatMayOnlyReadStaysSoAfterARestart) {
+  daemon->result(
+      "set_session_permission_mode",
+      {{"sessionId", session}, {"workspacePath", workspace.string()}, {"mode", "read_only"}});
+  start();
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  model.reply(text({"I can't."}));
+  ask("Write a file");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I can't.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+}
+
+TEST_F(ChatTest, RulesAndAnswersAreTakenAtTheirWord) {
+  const auto set_rules = [&](const Json& rules) {
+    return daemon->answer(daemon->call(
+        "set_config", {{"path", "tool_permissions"},
+                       {"value", {{"policy", {{"preset", "full_access"}, {"rules", rules}}}}}}));
+  };
+  EXPECT_TRUE(set_rules(JsonArray{{{"action", "*"}, {"effect", "never"}}}).find("error"));
+  set_rules(JsonArray{{{"action", "*"}, {"resource", "secret*"}, {"effect", "deny"}},
+                      {{"action", "Write"}, {"resource", "*"}, {"effect", "ask"}}});
+  write("secret.txt", "hidden text");
+  model.reply(tool_calls({{"call_1", "Read", {{"path", "secret.txt"}}},
+                          {"call_2", "Read", {{"path", (files / "data/config/app.json").string()}}},
+                          {"call_3", "Write", {{"path", "a.txt"}, {"content", "x"}}}}));
+  model.reply(text({"Done."}));
+  ask("Go");
+  daemon->event("agentic://tool-confirmation-required");
+  const auto respond = [&](const Json& session, const Json& reply) {
+    return daemon->answer(daemon->call(
+        "respond_permission", {{"requestId", "call_3"}, {"sessionId", session}, {"reply", reply}}));
+  };
+  EXPECT_THAT(write_json(respond(7, "once")["error"]), HasSubstr("Invalid 'sessionId'"));
+  EXPECT_EQ(respond(session, "maybe")["result"]["success"], false);
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+  daemon->call("respond_permission",
+               {{"requestId", "call_3"}, {"sessionId", session}, {"reply", "once"}});
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Done.");
+  EXPECT_EQ(read_file(workspace / "a.txt"), "x");
+  model.request();
+  const std::string told = write_json(model.request().body());
+  EXPECT_EQ(told.find("hidden text"), told.npos);
+  EXPECT_EQ(told.find("secret-key"), told.npos);
+  EXPECT_THAT(told, HasSubstr("denied by permission rule for `Read`"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -35,9 +35,11 @@ constexpr std::size_t kMostAtOnce = 64 * 1024;
 // A program that writes that much in one go has more to say.
 constexpr std::size_t kFlood = 4096;
 constexpr milliseconds kGather(2);
-// How far the application may be behind, and how long we wait for it.
-constexpr std::size_t kMostUnheard = 64;
+// How many events the application may still have before it, and how long we wait for it. Whatever
+// others tell comes behind them.
+constexpr std::size_t kMostUnheard = 4;
 constexpr milliseconds kPatience(500);
+constexpr std::chrono::microseconds kNextLook(200);
 
 Child start_shell(const TerminalSession::Plan& plan) {
   if (plan.way) {
@@ -271,7 +273,7 @@ void TerminalSession::tell(std::string_view type, Json payload) const {
 // Waits for an application that reads slowly, and the program that writes waits for us.
 void TerminalSession::make_room() const {
   const Deadline enough = after(kPatience);
-  while (events_.is_behind(kMostUnheard) && Clock::now() < enough) sleep_for(milliseconds(1));
+  while (events_.is_behind(kMostUnheard) && Clock::now() < enough) sleep_for(kNextLook);
 }
 
 }  // namespace brask

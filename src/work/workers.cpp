@@ -314,24 +314,27 @@ std::string Workers::work(const std::string& id, const std::string& prompt) {
     scope = {.workspace_id = worker.view.workspace_id, .workspace_path = worker.view.worktree_path};
     if (worker.worktree) scope.project_workspace_path = worker.worktree->root;
   }
-  sessions_.start_turn(
-      {.session_id = session,
-       .scope = scope,
-       .agent_type = "standard",
-       .model = model,
-       .permission_policy = "full_access"},
-      "", {prompt},
-      {.user_input = prompt,
-       .workspace_path = scope.workspace_path,
-       .workspace_id = scope.workspace_id,
-       .user_message_metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}}},
-      events_);
+  // Others wait for those who don't listen, so this goes on beside it.
+  Task<> starting = spawn([&] {
+    sessions_.start_turn(
+        {.session_id = session,
+         .scope = scope,
+         .agent_type = "standard",
+         .model = model,
+         .permission_policy = "full_access"},
+        "", {prompt},
+        {.user_input = prompt,
+         .workspace_path = scope.workspace_path,
+         .workspace_id = scope.workspace_id,
+         .user_message_metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}}},
+        events_);
+  });
 
   std::string said;
   std::optional<std::string> fault;
   for (bool is_over = false;;) {
-    constexpr auto kNextLook = std::chrono::seconds(1);
-    const auto won = wait_any(events, at(after(kNextLook)));
+    const auto next_look = std::chrono::milliseconds(starting ? 20 : 1000);
+    const auto won = wait_any(events, at(after(next_look)));
     const auto* const received = std::get_if<0>(&won);
     const auto* const value = received ? std::get_if<0>(received) : nullptr;
     if (value && (*value)->payload["sessionId"].text() == session) {
@@ -357,6 +360,10 @@ std::string Workers::work(const std::string& id, const std::string& prompt) {
         fault = "cancelled";
         is_over = true;
       }
+    }
+    if (starting) {
+      if (!starting.finished()) continue;
+      starting.join();
     }
     // Events may have been lost, and it may have been told more in the meantime.
     if (!is_over && value) continue;

@@ -1,7 +1,11 @@
 // What a terminal costs, through the whole program.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "base/files/read_file.h"
+#include "dialects.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -41,16 +45,59 @@ struct Terminal {
   }
 };
 
+void tell_waits(benchmark::State& state, std::vector<std::chrono::duration<double>> waits) {
+  std::ranges::sort(waits);
+  const auto milliseconds = [&](std::size_t percent) {
+    return waits[waits.size() * percent / 100].count() * 1000;
+  };
+  state.counters["median ms"] = milliseconds(50);
+  state.counters["p95 ms"] = milliseconds(95);
+}
+
 // From the request with a key to the event that shows it.
 void KeyToEcho(benchmark::State& state) {
   Terminal terminal;
+  std::vector<std::chrono::duration<double>> waits;
   for (auto _ : state) {
+    const auto begin = Clock::now();
     terminal.type("x");
     terminal.see("x");
+    waits.emplace_back(Clock::now() - begin);
+    sleep_for(std::chrono::milliseconds(10));  // nobody types faster
   }
+  tell_waits(state, std::move(waits));
 }
-BENCHMARK(KeyToEcho)->UseRealTime()->Iterations(1)->Repetitions(300)->ReportAggregatesOnly()->Unit(
-    benchmark::kMillisecond);
+BENCHMARK(KeyToEcho)->Iterations(300);
+
+// From the model's write to the event that shows it, while a program writes without a pause.
+void ChatBesideAFlood(benchmark::State& state) {
+  ModelServer model;
+  Terminal terminal;
+  terminal.daemon.result("set_config",
+                         {{"path", "ai.models"}, {"value", JsonArray{kDialects[0].model(model)}}});
+  constexpr std::size_t kWords = 100;
+  const auto word = [](std::size_t at) { return "<" + std::to_string(at) + ">"; };
+  ScriptedReply reply = event_stream();
+  for (std::size_t at = 0; at < kWords; ++at) {
+    reply.pause(std::chrono::milliseconds(20)).delta({{"content", word(at)}});
+  }
+  model.reply(reply.finish("stop"));
+  std::vector<Clock::time_point> heard;
+  for (auto _ : state) {
+    terminal.type("tr '\\0' x < /dev/zero\r");
+    terminal.see("xxx");
+    terminal.daemon.call("start_dialog_turn", {{"sessionId", "s"}, {"userInput", "go"}});
+    while (heard.size() < kWords) {
+      const auto text = terminal.daemon.event("agentic://text-chunk")["text"].text().value_or("");
+      heard.insert(heard.end(), std::ranges::count(text, '>'), Clock::now());
+    }
+  }
+  std::vector<std::chrono::duration<double>> waits;
+  for (std::size_t at = 0; at < kWords; ++at)
+    waits.emplace_back(heard[at] - model.written(word(at)));
+  tell_waits(state, std::move(waits));
+}
+BENCHMARK(ChatBesideAFlood)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // A hundred megabytes, to an application that reads as fast as it can.
 void Flood(benchmark::State& state) {

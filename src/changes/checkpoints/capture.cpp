@@ -36,24 +36,33 @@ CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
   return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
 }
 
-// Why the directory is no whole working tree. Nothing when it is one.
-std::optional<std::string> fault_of(const fs::path& workspace) {
+// A directory as git sees it.
+struct Place {
+  std::string repository;            // where git keeps what all its working trees share
+  std::optional<std::string> fault;  // why it is no whole working tree
+};
+Place find_place(const fs::path& workspace) {
   std::string text;
   try {
-    const Output output = run_git(
-        workspace, {"rev-parse", "--is-bare-repository", "--show-toplevel"}, {.shell_path = false});
+    const Output output = run_git(workspace,
+                                  {"rev-parse", "--path-format=absolute", "--is-bare-repository",
+                                   "--git-common-dir", "--show-toplevel"},
+                                  {.shell_path = false});
     text = output.text;
     if (!output.status.success()) {
-      return text.starts_with("true") ? "bare_repository" : "not_a_git_workspace";
+      return {.fault = text.starts_with("true") ? "bare_repository" : "not_a_git_workspace"};
     }
   } catch (const std::exception&) {
-    return "not_a_git_workspace";  // there is no git at all
+    return {.fault = "not_a_git_workspace"};  // there is no git at all
   }
-  if (text.ends_with('\n')) text.pop_back();
+  std::string_view rest = text;
+  take_until('\n', rest);
+  Place place{.repository = std::string(take_until('\n', rest))};
+  if (rest.ends_with('\n')) rest.remove_suffix(1);
   std::error_code error;
-  const fs::path root = fs::canonical(text.substr(text.find('\n') + 1), error);
-  if (error || root != workspace) return "workspace_not_repository_root";
-  return std::nullopt;
+  const fs::path root = fs::canonical(rest, error);
+  if (error || root != workspace) place.fault = "workspace_not_repository_root";
+  return place;
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -263,15 +272,18 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     throw Failure("invalid workspace path: workspace is not a directory: " +
                   to_utf8(workspace.native()));
   }
-  if (auto fault = fault_of(workspace)) return unavailable(workspace, *std::move(fault));
+  const Place place = find_place(workspace);
+  if (place.fault) return unavailable(workspace, *place.fault);
   try {
     auto committer = spawn([&] { return committer_in(workspace); });  // meanwhile
     const WorkingTreeStatus status = working_tree_status(workspace, limits.files);
     Capture capture(workspace, limits);
     for (const auto& change : status.changes) capture.add(change);
-    return std::move(capture).write(
+    CheckpointSnapshot snapshot = std::move(capture).write(
         status, committer.join(), ref_name(session_id, checkpoint_id),
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
+    snapshot.repository = place.repository;
+    return snapshot;
   } catch (const GitError& failure) {
     throw Failure(std::string("git operation failed: ") + failure.about);
   }

@@ -1,6 +1,7 @@
 #include "changes/checkpoints/capture.h"
 
 #include "base/git/test_repository.h"
+#include "changes/checkpoints/checkpoint_store.h"
 
 namespace brask {
 namespace {
@@ -59,6 +60,19 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
             "\"quoted\" ünï\0large\0tracked\0"s);
 
   release_snapshots({empty, some});
+  EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+}
+
+TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  work.commit();
+  work.git({"worktree", "add", "-q", "--detach", files / "tree"});
+  store.create({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, files / "tree");
+  EXPECT_NE(work.git({"for-each-ref", "refs/brask"}), "");
+  work.git({"worktree", "remove", files / "tree"});
+  store.forget("s");
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 

@@ -73,6 +73,7 @@ struct CheckpointSnapshot {
   std::vector<CheckpointOmission> omissions;
   std::optional<std::string> unavailable_reason;
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+  std::string repository = {};  // where git keeps the commit; the index of the session has it
 
   static void fields(auto& f, auto& it) {
     f("schemaVersion", it.schema_version, required);
@@ -173,11 +174,14 @@ struct CheckpointIndex {
   std::uint32_t schema_version = kVersion;
   std::string session_id;
   std::vector<TurnCheckpointRecord> checkpoints;
+  // Those that hold commits of the session. They outlive working trees.
+  std::vector<std::string> repositories;
 
   static void fields(auto& f, auto& it) {
     f("schemaVersion", it.schema_version, required);
     f("sessionId", it.session_id, required);
     f("checkpoints", it.checkpoints);
+    f("repositories", it.repositories, omit_if(it.repositories.empty()));
   }
 };
 

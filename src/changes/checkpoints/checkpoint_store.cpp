@@ -77,6 +77,10 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
     check(index, moment.session_id, path);
     index.session_id = moment.session_id;
+    const std::string& repository = record.snapshot.repository;
+    if (!repository.empty() && std::ranges::count(index.repositories, repository) == 0) {
+      index.repositories.push_back(repository);
+    }
     auto& all = index.checkpoints;
     std::erase_if(all, [&](const auto& it) { return it.checkpoint_id == id; });
     if (all.size() >= kMostCheckpoints) {
@@ -120,9 +124,11 @@ void CheckpointStore::forget(const std::string& session_id) {
   try {
     const fs::path directory = index_path(session_id).parent_path();
     if (!fs::exists(directory)) return;
-    std::set<std::string> workspaces;
-    for (const TurnCheckpointRecord& it : list(session_id)) workspaces.insert(it.workspace_path);
-    for (const std::string& it : workspaces) {
+    const auto index = SavedDocument<CheckpointIndex>(index_path(session_id)).get();
+    check(*index, session_id, directory);
+    std::set<std::string> places(index->repositories.begin(), index->repositories.end());
+    for (const TurnCheckpointRecord& it : index->checkpoints) places.insert(it.workspace_path);
+    for (const std::string& it : places) {
       if (fs::exists(it)) release_snapshots(it, session_id);
     }
     fs::remove_all(directory);

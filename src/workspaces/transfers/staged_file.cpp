@@ -60,13 +60,17 @@ void StagedFile::append(std::string_view bytes) {
   size_ = end;
 }
 
-void StagedFile::publish(bool as_new) {
+void StagedFile::flush() {
   check(::ftruncate(file_, static_cast<off_t>(size_)), staging_);
+  check(::fsync(file_), staging_);
+}
+
+void StagedFile::publish(bool as_new) {
+  flush();
   struct stat before;
   if (::stat(destination_.c_str(), &before) == 0) {
     check(::fchmod(file_, before.st_mode & 0777), staging_);
   }
-  check(::fsync(file_), staging_);
   if (as_new) {
     rename_to_new(staging_, destination_);
   } else {

@@ -30,6 +30,9 @@ class StagedFile {
   // Behind what is there. When it fails the file is as before: std::system_error.
   void append(std::string_view bytes);
 
+  // Brings what is written to the disk, which may take long. Throws std::system_error.
+  void flush();
+
   // Safe on the disk, and in the place of its destination, whose rights it takes over. May be tried
   // again. With `as_new` nothing is replaced: EEXIST. Throws std::system_error.
   void publish(bool as_new = false);

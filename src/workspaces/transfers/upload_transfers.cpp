@@ -184,7 +184,8 @@ UploadStatus UploadTransfers::finish(const std::string& id, const UploadTarget& 
   if (to_hex(upload->digest.digest()) != upload->declared.sha256) {
     throw Failure("Upload SHA-256 mismatch");
   }
-  const auto alone = publishing_.lock(upload->place);
+  upload->file->flush();
+  const auto alone = lock_directory(upload->place.parent_path());
   if (place_of(target) != upload->place) throw Failure("Upload is outside its workspace");
   const std::string& expected = upload->declared.expected_hash;
   const Failure conflict("FILE_CONFLICT: destination changed during upload");

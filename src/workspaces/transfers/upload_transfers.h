@@ -75,7 +75,6 @@ class UploadTransfers {
 
   Guarded<std::map<std::string, std::shared_ptr<Upload>>> uploads_;
   KeyedMutex<std::string> beginning_;
-  KeyedMutex<std::filesystem::path> publishing_;
 };
 
 }  // namespace brask

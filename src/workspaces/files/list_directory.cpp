@@ -1,13 +1,9 @@
 #include "workspaces/files/list_directory.h"
 
-#include <dirent.h>
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
-#include <memory>
 #include <tuple>
 #include <utility>
 
@@ -17,8 +13,8 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "workspaces/files/directory_listing.h"
 
 template struct brask::RecordCode<brask::ExplorerNodeDto>;
 
@@ -27,13 +23,6 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-
-struct Child {
-  std::string name;
-  std::string folded;
-  bool is_directory;
-  bool is_link;
-};
 
 void check_directory(const fs::path& directory) {
   std::error_code ignored;
@@ -46,46 +35,9 @@ void check_directory(const fs::path& directory) {
   }
 }
 
-// A directory with what is in it, in any order. Open, so that nobody has to find the way to each
-// file.
-struct Listing {
-  std::string path;
-  std::unique_ptr<DIR, int (*)(DIR*)> open;
-  std::vector<Child> children;
-};
-
-// Costs no look at the single files, unless they are links.
-Listing read_directory(const fs::path& directory) {
-  const auto fail = [&] {
-    throw Failure(
-        fill_in("Failed to read directory '{}': {}", directory.string(), os_error(errno)));
-  };
-  Listing all{directory, {::opendir(directory.c_str()), ::closedir}, {}};
-  if (!all.open) fail();
-  for (errno = 0; const dirent* entry = ::readdir(all.open.get()); errno = 0) {
-    const std::string_view name = entry->d_name;
-    if (name == "." || name == "..") continue;
-    Child child{.name = std::string(name),
-                .folded = to_lower(name),
-                .is_directory = entry->d_type == DT_DIR,
-                .is_link = entry->d_type == DT_LNK};
-    struct stat status;
-    if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
-      const int file = ::dirfd(all.open.get());
-      child.is_directory =
-          ::fstatat(file, entry->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
-      child.is_link = ::fstatat(file, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-                      S_ISLNK(status.st_mode);
-    }
-    all.children.push_back(std::move(child));
-  }
-  if (errno != 0) fail();
-  return all;
-}
-
 // Puts those from `begin` to `end` into their places.
-void sort(std::vector<Child>& children, std::size_t begin, std::size_t end) {
-  const auto is_before = [](const Child& a, const Child& b) {
+void sort(std::vector<ListedEntry>& children, std::size_t begin, std::size_t end) {
+  const auto is_before = [](const ListedEntry& a, const ListedEntry& b) {
     return std::tie(b.is_directory, a.folded, a.name) < std::tie(a.is_directory, b.folded, b.name);
   };
   const auto place = [&](std::size_t at) {
@@ -104,7 +56,7 @@ void add_status(ExplorerNodeDto& node, const struct stat& status) {
   if (status.st_mtim.tv_sec >= 0) node.last_modified = status.st_mtim.tv_sec;
 }
 
-ExplorerNodeDto node_of(const Listing& directory, const Child& child) {
+ExplorerNodeDto node_of(const DirectoryListing& directory, const ListedEntry& child) {
   ExplorerNodeDto node{.path = to_utf8(path_in(directory.path, child.name)),
                        .name = to_utf8(child.name),
                        .is_directory = child.is_directory};
@@ -126,9 +78,9 @@ std::vector<ExplorerNodeDto> tree_in(const fs::path& directory, std::uint64_t de
   std::vector<ExplorerNodeDto> nodes;
   std::vector<std::pair<std::size_t, std::string>> below;  // which of the nodes, and its path
   {
-    Listing listing = read_directory(directory);
-    sort(listing.children, 0, listing.children.size());
-    for (const Child& child : listing.children) {
+    DirectoryListing listing = DirectoryListing::read(directory);
+    sort(listing.entries, 0, listing.entries.size());
+    for (const ListedEntry& child : listing.entries) {
       if (count == kMostTreeNodes) break;
       if (std::ranges::find(kHidden, child.name) != kHidden.end()) continue;
       ++count;
@@ -173,8 +125,8 @@ Json to_json(const DirectoryPage& page, PageRange range) {
 
 DirectoryPage list_directory(const fs::path& directory, std::uint64_t offset, std::uint64_t limit) {
   check_directory(directory);
-  Listing listing = read_directory(directory);
-  auto& children = listing.children;
+  DirectoryListing listing = DirectoryListing::read(directory);
+  auto& children = listing.entries;
   const std::size_t begin = std::min<std::uint64_t>(offset, children.size());
   const std::size_t count = std::min<std::uint64_t>(limit, children.size() - begin);
   sort(children, begin, begin + count);
@@ -213,8 +165,8 @@ std::vector<std::string> list_directory_files(const fs::path& directory,
            });
   };
   std::vector<std::string> names;
-  const Listing listing = read_directory(directory);
-  for (const Child& child : listing.children) {
+  const auto listing = DirectoryListing::read(directory);
+  for (const ListedEntry& child : listing.entries) {
     if (child.is_directory || !is_utf8(child.name) || !is_wanted(child.name)) continue;
     if (fs::is_regular_file(directory / child.name, error)) names.push_back(child.name);
   }

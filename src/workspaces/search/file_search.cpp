@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <map>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <system_error>
@@ -14,12 +16,16 @@
 #include <utility>
 
 #include "base/async/cancel.h"
+#include "base/async/channel.h"
 #include "base/async/descriptor.h"
 #include "base/async/guarded.h"
 #include "base/async/parallel.h"
+#include "base/async/task.h"
 #include "base/failure.h"
+#include "base/files/directory_tree.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
+#include "workspaces/files/directory_listing.h"
 #include "workspaces/files/without_text.h"
 
 namespace brask {
@@ -42,28 +48,19 @@ bool has_binary_extension(const std::string& name, SearchForm form) {
   return is_binary_extension(extension) || (form == SearchForm::answered && extension == "lockb");
 }
 
-struct Entry {
-  std::string name;  // as UTF-8
-  std::string folded;
+struct FoundFile {
   std::string path;  // no fs::path, which takes ten times the memory
-  bool is_directory = false;
-  bool is_link = false;
+  ListedEntry entry;
 };
 
 // Empty when it can't be listed.
-std::vector<Entry> list(const fs::path& directory, const std::atomic<bool>& stop) {
-  std::vector<Entry> entries;
-  std::error_code error;
-  fs::directory_iterator at(directory, error);
-  for (; !error && at != fs::directory_iterator() && !stop; at.increment(error)) {
-    std::error_code unknown;
-    const bool is_link = at->is_symlink(unknown);
-    if (unknown) continue;
-    const std::string name = to_utf8(at->path().filename().native());
-    entries.push_back(
-        {name, to_lower(name), at->path().native(), at->is_directory(unknown), is_link});
+std::vector<ListedEntry> list(const std::string& directory) {
+  std::vector<ListedEntry> entries;
+  try {
+    entries = std::move(DirectoryListing::read(directory).entries);
+  } catch (const Failure&) {
   }
-  std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
+  std::ranges::sort(entries, [](const ListedEntry& a, const ListedEntry& b) {
     return std::tie(a.folded, a.name) < std::tie(b.folded, b.name);
   });
   return entries;
@@ -71,21 +68,21 @@ std::vector<Entry> list(const fs::path& directory, const std::atomic<bool>& stop
 
 // Visits everything, until it is told to stop or `visit` gives false. Links are never followed.
 void walk(const FileSearch& search, const std::atomic<bool>& stop,
-          const std::function<bool(Entry&)>& visit) {
+          const std::function<bool(FoundFile&)>& visit) {
   std::vector<std::string> directories = {search.root.native()};
   while (!directories.empty() && !stop) {
     throw_if_cancelled();
     const std::string directory = std::move(directories.back());
     directories.pop_back();
-    std::vector<Entry> entries = list(directory, stop);
     const auto next = static_cast<std::ptrdiff_t>(directories.size());
-    for (Entry& entry : entries) {
+    for (ListedEntry& entry : list(directory)) {
       if (entry.is_link && search.form == SearchForm::streamed) continue;
-      if (entry.is_directory) {
-        if (is_skipped(entry.name, search.form)) continue;
-        if (!entry.is_link) directories.push_back(entry.path);
+      FoundFile found{.path = path_in(directory, entry.name), .entry = std::move(entry)};
+      if (found.entry.is_directory) {
+        if (is_skipped(found.entry.name, search.form)) continue;
+        if (!found.entry.is_link) directories.push_back(found.path);
       }
-      if (stop || !visit(entry)) return;
+      if (stop || !visit(found)) return;
     }
     std::reverse(directories.begin() + next, directories.end());
   }
@@ -123,24 +120,22 @@ LineHit line_hit(std::uint64_t number, std::string_view line, SearchMatcher::Mat
   return hit;
 }
 
-// Reads into `buffer`, which only ever grows. Nothing for what isn't searched.
-std::optional<std::string_view> text_of(const std::string& path, SearchForm form,
-                                        std::string& buffer) {
+// Reads into `buffer`, which has room for the largest. Nothing for what isn't searched.
+std::optional<std::string_view> text_of(const std::string& path, SearchForm form, char* buffer) {
   // Opening a named pipe would block until somebody writes to it.
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
   const auto size = static_cast<std::uint64_t>(status.st_size);
   if (size > kLargestFile || (size == 0 && form == SearchForm::answered)) return std::nullopt;
-  if (buffer.size() < size) buffer.resize(size);
   std::size_t length = 0;
   while (length < size) {
-    const ssize_t count = ::read(file.get(), buffer.data() + length, size - length);
+    const ssize_t count = ::read(file.get(), buffer + length, size - length);
     if (count < 0) return std::nullopt;
     if (count == 0) break;
     length += static_cast<std::size_t>(count);
   }
-  const std::string_view text(buffer.data(), length);
+  const std::string_view text(buffer, length);
   const bool is_binary = form == SearchForm::answered && text.find('\0') != text.npos;
   if (is_binary || !is_utf8(text)) return std::nullopt;
   return text;
@@ -181,15 +176,14 @@ FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
   const SearchMatcher matcher(search.pattern, search.rules);
   const bool by_path = !search.rules.is_regex && search.pattern.find('/') != std::string::npos;
   const std::size_t root = (search.root / "").native().size();
-  walk(search, stop, [&](Entry& entry) {
+  walk(search, stop, [&](FoundFile& found) {
+    auto& [path, entry] = found;
     if (entry.is_directory && !search.with_directories) return true;
-    const std::string path = to_utf8(entry.path);
-    if (!matcher.find(by_path ? to_utf8(std::string_view(entry.path).substr(root)) : entry.name)) {
-      return true;
-    }
+    std::string name = to_utf8(entry.name);
+    if (!matcher.find(by_path ? to_utf8(std::string_view(path).substr(root)) : name)) return true;
     hits.is_cut_off = hits.files.size() == search.limit;
     if (hits.is_cut_off) return false;
-    hits.files.push_back({path, std::move(entry.name), entry.is_directory, {}});
+    hits.files.push_back({to_utf8(path), std::move(name), entry.is_directory, {}});
     return true;
   });
   return hits;
@@ -200,55 +194,63 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
   FileHits hits;
   if (search.pattern.empty()) return hits;
   const SearchMatcher matcher(search.pattern, search.rules);
-  std::vector<std::string> files;  // that nobody has looked into yet
   std::atomic<std::size_t> lines = 0, read = 0;
-  std::size_t left = search.limit;
-
-  // Files are taken in their order and looked at to the end. So whatever is among the first hits
-  // has been found when there are enough. False then.
+  Guarded<std::map<std::size_t, FileHit>> found;  // by the files' places in their order
+  struct Share {
+    std::size_t first = 0;
+    std::vector<std::string> files;
+  };
+  Channel<Share> shares;
+  // These are taken in their order and looked at to the end. So whatever is among the first hits
+  // has been found when there are enough.
   const auto look_into_files = [&] {
-    std::atomic<std::size_t> next = 0;
-    Guarded<std::vector<std::pair<std::size_t, std::vector<LineHit>>>> all;
-    in_parallel(processor_count(), [&] {
-      std::string buffer;
-      while (!stop && lines <= search.limit) {
-        const std::size_t at = next++;
-        if (at >= files.size()) return;
+    const auto buffer = std::make_unique_for_overwrite<char[]>(kLargestFile);
+    while (lines <= search.limit) {
+      const auto share = shares.take();
+      if (!share) return;
+      std::size_t place = share->first;
+      for (const std::string& path : share->files) {
+        if (stop) return;
         throw_if_cancelled();
-        const auto text = text_of(files[at], search.form, buffer);
+        ++place;
+        const auto text = text_of(path, search.form, buffer.get());
         if (!text) continue;
         ++read;
-        auto found = matching_lines(search, matcher, *text, stop);
-        if (found.empty()) continue;
-        lines += found.size();
-        all.lock()->emplace_back(at, std::move(found));
+        auto of_file = matching_lines(search, matcher, *text, stop);
+        if (of_file.empty()) continue;
+        lines += of_file.size();
+        const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
+        found.lock()->emplace(place,
+                              FileHit{to_utf8(path), to_utf8(name), false, std::move(of_file)});
       }
-    });
-    auto found = std::move(*all.lock());
-    std::ranges::sort(found, {}, [](const auto& file) { return file.first; });
-    for (auto& [at, of_file] : found) {
-      if (left == 0) break;
-      if (of_file.size() > left) of_file.resize(left);
-      left -= of_file.size();
-      const std::string_view path = files[at];
-      hits.files.push_back(
-          {to_utf8(path), to_utf8(path.substr(path.rfind('/') + 1)), false, std::move(of_file)});
     }
-    files.clear();
-    return lines <= search.limit;
   };
-  // Some at a time: there may be enough hits long before the end of a large tree. More each time,
-  // since all wait for the slowest.
-  std::size_t together = 1000;
-  walk(search, stop, [&](Entry& entry) {
-    if (!entry.is_directory && !has_binary_extension(entry.name, search.form)) {
-      files.push_back(std::move(entry.path));
+  TaskGroup<> readers;
+  for (std::size_t at = 0; at < processor_count(); ++at) readers.spawn(look_into_files);
+  constexpr std::size_t kShare = 32;
+  Share next;
+  const auto send = [&] {
+    const std::size_t end = next.first + next.files.size();
+    shares.send(std::exchange(next, {.first = end}));
+  };
+  walk(search, stop, [&](FoundFile& file) {
+    if (!file.entry.is_directory && !has_binary_extension(file.entry.name, search.form)) {
+      next.files.push_back(std::move(file.path));
     }
-    if (files.size() < together) return true;
-    together *= 2;
-    return look_into_files();
+    if (next.files.size() == kShare) send();
+    return lines <= search.limit;
   });
-  look_into_files();
+  send();
+  shares.close();
+  while (!readers.empty()) wait_for(readers.next()).join();
+
+  std::size_t left = search.limit;
+  for (const auto all = found.lock(); auto& [place, file] : *all) {
+    if (left == 0) break;
+    if (file.lines.size() > left) file.lines.resize(left);
+    left -= file.lines.size();
+    hits.files.push_back(std::move(file));
+  }
   hits.files_read = read;
   hits.is_cut_off = lines > search.limit;
   return hits;

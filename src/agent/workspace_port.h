@@ -146,6 +146,10 @@ class WorkspacePort {
   virtual WorkspaceStat stat(const std::string& path) = 0;
   virtual std::vector<WorkspaceDirEntry> read_dir(const std::string& path) = 0;
 
+  // Where the paths lead at the end of all links, in their order. Nothing needs to be there yet.
+  // "~" at the beginning is the user's home.
+  virtual std::vector<std::string> real_paths(const std::vector<std::string>& paths) = 0;
+
   // Reads no more of a large file than it has to.
   virtual WorkspaceLineRead read_lines(const std::string& path, LineWindow window,
                                        std::size_t budget);

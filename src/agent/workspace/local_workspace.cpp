@@ -154,6 +154,18 @@ std::vector<WorkspaceDirEntry> LocalWorkspacePort::read_dir(const std::string& p
   });
 }
 
+std::vector<std::string> LocalWorkspacePort::real_paths(const std::vector<std::string>& paths) {
+  std::vector<std::string> real;
+  for (const std::string& path : paths) {
+    const char* home = path == "~" || path.starts_with("~/") ? std::getenv("HOME") : nullptr;
+    const std::filesystem::path whole = home ? home + path.substr(1) : resolve(path).native();
+    std::error_code error;
+    const auto found = std::filesystem::weakly_canonical(whole, error);
+    real.push_back(error ? whole.lexically_normal() : found);
+  }
+  return real;
+}
+
 WorkspaceLineRead LocalWorkspacePort::read_lines(const std::string& path, LineWindow window,
                                                  std::size_t budget) {
   return reported([&] {

@@ -69,6 +69,11 @@ CommandTarget RemoteWorkspacePort::target() const {
 }
 
 std::string RemoteWorkspacePort::resolve(std::string_view path) const {
+  // The shell there would leave it out, and read another path than the one that was allowed.
+  if (path.find('\0') != path.npos) {
+    throw WorkspaceError(WorkspaceError::Kind::io, "file name contained an unexpected NUL byte",
+                         EINVAL);
+  }
   std::string text = posix_text(path);
   if (text.starts_with('/')) return text;
   while (text.starts_with("./")) text.erase(0, 2);
@@ -144,6 +149,45 @@ std::vector<WorkspaceDirEntry> RemoteWorkspacePort::read_dir(const std::string& 
   }
   std::ranges::stable_sort(entries, {}, &WorkspaceDirEntry::name);
   return entries;
+}
+
+// Programs for that aren't the same everywhere, and most want the file to be there.
+std::vector<std::string> RemoteWorkspacePort::real_paths(const std::vector<std::string>& paths) {
+  std::string script = "set --";
+  for (const std::string& path : paths) {
+    const bool is_in_home = path == "~" || path.starts_with("~/");
+    script +=
+        is_in_home ? " \"$HOME\"" + shell_quote(path.substr(1)) : " " + shell_quote(resolve(path));
+  }
+  script += R"sh(
+for rest; do
+  real= links=0
+  while [ -n "$rest" ]; do
+    name=${rest%%/*}
+    case "$rest" in */*) rest=${rest#*/} ;; *) rest= ;; esac
+    case "$name" in
+      ''|.) ;;
+      ..) real=${real%/*} ;;
+      *)
+        if [ -L "$real/$name" ] && [ $links -lt 40 ]; then
+          links=$((links + 1))
+          to=$(readlink "$real/$name" && echo .) || exit
+          case "$to" in /*) real= ;; esac
+          rest=${to%??}/$rest
+        else
+          real=$real/$name
+        fi
+    esac
+  done
+  printf '%s\0' "${real:-/}"
+done)sh";
+  const CommandTarget machine = target();
+  const std::string found =
+      reported([&] { return machine.read("Failed to follow links there", script); });
+  std::vector<std::string> real;
+  for (std::string_view rest = found; !rest.empty();) real.emplace_back(take_until('\0', rest));
+  if (real.size() == paths.size()) return real;
+  throw WorkspaceError(WorkspaceError::Kind::remote, "Failed to follow links there");
 }
 
 // One line more than wanted tells whether there are more.

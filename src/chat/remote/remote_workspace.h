@@ -27,6 +27,7 @@ class RemoteWorkspacePort : public WorkspacePort {
   void remove_file(const std::string& path) override;
   WorkspaceStat stat(const std::string& path) override;
   std::vector<WorkspaceDirEntry> read_dir(const std::string& path) override;
+  std::vector<std::string> real_paths(const std::vector<std::string>& paths) override;
   WorkspaceLineRead read_lines(const std::string& path, LineWindow window,
                                std::size_t budget) override;
   std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,

@@ -67,6 +67,27 @@ TEST_F(RemoteWorkspaceTest, ReadsAndWritesThere) {
   EXPECT_THROW(workspace->remove_file("src/deep"), WorkspaceError);
 }
 
+TEST_F(RemoteWorkspaceTest, TellsWhereLinksLead) {
+  const auto root = files / "it's here";
+  const auto link = [&](const char* to, const char* name) {
+    std::filesystem::create_symlink(to, root / name);
+  };
+  link("../new/$HOME", "src/gone");
+  link("src/gone", "twice");
+  link("/etc/../usr", "out");
+  link("round", "round");
+  link("src/gone\n", "line");
+  link("/etc", "src/gone\n");
+  const std::string top = files.path();
+  EXPECT_THAT(
+      workspace->real_paths({"twice/x/../y", "out//lib", "line", "src/./deep/../none/", "/", "~",
+                             "~/a b", "round/x"}),
+      ElementsAre(root.string() + "/new/$HOME/y", "/usr/lib", "/etc", root.string() + "/src/none",
+                  "/", top, top + "/a b", root.string() + "/round/x"));
+  EXPECT_THAT(failure_of([&] { workspace->read_file(std::string("src/a\0", 6)); }),
+              HasSubstr("NUL"));
+}
+
 TEST_F(RemoteWorkspaceTest, SearchesThere) {
   workspace->write_file("src/deep/a.rs", "let x = a::b;\n");
   workspace->write_file("node_modules/a.rs", "let x;\n");

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <ranges>
-#include <system_error>
+#include <set>
 
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
@@ -50,25 +49,68 @@ SeenPath as_written(const std::string& file, const WorkingDirectory& root) {
   return {path(root.text).lexically_normal(), (path(root.text) / file).lexically_normal()};
 }
 
-// On another machine nobody looks for links.
-SeenPath without_links(const std::string& file, const WorkingDirectory& root) {
-  const auto here = root.here();
-  if (!here) return as_written(file, root);
-  std::error_code error;
-  SeenPath real{std::filesystem::weakly_canonical(*here, error), {}};
-  if (!error) real.file = std::filesystem::weakly_canonical(*here / file, error);
-  return error ? as_written(file, root) : real;
+std::string whole_path(std::string_view file, const WorkingDirectory& root) {
+  return path(root.text) / file;
+}
+
+SeenPath without_links(const std::string& file, RealPaths& paths) {
+  return {paths.of(paths.root().text), paths.of(whole_path(file, paths.root()))};
+}
+
+bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }
+
+std::string escaped(std::string_view text) {
+  std::string pattern;
+  for (const char c : text) {
+    if (std::string_view("*?[]{}\\").find(c) != std::string_view::npos) pattern += '\\';
+    pattern += c;
+  }
+  return pattern;
+}
+
+bool is_in_home(std::string_view pattern) { return pattern == "~" || pattern.starts_with("~/"); }
+
+std::string_view without_last_slashes(std::string_view text) {
+  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
+  return text;
+}
+
+// How a pattern begins: with the name of a directory or file, which may be reached by links.
+std::string_view named_part(std::string_view pattern) {
+  const std::size_t sign = pattern.find_first_of("*?[{\\");
+  if (sign != pattern.npos) pattern = pattern.substr(0, pattern.rfind('/', sign) + 1);
+  return without_last_slashes(pattern);
+}
+
+std::string whole_named_part(std::string_view pattern, const WorkingDirectory& root) {
+  const std::string_view name = named_part(pattern);
+  return is_in_home(name) ? std::string(name) : whole_path(name, root);
+}
+
+// All that has to be known of a pattern and a file.
+std::vector<std::string> places(std::string_view pattern, const std::string& file,
+                                const WorkingDirectory& root) {
+  return {"~", root.text, whole_path(file, root), whole_named_part(pattern, root)};
 }
 
 // The pattern for a path, laid out as paths are.
-std::string path_pattern(std::string_view pattern, const WorkingDirectory& root) {
+std::string path_pattern(std::string_view pattern, RealPaths& paths) {
   std::string text(pattern);
-  const char* home = std::getenv("HOME");
-  if (home && (text == "~" || text.starts_with("~/"))) text.replace(0, 1, home);
+  if (is_in_home(text)) text.replace(0, 1, escaped(paths.of("~").native()));
   while (text.starts_with("./")) text.erase(0, 2);
-  if (text.starts_with("..")) text = (path(root.text) / text).lexically_normal();
-  while (text.size() > 1 && text.ends_with('/')) text.pop_back();
-  return text;
+  if (text.starts_with("..")) {
+    text = (path(escaped(paths.root().text)) / text).lexically_normal();
+  }
+  return std::string(without_last_slashes(text));
+}
+
+// The same for those who come by another way.
+std::string pattern_without_links(std::string_view pattern, RealPaths& paths) {
+  pattern = without_last_slashes(pattern);
+  const std::string_view name = named_part(pattern);
+  if (name.empty()) return path_pattern(pattern, paths);
+  return escaped(paths.of(whole_named_part(pattern, paths.root())).native())
+      .append(pattern.substr(name.size()));
 }
 
 bool fits(const search::Glob& glob, const SeenPath& seen, bool also_outside) {
@@ -80,9 +122,9 @@ bool fits(const search::Glob& glob, const SeenPath& seen, bool also_outside) {
   }
 }
 
-std::optional<search::Glob> glob_of(std::string_view pattern, const WorkingDirectory& root) {
+std::optional<search::Glob> glob_of(std::string_view path_pattern) {
   try {
-    return search::Glob(path_pattern(pattern, root), {.wildcards_match_slash = true});
+    return search::Glob(path_pattern, {.wildcards_match_slash = true});
   } catch (const search::BadGlob&) {
     return std::nullopt;
   }
@@ -94,24 +136,32 @@ bool has_git_directory(const path& file) {
       file, [](const path& name) { return equal_ignoring_case(name.native(), ".git"); });
 }
 
-bool allows_path(std::string_view pattern, const std::string& file, const WorkingDirectory& root) {
-  const auto glob = glob_of(pattern, root);
+bool allows_path(std::string_view pattern, const std::string& file, RealPaths& paths) {
+  paths.look_up(places(pattern, file, paths.root()));
+  const std::string text = path_pattern(pattern, paths);
+  const auto glob = glob_of(text);
   // "*.md" allows nothing outside of the workspace.
-  const bool may_be_outside = path_pattern(pattern, root).starts_with('/');
-  return glob && std::ranges::all_of(std::array{as_written(file, root), without_links(file, root)},
-                                     [&](const SeenPath& seen) {
-                                       return fits(*glob, seen, may_be_outside) &&
-                                              (!has_git_directory(seen.file) ||
-                                               pattern.find(".git") != pattern.npos);
-                                     });
+  const bool may_be_outside = text.starts_with('/');
+  return glob &&
+         std::ranges::all_of(
+             std::array{as_written(file, paths.root()), without_links(file, paths)},
+             [&](const SeenPath& seen) {
+               return fits(*glob, seen, may_be_outside) &&
+                      (!has_git_directory(seen.file) || pattern.find(".git") != pattern.npos);
+             });
 }
 
 // A pattern that can't be read means the file of that name at least.
-bool concerns_path(std::string_view pattern, const std::string& file,
-                   const WorkingDirectory& root) {
-  const auto glob = glob_of(pattern, root);
-  if (!glob) return file.find(pattern) != file.npos;
-  return fits(*glob, as_written(file, root), true) || fits(*glob, without_links(file, root), true);
+bool concerns_path(std::string_view pattern, const std::string& file, RealPaths& paths) {
+  paths.look_up(places(pattern, file, paths.root()));
+  const std::array seen{as_written(file, paths.root()), without_links(file, paths)};
+  return std::ranges::any_of(
+      std::array{path_pattern(pattern, paths), pattern_without_links(pattern, paths)},
+      [&](const std::string& text) {
+        const auto glob = glob_of(text);
+        return glob ? std::ranges::any_of(seen, [&](auto& it) { return fits(*glob, it, true); })
+                    : file.find(pattern) != file.npos;
+      });
 }
 
 bool allows_command(std::string_view pattern, std::string_view line) {
@@ -166,15 +216,6 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
   });
 }
 
-std::string escaped(std::string_view text) {
-  std::string pattern;
-  for (const char c : text) {
-    if (std::string_view("*?[]{}\\").find(c) != std::string_view::npos) pattern += '\\';
-    pattern += c;
-  }
-  return pattern;
-}
-
 struct KindName {
   template <class Intent>
   std::string_view operator()(const Intent&) const {
@@ -199,25 +240,51 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
 
 }  // namespace
 
+RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
+                     const std::optional<std::string>& searched)
+    : workspace_(std::move(workspace)), root_(workspace_->root()) {
+  if (searched) searched_ = whole_path(as_taken(*searched, root_), root_);
+}
+
+void RealPaths::look_up(const std::vector<std::string>& paths) {
+  std::set<std::string> unknown;
+  for (const std::string& path : paths) {
+    if (known_.contains(path)) continue;
+    const auto below =
+        searched_ && path != *searched_ ? path_below(*searched_, path) : std::nullopt;
+    if (below) {
+      known_[path] = of(*searched_) / *below;
+    } else {
+      unknown.insert(path);
+    }
+  }
+  if (unknown.empty()) return;
+  const auto real = workspace_->real_paths({unknown.begin(), unknown.end()});
+  for (auto found = real.begin(); const std::string& path : unknown) known_[path] = *found++;
+}
+
+path RealPaths::of(const std::string& path) {
+  look_up({path});
+  return known_.at(path);
+}
+
 std::string resource_of(const PermissionIntent& intent) {
   return std::visit(ResourceName(), static_cast<const PermissionIntent::variant&>(intent));
 }
 
-bool allows(std::string_view pattern, const PermissionIntent& intent,
-            const WorkingDirectory& root) {
+bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
+  if (means_all(pattern)) return true;
   pattern = trim(pattern);
-  if (pattern.empty() || pattern == "*") return true;
-  if (const auto file = path_of(intent, root)) return allows_path(pattern, *file, root);
+  if (const auto file = path_of(intent, paths.root())) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   return intent.as<ExecShellIntent>() ? allows_command(pattern, resource)
                                       : matches_wildcard(pattern, resource);
 }
 
-bool concerns(std::string_view pattern, const PermissionIntent& intent,
-              const WorkingDirectory& root) {
+bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
+  if (means_all(pattern)) return true;
   pattern = trim(pattern);
-  if (pattern.empty() || pattern == "*") return true;
-  if (const auto file = path_of(intent, root)) return concerns_path(pattern, *file, root);
+  if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   return intent.as<ExecShellIntent>() ? concerns_command(pattern, resource)
                                       : matches_wildcard(pattern, resource, true);
@@ -241,14 +308,25 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
-                                          const WorkingDirectory& root) {
+                                          RealPaths& paths) {
   using enum PermissionEffect;
+  std::vector<std::string> needed;
+  for (const PermissionIntent& intent : intents) {
+    const auto file = path_of(intent, paths.root());
+    for (const PermissionRule& rule : rules) {
+      if (!file || means_all(rule.resource) || !is_about(rule, tool, intent)) continue;
+      std::ranges::move(places(trim(rule.resource), *file, paths.root()),
+                        std::back_inserter(needed));
+    }
+  }
+  paths.look_up(needed);
+
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
     const auto counts = [&](const PermissionRule& rule) {
       return is_about(rule, tool, intent) &&
-             (rule.effect == allow ? allows(rule.resource, intent, root)
-                                   : concerns(rule.resource, intent, root));
+             (rule.effect == allow ? allows(rule.resource, intent, paths)
+                                   : concerns(rule.resource, intent, paths));
     };
     const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
     const bool is_ruled = last != std::views::reverse(rules).end();
@@ -261,8 +339,7 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
 }
 
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
-                                       std::string_view tool, const WorkingDirectory& root,
-                                       bool also_asked) {
+                                       std::string_view tool, RealPaths paths, bool also_asked) {
   const auto keeps = [also_asked](std::optional<PermissionEffect> effect) {
     return effect == PermissionEffect::deny || (also_asked && effect == PermissionEffect::ask);
   };
@@ -271,8 +348,8 @@ PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
       })) {
     return {};
   }
-  return [=, tool = std::string(tool)](const path& file) {
-    return keeps(effect_of(rules, tool, {ReadPathIntent{file}}, root));
+  return [=, tool = std::string(tool), paths = std::move(paths)](const path& file) mutable {
+    return keeps(effect_of(rules, tool, {ReadPathIntent{file}}, paths));
   };
 }
 

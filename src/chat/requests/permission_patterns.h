@@ -2,32 +2,54 @@
 //
 // A path is meant by a pattern for itself or for a directory above it: "src", "src/*.h",
 // "~/notes", "/etc". It is seen from the root of the workspace, and also as it is without dots
-// and links. A command is meant by a pattern for the whole of it, in which "*" stands for any
-// arguments. "*" alone means everything.
+// and links, on whatever machine it lies. A command is meant by a pattern for the whole of it, in
+// which "*" stands for any arguments. "*" alone means everything.
 #pragma once
 
 #include <filesystem>
+#include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "agent/permission.h"
-#include "models/working_directory.h"
+#include "agent/workspace_port.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
+
+// Where files of a workspace really are. Another machine has to be asked for that, so this is done
+// once for each path, and for several together. Throws WorkspaceError when nobody can tell.
+class RealPaths {
+ public:
+  // A search in `searched`, if there is one, follows no links below it.
+  explicit RealPaths(std::shared_ptr<WorkspacePort> workspace,
+                     const std::optional<std::string>& searched = {});
+
+  const WorkingDirectory& root() const { return root_; }
+
+  // Paths are whole, or begin with "~".
+  void look_up(const std::vector<std::string>& paths);
+  std::filesystem::path of(const std::string& path);
+
+ private:
+  std::shared_ptr<WorkspacePort> workspace_;
+  WorkingDirectory root_;
+  std::optional<std::string> searched_;
+  std::map<std::string, std::filesystem::path> known_;
+};
 
 // As users see it.
 std::string resource_of(const PermissionIntent& intent);
 
 // Whether the pattern allows all that is about to be done. Of a line with several commands
 // each has to fit; and what belongs to git itself is allowed only by its name.
-bool allows(std::string_view pattern, const PermissionIntent& intent, const WorkingDirectory& root);
+bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);
 
 // Whether the pattern is about any part of it, for what forbids.
-bool concerns(std::string_view pattern, const PermissionIntent& intent,
-              const WorkingDirectory& root);
+bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);
 
 // What a user allows who was shown this and says "always": the directory of a file in the
 // workspace, the host of an address, and otherwise just that.
@@ -39,12 +61,11 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
-                                          const WorkingDirectory& root);
+                                          RealPaths& paths);
 
 // Tells which files the tool may not read, or `also_asked` only with a question; empty when no
 // rule says so of any file.
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
-                                       std::string_view tool, const WorkingDirectory& root,
-                                       bool also_asked);
+                                       std::string_view tool, RealPaths paths, bool also_asked);
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
@@ -10,10 +11,29 @@ namespace {
 struct PermissionPatternsTest : testing::Test {
   const TemporaryDirectory directory;
   const std::filesystem::path root = directory / "ws";
+  RealPaths paths{std::make_shared<LocalWorkspacePort>(root)};
 
   PermissionPatternsTest() {
     std::filesystem::create_directories(root / "src");
     std::filesystem::create_directory_symlink("../..", root / "src/out");
+  }
+};
+
+// Has a home directory of its own, and counts how often it's asked where links lead.
+struct OtherMachine final : LocalWorkspacePort {
+  std::string home;
+  int asked = 0;
+
+  OtherMachine(const std::filesystem::path& root, std::string home)
+      : LocalWorkspacePort(root), home(std::move(home)) {}
+  WorkingDirectory root() const override { return {root_path().native(), true}; }
+  std::vector<std::string> real_paths(const std::vector<std::string>& paths) override {
+    ++asked;
+    std::vector<std::string> whole = paths;
+    for (std::string& path : whole) {
+      if (path.starts_with('~')) path.replace(0, 1, home);
+    }
+    return LocalWorkspacePort::real_paths(whole);
   }
 };
 
@@ -51,7 +71,7 @@ TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
            {"https://a.com/*", NetworkIntent{"https://a.com/x"}, true},
            {"https://a.com/*", NetworkIntent{"https://b.com/?https://a.com/x"}, false},
        }) {
-    EXPECT_EQ(allows(pattern, intent, root), allowed) << pattern << " | " << resource_of(intent);
+    EXPECT_EQ(allows(pattern, intent, paths), allowed) << pattern << " | " << resource_of(intent);
   }
 }
 
@@ -80,10 +100,37 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"ExecCommand", run("bash -c 'git push'"), deny},
            {"ExecCommand", run("npm format"), ask},
        }) {
-    EXPECT_EQ(effect_of(rules, tool, intents, root), effect) << tool << resource_of(intents[0]);
+    EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }
-  EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, root),
+  EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, paths),
             std::nullopt);
+}
+
+TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {
+  using enum PermissionEffect;
+  std::filesystem::create_directories(directory / "home/keys");
+  std::filesystem::create_directory_symlink("keys", directory / "home/.ssh");
+  std::filesystem::create_directory_symlink("../home/.ssh", root / "docs");
+  const auto other = std::make_shared<OtherMachine>(root, directory / "home");
+  const std::vector<PermissionRule> rules = {{"*", "*", allow}, {"Read", "~/.ssh/**", deny}};
+  const std::string whole = directory / "home/.ssh/id";
+  for (const std::string& file : {std::string("docs/id"), std::string("src/../docs/id"),
+                                  std::string("src/out/home/keys/id"), whole}) {
+    RealPaths there(other);
+    other->asked = 0;
+    EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{file}, ReadPathIntent{"a"}}, there), deny)
+        << file;
+    EXPECT_EQ(other->asked, 1);
+  }
+  RealPaths there(other);
+  EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{"src/id"}}, there), allow);
+  EXPECT_FALSE(allows("src", WritePathIntent{"src/out/x"}, there));
+
+  const auto kept = files_kept_by(rules, "Read", RealPaths(other, "./docs/"), false);
+  other->asked = 0;
+  EXPECT_TRUE(kept("docs/id"));
+  EXPECT_TRUE(kept("docs/more/id"));
+  EXPECT_EQ(other->asked, 2);
 }
 
 TEST_F(PermissionPatternsTest, AnAnswerMeansTheDirectoryThatWasShown) {
@@ -94,8 +141,8 @@ TEST_F(PermissionPatternsTest, AnAnswerMeansTheDirectoryThatWasShown) {
                                                {"a[1]/x", "a\\[1\\]", "a1/x"},
                                                {"/etc/x.conf", "/etc/x.conf", "/etc/y.conf"}}) {
     EXPECT_EQ(pattern_for(WritePathIntent{file}, root), pattern);
-    EXPECT_TRUE(allows(pattern, WritePathIntent{file}, root)) << pattern;
-    EXPECT_FALSE(allows(pattern, WritePathIntent{other}, root)) << pattern;
+    EXPECT_TRUE(allows(pattern, WritePathIntent{file}, paths)) << pattern;
+    EXPECT_FALSE(allows(pattern, WritePathIntent{other}, paths)) << pattern;
   }
 }
 

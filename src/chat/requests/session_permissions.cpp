@@ -5,7 +5,6 @@
 
 #include "agent/workspace/command_safety.h"
 #include "base/text/ascii.h"
-#include "chat/requests/permission_patterns.h"
 
 namespace brask {
 
@@ -32,25 +31,34 @@ std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intent
   return std::nullopt;
 }
 
-}  // namespace
-
 // What the latest grant that is about it says; nothing when there is none.
-std::optional<bool> DaemonPermissionPort::granted(const std::vector<SessionPermissionGrant>& grants,
-                                                  std::string_view tool,
-                                                  const PermissionIntent& intent) const {
+std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
+                            std::string_view tool, const PermissionIntent& intent,
+                            RealPaths& paths) {
   for (const auto& grant : std::views::reverse(grants)) {
     if (grant.tool_name != "*" && !equal_ignoring_case(grant.tool_name, tool)) continue;
     const std::string pattern = grant.resource_pattern.value_or("");
     const bool counts = grant.exactly ? intent == *grant.exactly
-                        : grant.allow ? allows(pattern, intent, root_)
-                                      : concerns(pattern, intent, root_) ||
+                        : grant.allow ? allows(pattern, intent, paths)
+                                      : concerns(pattern, intent, paths) ||
                                             resource_of(intent).find(pattern) != std::string::npos;
     if (counts) return grant.allow;
   }
   return std::nullopt;
 }
 
+}  // namespace
+
 ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
+  try {
+    return decide(request);
+  } catch (const WorkspaceError& error) {
+    return ApprovalDecision::deny("nobody can tell what the rules say of `" + request.tool_name +
+                                  "`: " + error.what());
+  }
+}
+
+ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
   const auto denied_by = [&](const std::string& what) {
     return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
   };
@@ -64,7 +72,8 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());
   }
-  const auto rule = effect_of(rules, request.tool_name, intents, root_);
+  RealPaths paths(workspace_);
+  const auto rule = effect_of(rules, request.tool_name, intents, paths);
   if (rule == PermissionEffect::deny) return denied_by("permission rule");
   const bool asks = rule == PermissionEffect::ask || request.needs_user;
   if (request.intents.empty() && !asks) return ApprovalDecision::approve();
@@ -79,7 +88,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   }
   // Commands read files as well: what a rule keeps from being read is not for them, unasked.
   const auto reads_nothing_kept = [&] {
-    const auto kept = files_kept_by(rules, "Read", root_, true);
+    const auto kept = files_kept_by(rules, "Read", paths, true);
     return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
       return only_reads(intent, *workspace_, kept);
     });
@@ -98,7 +107,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
                                            .intents = intents};
   for (const auto& intent : intents) {
     question.resources.push_back(resource_of(intent));
-    question.patterns.push_back(pattern_for(intent, root_));
+    question.patterns.push_back(pattern_for(intent, paths.root()));
   }
   if (const auto danger = danger_of(intents)) {
     // No earlier answer covers this.
@@ -107,7 +116,7 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
     const auto grants = broker_->grants(session_id_);
     bool all_granted = true;
     for (const auto& intent : intents) {
-      const auto answer = granted(grants, request.tool_name, intent);
+      const auto answer = granted(grants, request.tool_name, intent, paths);
       if (answer == false) return denied_by("session permission rule");
       all_granted &= answer.has_value();
     }
@@ -121,8 +130,9 @@ PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
                                                           const std::string& directory,
                                                           const std::string& agent) const {
   const auto rules = rules_(agent);
-  const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, root_);
-  return files_kept_by(rules, tool, root_, of_directory != PermissionEffect::ask);
+  RealPaths paths(workspace_, workspace_->is_remote() ? std::optional(directory) : std::nullopt);
+  const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, paths);
+  return files_kept_by(rules, tool, std::move(paths), of_directory != PermissionEffect::ask);
 }
 
 }  // namespace brask

@@ -8,6 +8,7 @@
 
 #include "agent/workspace_port.h"
 #include "chat/requests/permission_broker.h"
+#include "chat/requests/permission_patterns.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
@@ -30,7 +31,6 @@ class DaemonPermissionPort : public PermissionPort {
         session_id_(std::move(session_id)),
         project_id_(std::move(project_id)),
         workspace_(std::move(workspace)),
-        root_(workspace_->root()),
         rules_(std::move(rules)),
         events_(std::move(events)),
         now_(std::move(now)) {}
@@ -40,14 +40,12 @@ class DaemonPermissionPort : public PermissionPort {
                       const std::string& agent) const override;
 
  private:
-  std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
-                              std::string_view tool, const PermissionIntent& intent) const;
+  ApprovalDecision decide(const PermissionRequest& request);
 
   const std::shared_ptr<DaemonPermissionBroker> broker_;
   const std::string session_id_;
   const std::string project_id_;
   const std::shared_ptr<WorkspacePort> workspace_;
-  const WorkingDirectory root_;
   const Rules rules_;
   const EventBus events_;
   const std::function<Moment()> now_;

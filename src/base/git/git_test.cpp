@@ -142,6 +142,12 @@ TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   add_ignore_line(file, "/.a/index/");
   add_ignore_line(file, "/.abc/");
   EXPECT_EQ(read_file(file), "x\r\n .b \r\n/.a/\r\n/.abc/\r\n");
+
+  repository.write("other", "{}");
+  std::filesystem::remove(file);
+  std::filesystem::create_symlink("other", file);
+  add_ignore_line(file, "/.a/");
+  EXPECT_EQ(read_file(repository / "other"), "{}");
 }
 
 TEST(GitError, FindsTheRepositoryInARefusal) {

@@ -36,10 +36,13 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
     }
     rest.remove_prefix(std::min(present.size() + 1, rest.size()));
   }
-  // Appended, never written anew: others may write to the file at the same time.
+  // Appended, never written anew: others may write to the file at the same time. Git follows no
+  // link of that name, which a repository may have to anywhere, and neither do we.
+  const int links = file.filename() == ".gitignore" ? O_NOFOLLOW : 0;
   const Descriptor out(
-      ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666));
+      ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK | links, 0666));
   if (!out) {
+    if (links != 0 && errno == ELOOP) return;
     throw std::system_error(errno, std::generic_category(), "Can't write " + file.string());
   }
   const std::string end = text.find("\r\n") == text.npos ? "\n" : "\r\n";

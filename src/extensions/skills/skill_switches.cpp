@@ -34,8 +34,9 @@ using PolicyFile = SavedDocument<ProjectSkillPolicyDoc>;
 
 constexpr const char* kGloballyDisabled = "skills.globally_disabled_user";
 
+// A project may bring a link along, and what that names isn't to be copied here.
 PolicyFile policy_file(const std::filesystem::path& project) {
-  return PolicyFile(project / ".brask/skill_policies.json");
+  return PolicyFile(project / ".brask/skill_policies.json", {.refuse_link = true});
 }
 
 std::string profile_path(const std::string& mode) { return "ai.agent_profiles." + mode; }

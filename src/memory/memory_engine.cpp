@@ -410,8 +410,11 @@ std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
     const auto last = parse_record<LastConsolidation>(*note);
     const auto root = roots_.of(last.scope);
     // It may be that of another workspace, or have been taken back since.
-    if (!root || !MemorySnapshots(*root).find(last.commit_id)) return std::nullopt;
-    return MemorySnapshots(*root).diff(last.commit_id);
+    if (!root) return std::nullopt;
+    const MemorySnapshots snapshots(*root);
+    if (!snapshots.find(last.commit_id)) return std::nullopt;
+    // A daemon may have died before it noted a later one.
+    return snapshots.diff(snapshots.last_consolidation().value_or(last.commit_id));
   } catch (const JsonError& error) {
     log_warning("memory",
                 "ignoring unreadable last consolidation record: " + std::string(error.what()));

@@ -17,6 +17,7 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -93,6 +94,18 @@ TEST_F(MemoryTest, WhatAnEditorSavesMeanwhileStays) {
   for (int at = 0; at < 40; ++at) memory.remember({.text = "Boat " + std::to_string(at)});
   editor.join();
   EXPECT_EQ(file("MEMORY.md").substr(0, text.size()), text);
+}
+
+TEST_F(MemoryTest, AnEditorMayTakeItsTimeToSave) {
+  memory.remember({.text = "Ships leave at noon"});
+  std::ofstream editor(workspace / ".brask/memory/MEMORY.md", std::ios::app);
+  EXPECT_THAT(failure_of([&] { memory.remember({.text = "Boats leave at one"}); }),
+              HasSubstr("is open in another program"));
+  editor << "My note\n" << std::flush;
+  editor.close();
+  memory.remember({.text = "Boats leave at one"});
+  EXPECT_THAT(file("MEMORY.md"), AllOf(HasSubstr("My note"), HasSubstr("Boats leave")));
+  EXPECT_FALSE(std::filesystem::exists(workspace / ".brask/memory/MEMORY.md.tmp"));
 }
 
 TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
@@ -214,10 +227,51 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
 
   // The user may throw away a whole topic as well.
   memory.consolidate(MemoryScope::project);
+  MemoryIndex index(roots.product_home_dir / "memory/.index/memory2.sqlite3");
+  const auto note = index.note("last_consolidation");
   std::filesystem::remove(root / "topics/repo-rules.md");
   memory.remember({.text = "The build of the shop needs Node 20", .pinned = true});
   memory.consolidate(MemoryScope::project);
+  const auto last = memory.consolidation_diff(std::nullopt)->commit_id;
+  // A daemon may die before it has written that down.
+  index.set_note("last_consolidation", note);
+  EXPECT_EQ(memory.consolidation_diff(std::nullopt)->commit_id, last);
+  memory.roll_back_consolidation(last);
+}
+
+// What a project brings along is anybody's work.
+TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
+  const auto root = workspace / ".brask/memory", other = directory.path() / "other";
+  std::filesystem::create_directories(root / "topics");
+  std::filesystem::create_directory(other);
+  std::ofstream(directory.path() / "keys") << "secret";
+  std::filesystem::create_symlink("../../../keys", root / "MEMORY.md");
+  std::filesystem::create_symlink("../../../../keys", root / "topics/tea.md");
+  for (const char* topic : {"", "tea"}) {
+    EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea", .topic = topic}); }),
+                HasSubstr("it is a link to another file"));
+  }
+  std::filesystem::remove_all(root / "topics");
+  std::filesystem::create_directory_symlink("../../../other", root / "topics");
+  EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea", .topic = "tea"}); }),
+              HasSubstr("it is a link to another place"));
+  EXPECT_TRUE(std::filesystem::is_empty(other));
+
+  std::filesystem::remove_all(root);
+  const auto repeat = [&] {
+    memory.remember({.text = "We like tea"});
+    memory.remember({.text = "We like tea"});
+    return memory.consolidate(MemoryScope::project).changed;
+  };
+  EXPECT_TRUE(repeat());
+  const std::string program = "touch " + (directory / "ran").string() + "; cat";
+  std::ofstream(root / ".git/config", std::ios::app)
+      << "[filter \"x\"]\n\tclean = \"" << program << "\"\n\tsmudge = \"" << program << "\"\n";
+  std::ofstream(root / ".gitattributes") << "*.md filter=x\n";
+  std::filesystem::remove_all(root / ".git/info");
+  EXPECT_TRUE(repeat());
   memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
+  EXPECT_FALSE(std::filesystem::exists(directory / "ran"));
 }
 
 TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
@@ -283,7 +337,7 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   EXPECT_THAT(without.degraded.value_or(""), HasSubstr("semantic retrieval degraded"));
 }
 
-TEST_F(MemoryTest, ATurnDoesNotWaitForTheServiceOfMeanings) {
+TEST_F(MemoryTest, ATurnWaitsForNobody) {
   const TestServer silent([](TestServer::Connection& client) {
     while (!client.request().empty()) continue;
   });
@@ -304,6 +358,14 @@ TEST_F(MemoryTest, ATurnDoesNotWaitForTheServiceOfMeanings) {
   EXPECT_LT(Clock::now() - begin, std::chrono::seconds(4));
   ASSERT_EQ(turn.extra_context.size(), 1U);
   EXPECT_THAT(turn.extra_context[0], HasSubstr("The shop opens at nine"));
+
+  // Nor for another daemon that is changing memories.
+  const auto index = workspace / ".brask/memory/.index";
+  const FileLock writer = FileLock::acquire(index / "markdown.lock");
+  std::ofstream(index / "unfinished-change.json") << "{}";
+  const auto again = Clock::now();
+  extension->before_turn(turn);
+  EXPECT_LT(Clock::now() - again, std::chrono::seconds(4));
 }
 
 TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {

@@ -123,7 +123,12 @@ class MemoryExtension final : public KernelExtension {
       // A session that goes on after a restart has been told already.
       const bool first_turn = !started_ && turn.turn_number <= 1;
       started_ = true;
-      std::string reminder = first_turn ? introduce(turn.input) : remind(turn.input);
+      const MemoryView memory = engine_.view(roots_);
+      // Others may be in the middle of a change.
+      auto snapshot = within(std::chrono::seconds(1), [&] { return memory.snapshot(); });
+      if (!snapshot) return;
+      std::string reminder = first_turn ? introduce(turn.input, memory, *snapshot)
+                                        : remind(turn.input, memory, std::move(*snapshot));
       if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
     } catch (const Failure& failure) {
       log_warning("memory", "recall unavailable: " + std::string(failure.what()));
@@ -134,10 +139,10 @@ class MemoryExtension final : public KernelExtension {
   static constexpr std::chrono::seconds kPatience{5};
 
   // What matters most, and what fits the first message.
-  std::string introduce(const std::string& message) {
+  std::string introduce(const std::string& message, const MemoryView& memory,
+                        const MemorySnapshot& snapshot) {
     constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
-    const MemoryView memory = engine_.view(roots_);
-    const MemorySummary summary = summarize_memories(memory.snapshot(), kSummary);
+    const MemorySummary summary = summarize_memories(snapshot, kSummary);
     told_.insert(summary.ids.begin(), summary.ids.end());
     terms_ = terms_of(message);
 
@@ -159,12 +164,11 @@ class MemoryExtension final : public KernelExtension {
   }
 
   // At most two that fit the new message and weren't told yet.
-  std::string remind(const std::string& message) {
+  std::string remind(const std::string& message, const MemoryView& memory,
+                     MemorySnapshot snapshot) {
     constexpr std::size_t kHits = 16, kMost = 2, kLongestTitle = 80, kLongest = 284;
     const auto terms = terms_of(message);
     if (terms.empty()) return "";
-    const MemoryView memory = engine_.view(roots_);
-    MemorySnapshot snapshot = memory.snapshot();
     if (terms == terms_ && snapshot == seen_) return "";
     std::string query;
     for (const std::string& term : terms) query += term + " ";

@@ -196,12 +196,24 @@ void keep_out_of_commits(const std::filesystem::path& root) {
                     "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
 }
 
+// A project may bring links along. People may keep all their ".brask" elsewhere, but nothing is
+// written anywhere else.
+void check_place(const std::filesystem::path& root) {
+  for (const std::string folder : {".index", "topics"}) {
+    std::error_code error;
+    const auto real = std::filesystem::weakly_canonical(root / folder, error);
+    if (!error && real.native().ends_with("/.brask/memory/" + folder)) continue;
+    throw memory_file_failed("write", root / folder, "it is a link to another place");
+  }
+}
+
 }  // namespace
 
 MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
   constexpr std::chrono::seconds kPatience(10);
   const auto root = roots_.of(scope);
   if (!root) throw memory_unavailable(std::string(to_word(scope)) + " scope is not configured");
+  if (scope == MemoryScope::project) check_place(*root);
   const auto path = *root / ".index" / "markdown.lock";
   make_directory(path.parent_path());
   std::optional<FileLock> lock;
@@ -313,7 +325,8 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
   if ((!project && writing.scope != MemoryScope::assistant) || !folder) return {};
   const std::string source = project ? "AGENTS.md" : "SOUL.md";
   std::error_code error;
-  if (!std::filesystem::is_regular_file(*folder / source, error)) return {};
+  const auto path = std::filesystem::canonical(*folder / source, error);
+  if (error || !std::filesystem::is_regular_file(path, error)) return {};
 
   const auto forgotten = read_ledger(writing.root).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());
@@ -323,7 +336,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
       std::string(to_word(writing.scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
   std::vector<Fact> facts;
   ImportedRules result;
-  for (const std::string& rule : rules_in(read_memory_file(*folder / source).value_or(""))) {
+  for (const std::string& rule : rules_in(read_memory_file(path).value_or(""))) {
     constexpr std::size_t kDigits = 16;
     MemoryEntry entry =
         new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});

@@ -32,10 +32,11 @@ struct ParsedFile {
 };
 using ParsedFiles = std::map<std::string, std::shared_ptr<const ParsedFile>>;
 
-// Nothing when there is no such regular file.
+// Nothing when there is no such regular file. A project may bring links along, and what they name
+// is no memory.
 std::optional<std::string> version_of(const std::filesystem::path& path) {
   struct stat file {};
-  if (stat(path.c_str(), &file) != 0) {
+  if (lstat(path.c_str(), &file) != 0) {
     if (errno == ENOENT || errno == ENOTDIR) return std::nullopt;
     throw memory_file_failed("stat memory file", path, {errno, std::generic_category()});
   }
@@ -97,18 +98,20 @@ void make_parent(const std::filesystem::path& path) {
   if (error) throw memory_file_failed("create directory", path.parent_path(), error);
 }
 
-// Some editors write into the file itself, and go on doing so after it has got another name.
-void wait_for_writers(const std::filesystem::path& path) {
+// Some editors write into the file itself, and go on doing so after it has got another name. False
+// when one doesn't end.
+bool wait_for_writers(const std::filesystem::path& path) {
   constexpr auto kPause = std::chrono::milliseconds(1);
   const Deadline patience = after(std::chrono::seconds(2));
   const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   // Nobody can have a lease while the file is open for writing. Should somebody open it just then,
   // the signal for that must do no harm.
   fcntl(file.get(), F_SETSIG, SIGURG);
-  while (fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN &&
-         Clock::now() < patience) {
+  while (fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN) {
+    if (Clock::now() > patience) return false;
     sleep_for(kPause);
   }
+  return true;
 }
 
 // An entry may say of an older one that it replaces it: then the older one is out of date, even if
@@ -232,6 +235,10 @@ bool is_memory_file(std::string_view name) {
 }
 
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
+  std::error_code none;
+  if (std::filesystem::is_symlink(path, none)) {
+    throw memory_file_failed("read", path, "it is a link to another file");
+  }
   try {
     return read_file(path);
   } catch (const std::system_error& error) {
@@ -269,7 +276,12 @@ bool replace_memory_file(const std::filesystem::path& path,
   const auto exchange = [&] {
     return renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
   };
-  wait_for_writers(path);
+  if (!wait_for_writers(path)) {
+    give_up();
+    throw memory_unavailable(path.string() +
+                             " is open in another program that may write to it; close it there and "
+                             "retry");
+  }
   if (read_memory_file(path) != before) return give_up();
   if (!exchange()) {
     if (errno == ENOENT) return give_up();
@@ -279,12 +291,13 @@ bool replace_memory_file(const std::filesystem::path& path,
     return true;
   }
   const CancelShield whole;  // or what an editor has saved would stay under the other name
+  bool is_left_alone = true;
   const auto take_out = [&] {
-    wait_for_writers(other);
+    is_left_alone = wait_for_writers(other);
     return read_memory_file(other);
   };
   auto taken_out = take_out();
-  const bool done = taken_out == before;
+  const bool done = is_left_alone && taken_out == before;
   if (!done) {
     // Back again, until nothing comes out but what was put in.
     for (std::optional<std::string> put_in(text); exchange();) {

@@ -75,6 +75,8 @@ Output MemorySnapshots::git(std::vector<std::string> arguments,
                                "-c",
                                "commit.gpgsign=false",
                                "-c",
+                               "log.showSignature=false",
+                               "-c",
                                "user.name=Brask",
                                "-c",
                                "user.email=memory@brask.invalid"};
@@ -127,6 +129,15 @@ void MemorySnapshots::check_ours() const {
   if (first.status.code != 0 || trim(first.text) != kBaseline) {
     throw unavailable("not a Memory snapshot repository");
   }
+  keep_programs_out(repository);
+}
+
+// A project may bring this repository along, with settings that name programs for its files. What
+// stands in here goes before all other attributes, so none of them is ever run.
+void MemorySnapshots::keep_programs_out(const std::filesystem::path& repository) const {
+  constexpr std::string_view kPlain = "* merge diff -filter -text -ident -working-tree-encoding\n";
+  const auto attributes = repository / "info/attributes";
+  if (read_memory_file(attributes) != kPlain) write_memory_file(attributes, kPlain);
 }
 
 std::vector<std::string> MemorySnapshots::files(const std::string& directory) const {
@@ -205,6 +216,7 @@ void MemorySnapshots::prepare() const {
   const Output made = git({"init", "--quiet", "--template=", place}, "");
   if (made.status.code != 0) throw command_failed("git init", made);
   const std::string repository = place + "/.git";
+  keep_programs_out(root_ / repository);
   const auto paths = files(repository);
   stage(paths, repository);
   commit_paths(std::string(kBaseline), paths, repository);
@@ -276,8 +288,9 @@ std::optional<std::string> MemorySnapshots::last_consolidation() const {
   const auto is_one = [&] {
     return git({"log", "-1", "--format=%s"}).text.starts_with(kConsolidation);
   };
-  if (!exists() || !is_one() || has_changes()) return std::nullopt;
-  return head();
+  if (!exists() || !is_one()) return std::nullopt;
+  check_ours();
+  return has_changes() ? std::nullopt : std::optional(head());
 }
 
 std::string MemorySnapshots::head() const {
@@ -285,8 +298,9 @@ std::string MemorySnapshots::head() const {
 }
 
 bool MemorySnapshots::has_changes() const {
-  return !is_blank(
-      read("git status", joined({"status", "--porcelain", "--untracked-files=no"}, kMemoryFiles)));
+  return !is_blank(read("git status", joined({"status", "--porcelain", "--untracked-files=no",
+                                              "--ignore-submodules=all"},
+                                             kMemoryFiles)));
 }
 
 void MemorySnapshots::abandon_rollback() const {

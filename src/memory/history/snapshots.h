@@ -74,6 +74,7 @@ class MemorySnapshots {
   std::string read(const std::string& what, std::vector<std::string> arguments) const;
   bool exists() const;
   void check_ours() const;
+  void keep_programs_out(const std::filesystem::path& repository) const;
   void remove_old_locks() const;
   void abandon_rollback() const;
   bool has_changes() const;

@@ -202,6 +202,7 @@ std::vector<SessionPermissionGrant> DaemonPermissionBroker::grants(
 }
 
 ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& events) {
+  const auto turn = asking_.lock({request.session_id, request.call_id});
   const auto waiter = std::make_shared<Waiter>(std::move(request), events);
   Pending& mine = waiter->request;
   mine.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());

@@ -8,9 +8,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "agent/permission.h"
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
 #include "base/json/record.h"
@@ -93,7 +95,8 @@ class DaemonPermissionBroker {
   std::vector<SessionPermissionGrant> grants(const std::string& session) const;
 
   // Waits for the user, and withdraws the request when the wait is cancelled. What
-  // `pending` lacks of ids and times is filled in.
+  // `pending` lacks of ids and times is filled in. The answer may name the call only, so two calls
+  // of one session with the same id are asked about one after the other.
   ApprovalDecision ask(Pending pending, const EventBus& events);
 
   // Answers the request of that id, or of the only call with it. False when nobody waits
@@ -139,6 +142,7 @@ class DaemonPermissionBroker {
   void changed();
 
   Guarded<State> state_;
+  KeyedMutex<std::pair<std::string, std::string>> asking_;  // by session and call
   Watched<std::uint64_t> revision_;
 };
 

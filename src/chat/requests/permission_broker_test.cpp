@@ -48,6 +48,22 @@ TEST_F(PermissionBrokerTest, TellsCallsWithOneIdApart) {
   EXPECT_EQ(mine.join(), "denied by user");
 }
 
+// Or the user would allow another one than he has seen.
+TEST_F(PermissionBrokerTest, AsksAboutOneCallOfThatIdAtATime) {
+  auto first = ask("s", "a", "Read");
+  auto second = spawn([&] {
+    return broker.ask({.call_id = "a", .session_id = "s", .tool_name = "Write"}, events).approved();
+  });
+  sleep_for(std::chrono::milliseconds(50));
+  ASSERT_EQ(broker.pending().size(), 1u);
+  EXPECT_TRUE(broker.resolve("a", Reply::once, {}, "s"));
+  EXPECT_EQ(first.join(), "approved");
+  while (broker.pending().empty()) sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(broker.pending()[0].tool_name, "Write");
+  EXPECT_TRUE(broker.resolve("a", Reply::reject, {}, "s"));
+  EXPECT_FALSE(second.join());
+}
+
 TEST_F(PermissionBrokerTest, AnswersTheWholeRound) {
   auto a = ask("s", "a"), b = ask("s", "b"), c = ask("s", "c", "Write"),
        d = ask("s", "d", "Write", "later");

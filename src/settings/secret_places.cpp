@@ -1,4 +1,4 @@
-#include "agent/workspace/secret_places.h"
+#include "settings/secret_places.h"
 
 #include <algorithm>
 #include <system_error>

@@ -71,7 +71,11 @@ path runtimes_root(const StorageRoots& roots) {
 
 std::vector<path> secret_paths(const StorageRoots& roots) {
   const path settings = config_path(roots);
-  return {roots.user_root / "config",
+  // Keys go to other agents, if the user wishes so, in files that we keep for them.
+  const path profiles =
+      from_environment({"HOME"}).value_or(roots.user_root) / ".brask/acp-profiles";
+  return {profiles,
+          roots.user_root / "config",
           settings,
           settings.parent_path() / "backups",
           account_identity_path(roots),

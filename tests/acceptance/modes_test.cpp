@@ -9,6 +9,7 @@ namespace brask {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 struct ModesTest : ChatTest {
   ModesTest() {
@@ -157,6 +158,27 @@ TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
     EXPECT_EQ(all_files(), before) << mode;
   }
   EXPECT_EQ(model.requests(), 8u);  // nobody else was asked
+}
+
+TEST_F(ModesTest, ShowNothingThatTheUserKeepsBack) {
+  std::filesystem::create_directory(workspace / "private");
+  std::filesystem::create_directory_symlink("private", workspace / "notes");
+  write("private/plan.md", "## Goal\nBrew the family tea\n\n## Steps\n1. Boil\n2. Pour\n");
+  daemon->result(
+      "set_config",
+      {{"path", "tool_permissions.policy.rules"},
+       {"value", JsonArray{{{"action", "Read"}, {"resource", "private"}, {"effect", "deny"}}}}});
+  switch_to("autopilot");
+  model.reply(tool_calls(
+      {{"k1", "Read", {{"path", "notes/plan.md"}}},
+       {"k2", "Grep", {{"pattern", "tea"}}},
+       {"k3", "Edit", {{"path", "notes/plan.md"}, {"old_string", "Boil"}, {"new_string", "Cook"}}},
+       {"k4", "ConfigureAutopilotGoal", {{"planPath", "notes/plan.md"}}}}));
+  model.reply(text({"I may not see it."}));
+  ask("What's the plan?");
+  EXPECT_EQ(final_text(), "I may not see it.");
+  model.request();
+  EXPECT_THAT(model.request().bytes, Not(HasSubstr("family")));
 }
 
 TEST_F(ModesTest, KeepToTheToolsThatTheirFilesName) {

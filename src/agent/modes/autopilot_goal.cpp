@@ -146,6 +146,10 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
+  std::vector<std::string> paths_read(const Json& arguments) const override {
+    const auto plan = trimmed_text(arguments["planPath"]);
+    return plan ? std::vector{*plan} : std::vector<std::string>();
+  }
   std::string display_description(const Json&) const override { return "Configure Autopilot goal"; }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

@@ -138,6 +138,14 @@ class EditTool final : public KernelTool {
     const std::string path = required_path(arguments, name());
     const std::vector<EditHunk> hunks = read_hunks(arguments);
     const std::string about = "Edit " + path;
+    // The answer shows what stands around the change.
+    if (context.permissions) {
+      const auto is_kept = context.permissions->kept_files(name(), path, context.agent);
+      if (is_kept && is_kept(path)) {
+        throw ToolError(ToolError::Kind::permission_denied,
+                        about + ": the user keeps this file from being read");
+      }
+    }
     const std::string original =
         in_workspace(about, [&] { return context.workspace.read_file(path); });
     const bool is_executable =

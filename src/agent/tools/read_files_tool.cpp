@@ -5,11 +5,11 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
-#include "agent/workspace/secret_places.h"
 #include "base/async/task.h"
 #include "base/files/confined.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

@@ -14,13 +14,13 @@
 #include <tuple>
 
 #include "agent/workspace/glob_pattern.h"
-#include "agent/workspace/secret_places.h"
 #include "base/async/descriptor.h"
 #include "base/text/utf8.h"
 #include "search/files/glob.h"
 #include "search/files/walk_files.h"
 #include "search/text/matcher.h"
 #include "search/text/regex_parser.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

@@ -14,11 +14,11 @@
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/glob_pattern.h"
 #include "agent/workspace/reading_command.h"
-#include "agent/workspace/secret_places.h"
 #include "agent/workspace/staged_write.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/text/utf8.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

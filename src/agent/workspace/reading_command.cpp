@@ -11,11 +11,11 @@
 
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/reading_git.h"
-#include "agent/workspace/secret_places.h"
 #include "base/async/cancel.h"
 #include "base/process/environment.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

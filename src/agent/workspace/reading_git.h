@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "agent/workspace/command_words.h"
-#include "agent/workspace/secret_places.h"
 #include "base/process/environment.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

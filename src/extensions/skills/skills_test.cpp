@@ -101,6 +101,10 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   call("reset_mode_skill_selection", {{"modeId", "Standard"}});
   EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n"));
 
+  put(home_ / ".brask/skills/b", "B");
+  put(home_ / ".brask/skills/c", "c");
+  EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n- c: does c\n"));
+
   // A project may have a link to what holds keys.
   const auto switches = project_ / ".brask/skill_policies.json";
   replace_file(home_ / "keys.json", R"({"key": "secret"})");
@@ -109,11 +113,6 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   call("set_global_skill_disabled", {{"skillKey", project_key}, {"disabled", true}});
   EXPECT_TRUE(std::filesystem::is_symlink(switches));
   EXPECT_EQ(read_file(switches), R"({"key": "secret"})");
-  std::filesystem::remove(switches);
-
-  put(home_ / ".brask/skills/b", "B");
-  put(home_ / ".brask/skills/c", "c");
-  EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n- c: does c\n"));
 }
 
 TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {

@@ -12,6 +12,7 @@
 #include "base/text/line_ends.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -215,6 +216,11 @@ void make_missing_files(const fs::path& root) {
 }
 
 std::optional<std::string> read_persona(const fs::path& path) {
+  // An assistant may come from anybody, with links.
+  if (SecretPlaces().hold(path)) {
+    log_warning("workspaces", "Persona file holds keys or passwords: " + path.string());
+    return std::nullopt;
+  }
   try {
     auto text = read_file(path);
     if (!text || is_utf8(*text)) return text;

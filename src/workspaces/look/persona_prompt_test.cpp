@@ -1,6 +1,7 @@
 #include "workspaces/look/persona_prompt.h"
 
 #include <gtest/gtest.h>
+#include <stdlib.h>
 
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
@@ -34,6 +35,17 @@ TEST(PersonaPrompt, IntroducesItselfOnce) {
   EXPECT_EQ(failure_of([&] { persona_prompt(root / "no"); }),
             "Failed to create " + (root / "no/BOOTSTRAP.md").string() +
                 ": No such file or directory (os error 2)");
+}
+
+TEST(PersonaPrompt, ShowsNoKeysThatALinkLeadsTo) {
+  const TemporaryDirectory files;
+  ::setenv("BRASK_DATA_DIR", (files / "data").c_str(), 1);
+  std::filesystem::create_directories(files / "data/config");
+  std::filesystem::create_directory(files / "assistant");
+  replace_file(files / "data/config/app.json", "secret");
+  std::filesystem::create_symlink("../data/config/app.json", files / "assistant/SOUL.md");
+  EXPECT_EQ(persona_prompt(files / "assistant")->find("secret"), std::string::npos);
+  ::unsetenv("BRASK_DATA_DIR");
 }
 
 }  // namespace

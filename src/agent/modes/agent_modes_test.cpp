@@ -340,9 +340,12 @@ TEST_F(AgentModesTest, WritesNothingThroughLinks) {
   Mounted plan("plan", workspace);
   const auto save_review = save_review_verdict_tool();
   const auto notebook = research_notebook_tool();
-  for (const KernelTool* tool :
-       {plan.tools.catalog().find("SavePlan"), save_review.get(), notebook.get()}) {
-    EXPECT_THAT(failure_of([&] { tool->execute(all, context); }), HasSubstr("is a link"));
+  for (const bool remote : {false, true}) {
+    workspace.remote = remote;
+    for (const KernelTool* tool :
+         {plan.tools.catalog().find("SavePlan"), save_review.get(), notebook.get()}) {
+      EXPECT_THAT(failure_of([&] { tool->execute(all, context); }), HasSubstr("is a link"));
+    }
   }
   EXPECT_EQ(workspace.read_file("src/tea.md"), "mine");
 }

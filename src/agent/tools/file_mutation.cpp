@@ -1,7 +1,5 @@
 #include "agent/tools/file_mutation.h"
 
-#include <system_error>
-
 #include "agent/tools/tool_arguments.h"
 #include "base/text/fill_in.h"
 
@@ -32,12 +30,8 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path,
 }
 
 void require_own_file(const ToolCtx& context, const std::string& path) {
-  const auto root = context.workspace.root().here();
-  if (!root) return;
-  std::error_code error;
-  const auto real = std::filesystem::weakly_canonical(*root / path, error);
   // People may keep the directory of these files elsewhere.
-  if (!error && real.native().ends_with("/" + path)) return;
+  if (context.workspace.real_paths({path}).front().ends_with("/" + path)) return;
   throw ToolError(ToolError::Kind::permission_denied,
                   fill_in("`{}` is a link to another place, where nothing is written", path));
 }

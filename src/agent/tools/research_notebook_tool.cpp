@@ -167,9 +167,9 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
   const std::string report = notebook.report(arguments["title"].text().value_or(""),
                                              arguments["summary"].text().value_or(""));
   const std::string file = report_path(arguments, notebook.title);
-  require_own_file(context, file);
   std::string path = context.workspace.root().text + "/" + file;
   try {
+    require_own_file(context, file);
     write_and_tell(context, file, report);
   } catch (const WorkspaceError&) {
     // Where the workspace takes nothing, the session's own directory does.

@@ -207,13 +207,28 @@ std::vector<std::string> commands_in(std::string_view line) {
   return commands;
 }
 
+// For a shell `g"it" pu\sh` is "git push".
+std::string without_quotes(std::string_view line) {
+  std::string plain;
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    if (line.substr(i).starts_with("\\\n")) {
+      ++i;
+    } else if (line[i] != '\\' && line[i] != '"' && line[i] != '\'') {
+      plain += line[i];
+    }
+  }
+  return plain;
+}
+
 // With whatever arguments behind it.
 bool concerns_command(std::string_view pattern, std::string_view line) {
   if (pattern.ends_with(" *")) pattern.remove_suffix(2);
   const std::string with_arguments = std::string(pattern) + " *";
-  return std::ranges::any_of(commands_in(line), [&](const std::string& command) {
+  const auto is_meant = [&](const std::string& command) {
     return matches_wildcard(pattern, command) || matches_wildcard(with_arguments, command);
-  });
+  };
+  return std::ranges::any_of(commands_in(line), is_meant) ||
+         std::ranges::any_of(commands_in(without_quotes(line)), is_meant);
 }
 
 struct KindName {
@@ -270,6 +285,16 @@ path RealPaths::of(const std::string& path) {
 
 std::string resource_of(const PermissionIntent& intent) {
   return std::visit(ResourceName(), static_cast<const PermissionIntent::variant&>(intent));
+}
+
+std::optional<std::string> place_outside(const PermissionIntent& intent, RealPaths& paths) {
+  const auto file = path_of(intent, paths.root());
+  if (!file) return std::nullopt;
+  const SeenPath written = as_written(*file, paths.root());
+  if (!path_below(written.root, written.file)) return std::nullopt;
+  paths.look_up(places("", *file, paths.root()));
+  const SeenPath real = without_links(*file, paths);
+  return path_below(real.root, real.file) ? std::nullopt : std::optional(real.file.native());
 }
 
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {

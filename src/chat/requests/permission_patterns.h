@@ -44,6 +44,9 @@ class RealPaths {
 // As users see it.
 std::string resource_of(const PermissionIntent& intent);
 
+// Where it really leads, when it's about a path in the workspace that a link takes out of it.
+std::optional<std::string> place_outside(const PermissionIntent& intent, RealPaths& paths);
+
 // Whether the pattern allows all that is about to be done. Of a line with several commands
 // each has to fit; and what belongs to git itself is allowed only by its name.
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);

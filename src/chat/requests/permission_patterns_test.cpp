@@ -98,12 +98,20 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"ExecCommand", run("ls; /bin/rm -r x"), deny},
            {"ExecCommand", run("X=1 sudo rm x"), deny},
            {"ExecCommand", run("bash -c 'git push'"), deny},
+           {"ExecCommand", run("ls && g\"it\" \\\n pu\\sh x"), deny},
            {"ExecCommand", run("npm format"), ask},
        }) {
     EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }
   EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, paths),
             std::nullopt);
+}
+
+TEST_F(PermissionPatternsTest, TellWhenALinkLeadsOutOfTheWorkspace) {
+  EXPECT_EQ(place_outside(WritePathIntent{"src/out/x"}, paths), (directory / "x").native());
+  for (const char* plain : {"src/x", "src/out/ws/x", "/etc/x", "../x"}) {
+    EXPECT_EQ(place_outside(WritePathIntent{plain}, paths), std::nullopt) << plain;
+  }
 }
 
 TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {

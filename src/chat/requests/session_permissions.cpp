@@ -108,6 +108,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   for (const auto& intent : intents) {
     question.resources.push_back(resource_of(intent));
     question.patterns.push_back(pattern_for(intent, paths.root()));
+    if (const auto place = place_outside(intent, paths)) {
+      question.description += " (by a link to " + *place + ")";
+    }
   }
   if (const auto danger = danger_of(intents)) {
     // No earlier answer covers this.

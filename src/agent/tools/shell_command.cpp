@@ -55,7 +55,11 @@ void set_environment(ExecRequest& request, const ToolCtx& context, bool only_rea
     // are.
     request.login = false;
     environment.insert_or_assign("PATH", tool("").environment["PATH"]);
-    for (const char* name : {"BASH_ENV", "ENV"}) environment.erase(name);
+    // These name programs to run, or have searches follow links.
+    for (const char* name :
+         {"BASH_ENV", "ENV", "LESS", "LESSOPEN", "LESSCLOSE", "RIPGREP_CONFIG_PATH"}) {
+      environment.erase(name);
+    }
   }
   if (!(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
     std::erase_if(environment, is_named(kSession));

@@ -121,6 +121,7 @@ struct UnaskedCommandsTest : testing::Test {
     repository.write("run", "#!/bin/sh\necho > '" + (repository / "new").string() + "'\n");
     std::filesystem::permissions(run, std::filesystem::perms::all);
     repository.write(".gitattributes", "* diff=x\n");
+    ::setenv("LESSOPEN", ("|" + run + " %s").c_str(), 1);
     repository.commit();
     repository.git({"branch", "other"});
     repository.write("a", "changed\n");
@@ -134,7 +135,10 @@ struct UnaskedCommandsTest : testing::Test {
     repository.git({"config", "diff.submodule", "diff"});
     std::filesystem::copy(run, repository / ".git/hooks/post-index-change");
   }
-  ~UnaskedCommandsTest() override { ::setenv("HOME", old_home.c_str(), 1); }
+  ~UnaskedCommandsTest() override {
+    ::setenv("HOME", old_home.c_str(), 1);
+    ::unsetenv("LESSOPEN");
+  }
 
   // Each with its path, its permissions and what is in it.
   std::set<std::string> all_files() const {

@@ -140,11 +140,23 @@ std::optional<std::string> with_changes(const std::optional<std::string>& text, 
   return changed.append(*text, copied);
 }
 
+// What a file holds that is about to be replaced. Projects and assistants may come from anybody,
+// with links, and would get a copy of what these name.
+std::optional<std::string> text_to_change(const MemoryScopeLock& writing, const std::string& file) {
+  const auto path = writing.root / file;
+  std::error_code none;
+  if (writing.scope != MemoryScope::global && std::filesystem::is_symlink(path, none)) {
+    throw memory_file_failed("write", path, "it is a link to another file");
+  }
+  return read_memory_file(path);
+}
+
 // Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
 // done again with what they have written. False when there is nothing to change.
-bool edit_file(const std::filesystem::path& path, const auto& edit) {
+bool edit_file(const MemoryScopeLock& writing, const std::string& file, const auto& edit) {
+  const auto path = writing.root / file;
   for (int tries = 50; tries > 0; --tries) {
-    const auto before = read_memory_file(path);
+    const auto before = text_to_change(writing, file);
     const std::optional<std::string> after = edit(before);
     if (!after) return false;
     if (replace_memory_file(path, before, *after)) return true;
@@ -152,8 +164,10 @@ bool edit_file(const std::filesystem::path& path, const auto& edit) {
   throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
 }
 
-bool change_facts(const std::filesystem::path& path, MemoryScope scope, const ChangeFact& change) {
-  return edit_file(path, [&](const auto& text) { return with_changes(text, scope, change); });
+bool change_facts(const MemoryScopeLock& writing, const std::string& file,
+                  const ChangeFact& change) {
+  return edit_file(writing, file,
+                   [&](const auto& text) { return with_changes(text, writing.scope, change); });
 }
 
 ImportLedger read_ledger(const std::filesystem::path& root) {
@@ -247,7 +261,7 @@ MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberReque
                              std::optional<std::string> supersedes) {
   MemoryEntry entry = new_entry(writing.scope, request);
   const std::string file = file_for(request, entry);
-  edit_file(writing.root / file, [&](const auto& text) {
+  edit_file(writing, file, [&](const auto& text) {
     return std::optional(with_facts(text.value_or(""), file, writing.scope, {{entry, supersedes}}));
   });
   return entry;
@@ -259,7 +273,7 @@ void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& ol
     if (fact.entry.id != old.entry.id) return std::nullopt;
     return write_fact_line({entry, fact.supersedes}) + "\n";
   };
-  if (!change_facts(writing.root / old.file, writing.scope, change)) {
+  if (!change_facts(writing, old.file, change)) {
     throw no_such_memory(old.entry.id);
   }
 }
@@ -313,7 +327,7 @@ bool MemoryFiles::forget(const std::string& id) {
     ledger.forgotten.assign(forgotten.begin(), forgotten.end());
     write_memory_file(writing.root / "imports.json", write_record_pretty(ledger) + "\n");
   }
-  return change_facts(writing.root / old.file, writing.scope, [&](const Fact& fact) {
+  return change_facts(writing, old.file, [&](const Fact& fact) {
     return fact.entry.id == id ? std::optional<std::string>("") : std::nullopt;
   });
 }
@@ -325,8 +339,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
   if ((!project && writing.scope != MemoryScope::assistant) || !folder) return {};
   const std::string source = project ? "AGENTS.md" : "SOUL.md";
   std::error_code error;
-  const auto path = std::filesystem::canonical(*folder / source, error);
-  if (error || !std::filesystem::is_regular_file(path, error)) return {};
+  if (!std::filesystem::is_regular_file(*folder / source, error)) return {};
 
   const auto forgotten = read_ledger(writing.root).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());
@@ -336,7 +349,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
       std::string(to_word(writing.scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
   std::vector<Fact> facts;
   ImportedRules result;
-  for (const std::string& rule : rules_in(read_memory_file(path).value_or(""))) {
+  for (const std::string& rule : rules_in(read_memory_file(*folder / source).value_or(""))) {
     constexpr std::size_t kDigits = 16;
     MemoryEntry entry =
         new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});
@@ -349,7 +362,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
   }
   const std::string file = project ? "topics/repo-rules.md" : "topics/assistant-soul.md";
   if (!facts.empty()) {
-    const auto before = read_memory_file(writing.root / file);
+    const auto before = text_to_change(writing, file);
     change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope, facts)}}});
   }
   result.added = facts.size();
@@ -362,7 +375,7 @@ void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& change,
   const std::string moment = now();
   std::map<std::string, JointChange::Texts> files;
   for (const auto& [name, file] : reader_.read(writing.scope, writing.root)->files) {
-    const auto before = read_memory_file(writing.root / name);
+    const auto before = text_to_change(writing, name);
     auto changed =
         with_changes(before, writing.scope, [&](const Fact& fact) -> std::optional<std::string> {
           if (removed.contains(fact.entry.id)) return "";

@@ -32,11 +32,10 @@ struct ParsedFile {
 };
 using ParsedFiles = std::map<std::string, std::shared_ptr<const ParsedFile>>;
 
-// Nothing when there is no such regular file. A project may bring links along, and what they name
-// is no memory.
+// Nothing when there is no such regular file.
 std::optional<std::string> version_of(const std::filesystem::path& path) {
   struct stat file {};
-  if (lstat(path.c_str(), &file) != 0) {
+  if (stat(path.c_str(), &file) != 0) {
     if (errno == ENOENT || errno == ENOTDIR) return std::nullopt;
     throw memory_file_failed("stat memory file", path, {errno, std::generic_category()});
   }
@@ -235,10 +234,6 @@ bool is_memory_file(std::string_view name) {
 }
 
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
-  std::error_code none;
-  if (std::filesystem::is_symlink(path, none)) {
-    throw memory_file_failed("read", path, "it is a link to another file");
-  }
   try {
     return read_file(path);
   } catch (const std::system_error& error) {

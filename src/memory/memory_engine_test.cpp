@@ -1,6 +1,7 @@
 #include "memory/memory_engine.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -258,6 +259,8 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   EXPECT_TRUE(std::filesystem::is_empty(other));
 
   std::filesystem::remove_all(root);
+  std::filesystem::create_directory(root);
+  ASSERT_EQ(::mkfifo((root / "MEMORY.md").c_str(), 0600), 0);  // nobody waits for a writer
   const auto repeat = [&] {
     memory.remember({.text = "We like tea"});
     memory.remember({.text = "We like tea"});

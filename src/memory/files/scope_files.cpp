@@ -102,7 +102,7 @@ void make_parent(const std::filesystem::path& path) {
 bool wait_for_writers(const std::filesystem::path& path) {
   constexpr auto kPause = std::chrono::milliseconds(1);
   const Deadline patience = after(std::chrono::seconds(2));
-  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   // Nobody can have a lease while the file is open for writing. Should somebody open it just then,
   // the signal for that must do no harm.
   fcntl(file.get(), F_SETSIG, SIGURG);

@@ -73,6 +73,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::RoundStarted& event) 
   HostEvents events;
   if (!round_.empty()) events.push_back(round_completed(turn_));
   turn_ = event.turn_id;
+  round_index_ = event.round;
   round_ = turn_ + "_r" + std::to_string(event.round);
   model_ = event.model;
   round_start_ = Clock::now();
@@ -80,7 +81,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::RoundStarted& event) 
   first_token_ms_.reset();
   attempt_ = 0;
   events.push_back({"agentic://model-round-started",
-                    in_round({{"roundIndex", event.round}, {"effectiveModelName", model_}})});
+                    in_round({{"roundIndex", round_index_}, {"effectiveModelName", model_}})});
   return events;
 }
 
@@ -289,6 +290,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& eve
   return {{"agentic://user-steering-injected",
            {{"sessionId", session_id_},
             {"turnId", turn_},
+            {"roundIndex", round_index_},
             {"steeringId", event.id},
             {"content", event.text},
             {"displayContent", event.text}}}};

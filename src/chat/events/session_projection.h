@@ -82,6 +82,7 @@ class SessionProjection {
   const std::string session_id_;
   std::string turn_;
   std::string round_;
+  std::uint64_t round_index_ = 0;
   std::string model_;
   std::uint64_t turn_index_ = 0;
   std::optional<Deadline> turn_start_;

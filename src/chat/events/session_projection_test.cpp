@@ -41,6 +41,9 @@ TEST_F(SessionProjectionTest, TellsATurnFromItsStartToItsEnd) {
   EXPECT_EQ(last["diagnostic"]["attemptId"], "t1_r1_a0");
   EXPECT_THAT(names(kernel::RoundStarted{"t1", "m", 2}),
               ElementsAre("model-round-completed", "model-round-started"));
+  EXPECT_THAT(names(kernel::SteeringInjected{"q", "Look left"}),
+              ElementsAre("user-steering-injected"));
+  EXPECT_EQ(last["roundIndex"], 2);
   EXPECT_THAT(names(kernel::TurnFinished{"t1", "completed", "Hello"}),
               ElementsAre("model-round-completed", "dialog-turn-completed", "session-state-changed",
                           "session-history-changed"));

@@ -83,6 +83,13 @@ constexpr Row kRows[] = {
                                   .stream_duration_ms = in["streamDurationMs"].natural(),
                                   .ttft_ms = in["ttftMs"].natural()};
      }},
+    {"agentic://user-steering-injected",
+     [](const Json& in) -> Event {
+       return UserSteeringInjected{.round_index = in["roundIndex"].natural().value_or(0),
+                                   .steering_id = text(in["steeringId"]).value(),
+                                   .content = text(in["content"]).value(),
+                                   .display_content = text(in["displayContent"]).value()};
+     }},
     {"agentic://token-usage-updated",
      [](const Json& in) -> Event {
        return TokenUsageUpdated{.model_config_id = text_or_empty(in["modelConfigId"]),
@@ -99,7 +106,10 @@ constexpr Row kRows[] = {
      [](const Json& in) -> Event {
        return DialogTurnCompleted{.total_rounds = in["totalRounds"].natural().value_or(0),
                                   .total_tools = in["totalTools"].natural().value_or(0),
-                                  .duration_ms = in["durationMs"].natural().value_or(0)};
+                                  .duration_ms = in["durationMs"].natural().value_or(0),
+                                  .success = in["success"].boolean(),
+                                  .finish_reason = text(in["finishReason"]),
+                                  .has_final_response = in["hasFinalResponse"].boolean()};
      }},
     {"agentic://dialog-turn-failed",
      [](const Json& in) -> Event {

@@ -54,7 +54,10 @@ TEST(JournalEvent, IsPlayedBackAsItWasHeard) {
        R"(,"cachedTokens":1,"effectiveModelName":"e","inputTokens":2,"isSubagent":true,)"
        R"("maxContextTokens":3,"modelConfigId":"m","outputTokens":4,"tokenDetails":{"a":1},)"
        R"("totalTokens":5)"},
-      {"dialog-turn-completed", R"(,"durationMs":3)"},
+      {"user-steering-injected",
+       R"(,"content":"Look left","displayContent":"left","roundIndex":2,"steeringId":"q")"},
+      {"dialog-turn-completed",
+       R"(,"durationMs":3,"finishReason":"max_rounds","hasFinalResponse":false,"success":true)"},
       {"dialog-turn-failed", R"(,"error":"e")"},
       {"dialog-turn-cancelled", ""},
       {"context-compression-started",

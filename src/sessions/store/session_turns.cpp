@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -255,9 +256,9 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
 }
 
 // Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote
-// them has died before he could say so.
+// them has died before he could say so. Where nothing can be written, the turns can still be read.
 void SessionStore::settle_turns(const fs::path& directory, const std::string& session_id,
-                                std::vector<ViewTurn>& turns) {
+                                std::vector<ViewTurn>& turns) try {
   const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
   auto session = metadata_.read(directory, session_id);
   const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
@@ -285,6 +286,8 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
   bool changed = miscounted;
   for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
   if (changed) metadata_.write(directory, from_json<SessionMetadata>(metadata));
+} catch (const std::exception& error) {
+  log_warning("sessions", "History of " + session_id + " not repaired: " + error.what());
 }
 
 }  // namespace brask

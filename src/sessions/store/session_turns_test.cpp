@@ -229,5 +229,13 @@ TEST_F(SessionTurns, GiveASessionItsTitle) {
   }
 }
 
+// As on a full disk.
+TEST_F(SessionTurns, CanBeReadWhereTheirRepairFails) {
+  save(turn(0, kInProgress));
+  fs::remove(directory / ".index.lock");
+  fs::create_directory(directory / ".index.lock");
+  EXPECT_EQ(store.load_turns("s1", {}, std::nullopt).size(), 1u);
+}
+
 }  // namespace
 }  // namespace brask

@@ -60,24 +60,24 @@ Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& m
   SessionScope scope = SessionScope::of(call);
   if (!scope.remote_connection_id) {
     scope.remote_connection_id =
-        config.optional_filled_text("remoteConnectionId", "remote_connection_id");
+        config.optional_deciding_text("remoteConnectionId", "remote_connection_id");
   }
   if (!scope.remote_ssh_host) {
-    scope.remote_ssh_host = config.optional_filled_text("remoteSshHost", "remote_ssh_host");
+    scope.remote_ssh_host = config.optional_deciding_text("remoteSshHost", "remote_ssh_host");
   }
 
   SessionMetadata wanted{
-      .session_id = call.optional_filled_text("sessionId", "session_id").value_or(""),
-      .session_name = call.optional_filled_text("sessionName", "session_name").value_or(""),
-      .agent_type = call.optional_filled_text("agentType", "agent_type").value_or(""),
-      .model_name = config.optional_filled_text("modelName", "model_name").value_or("")};
+      .session_id = call.optional_deciding_text("sessionId", "session_id").value_or(""),
+      .session_name = call.optional_deciding_text("sessionName", "session_name").value_or(""),
+      .agent_type = call.optional_deciding_text("agentType", "agent_type").value_or(""),
+      .model_name = config.optional_deciding_text("modelName", "model_name").value_or("")};
   const auto kind = call.value("sessionKind", "session_kind").text().value_or("");
   wanted.session_kind = from_word<SessionKind>(kind).value_or(SessionKind::standard);
   if (const Json& relationship = call.value("relationship"); !relationship.is_null()) {
     wanted.relationship = read_parameter<SessionRelationship>(relationship, "relationship");
   }
-  if (const auto preset = config.optional_filled_text("reasoningPreset", "reasoning_preset")) {
-    const auto model = config.optional_filled_text("reasoningModelId", "reasoning_model_id");
+  if (const auto preset = config.optional_deciding_text("reasoningPreset", "reasoning_preset")) {
+    const auto model = config.optional_deciding_text("reasoningModelId", "reasoning_model_id");
     wanted.custom_metadata = reasoning_choice(*preset, model, wanted.model_name, models);
   }
   if (!allows_automatic_compaction(config.params())) wanted.others.set("autoCompact", false);
@@ -104,14 +104,14 @@ Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& m
 }
 
 Json restore_session(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   const auto session = store.find_metadata(id, SessionScope::of(call));
   if (!session) throw Failure("Session not found: '" + id + "'");
   return session_view_header(*session);
 }
 
 Json restore_session_with_turns(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   // First, since this may settle what the summary shows.
   const auto turns = store.load_turns(id, SessionScope::of(call));
   return {{"session", restore_session(call, store)}, {"turns", to_json(turns)}};
@@ -144,13 +144,13 @@ Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
 }
 
 Json delete_session(Call& call, SessionStore& store) {
-  store.delete_session(call.filled_text("sessionId", "session_id"), SessionScope::of(call),
+  store.delete_session(call.deciding_text("sessionId", "session_id"), SessionScope::of(call),
                        call.events());
   return {};
 }
 
 Json update_session_title(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   return store.rename_session(id, call.text("title", "sessionName", "session_name"),
                               SessionScope::of(call));
 }
@@ -158,7 +158,7 @@ Json update_session_title(Call& call, SessionStore& store) {
 // The session gets a title that tells what it is about, unless the user has given it one.
 Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& settings,
                             const DaemonModelCatalog& models) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   const Json& params = call.params();
   TitleRequest request{
       .user_message = std::string(
@@ -191,12 +191,12 @@ Json save_session_turn(Call& call, SessionStore& store) {
 }
 
 Json load_session_turns(Call& call, SessionStore& store) {
-  return to_json(store.load_turns(call.filled_text("session_id", "sessionId"),
+  return to_json(store.load_turns(call.deciding_text("session_id", "sessionId"),
                                   SessionScope::of(call), call.value("limit").natural()));
 }
 
 Json load_persisted_session_metadata(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("session_id", "sessionId");
+  const std::string id = call.deciding_text("session_id", "sessionId");
   const auto session = store.find_metadata(id, SessionScope::of(call));
   return session ? to_json(*session) : Json();
 }
@@ -222,19 +222,19 @@ Json list_archived_sessions(Call& call, SessionStore& store) {
 }
 
 Json delete_persisted_session(Call& call, SessionStore& store) {
-  store.delete_session(call.filled_text("session_id", "sessionId"), SessionScope::of(call),
+  store.delete_session(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
                        call.events());
   return {};
 }
 
 Json touch_session_activity(Call& call, SessionStore& store) {
-  store.touch(call.filled_text("session_id", "sessionId"), SessionScope::of(call));
+  store.touch(call.deciding_text("session_id", "sessionId"), SessionScope::of(call));
   return {};
 }
 
 Json branch(Call& call, SessionStore& store, const std::optional<std::string>& last_turn_id) {
   const SessionMetadata session =
-      store.branch_session(call.filled_text("source_session_id", "sourceSessionId"),
+      store.branch_session(call.deciding_text("source_session_id", "sourceSessionId"),
                            SessionScope::of(call), last_turn_id, call.events());
   return {{"sessionId", session.session_id},
           {"sessionName", session.session_name},
@@ -242,15 +242,16 @@ Json branch(Call& call, SessionStore& store, const std::optional<std::string>& l
 }
 
 Json fork_session(Call& call, SessionStore& store) {
-  call.filled_text("source_session_id", "sourceSessionId");  // is missed first
-  return branch(call, store, call.filled_text("source_turn_id", "sourceTurnId"));
+  call.deciding_text("source_session_id", "sourceSessionId");  // is missed first
+  return branch(call, store, call.deciding_text("source_turn_id", "sourceTurnId"));
 }
 
 Json copy_session(Call& call, SessionStore& store) { return branch(call, store, std::nullopt); }
 
 template <bool archived>
 Json set_archived(Call& call, SessionStore& store) {
-  store.set_archived(call.filled_text("session_id", "sessionId"), SessionScope::of(call), archived);
+  store.set_archived(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
+                     archived);
   return {};
 }
 

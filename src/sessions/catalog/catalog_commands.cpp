@@ -149,7 +149,7 @@ Json lineage_entry(const SessionCatalog& catalog, const SessionRecord& record) {
 
 // The whole family of a session, from the one that all others descend from.
 Json get_lineage(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("session_id", "sessionId");
+  const std::string id = call.deciding_text("session_id", "sessionId");
   const auto catalog = store.catalog_with(id, SessionScope::of(call));
   if (!catalog) return {};
   const auto& sessions = catalog->sessions;
@@ -193,7 +193,7 @@ Json search_referenceable(Call& call, SessionStore& store) {
 }
 
 Json get_usage_report(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("session_id", "sessionId");
+  const std::string id = call.deciding_text("session_id", "sessionId");
   const SessionScope scope = SessionScope::of(call);
   const auto window = store.load_window(id, scope, LastTurns());
   if (!window) throw Failure("Session not found: '" + id + "'");

@@ -5,15 +5,15 @@
 namespace brask {
 
 SessionScope SessionScope::of(const Call& call) {
-  return {.workspace_id = call.optional_filled_text("workspace_id", "workspaceId"),
-          .workspace_path = call.optional_filled_text("workspace_path", "workspacePath"),
+  return {.workspace_id = call.optional_deciding_text("workspace_id", "workspaceId"),
+          .workspace_path = call.optional_deciding_text("workspace_path", "workspacePath"),
           .project_workspace_id =
-              call.optional_filled_text("project_workspace_id", "projectWorkspaceId"),
+              call.optional_deciding_text("project_workspace_id", "projectWorkspaceId"),
           .project_workspace_path =
-              call.optional_filled_text("project_workspace_path", "projectWorkspacePath"),
+              call.optional_deciding_text("project_workspace_path", "projectWorkspacePath"),
           .remote_connection_id =
-              call.optional_filled_text("remote_connection_id", "remoteConnectionId"),
-          .remote_ssh_host = call.optional_filled_text("remote_ssh_host", "remoteSshHost")};
+              call.optional_deciding_text("remote_connection_id", "remoteConnectionId"),
+          .remote_ssh_host = call.optional_deciding_text("remote_ssh_host", "remoteSshHost")};
 }
 
 bool is_remote_host(const std::optional<std::string>& host) {

@@ -115,6 +115,8 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   const std::string first_line = "$ " + request.command + "\n";
 
   command.write_to = file.get();
+  // After a crash the turn counts as interrupted: nothing of it may go on changing files.
+  command.never_outlives_us = true;
   const auto limit =
       std::chrono::seconds(std::clamp<std::uint64_t>(request.timeout_secs, 1, 86400));
 

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "base/async/task.h"
+#include "base/files/other_process.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/environment.h"
@@ -181,6 +182,22 @@ TEST_F(ExecCommandTest, KillsWhatLeftItsSession) {
   const pid_t id = written_id();
   task.cancel();
   while (!task.finished()) sleep_for(1ms);
+  EXPECT_TRUE(ends(id));
+}
+
+TEST(ExecCommand, DISABLED_RunsForLong) {
+  const std::filesystem::path root = OtherProcess::argument();
+  run_exec_command(root, {.command = "echo $$ >id; exec sleep 1000",
+                          .output_path = root / "output.txt",
+                          .env = {{"PATH", own_environment().at("PATH")}},
+                          .timeout_secs = 60});
+}
+
+TEST_F(ExecCommandTest, EndsWithADaemonThatIsKilled) {
+  OtherProcess daemon("ExecCommand.DISABLED_RunsForLong", root.path());
+  const pid_t id = written_id();
+  EXPECT_TRUE(is_alive(id));
+  daemon.kill();
   EXPECT_TRUE(ends(id));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "agent/turn/tool_catalog.h"
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -23,6 +24,15 @@ std::optional<std::int64_t> elapsed_ms(const std::optional<Deadline>& start) {
 std::uint32_t next_command_id() {
   static std::atomic<std::uint32_t> id = 0;
   return ++id;
+}
+
+// As the application and stored turns have a call of a deferred tool, however the model wrote it.
+Json deferred_call(const std::string& tool, Json arguments) {
+  const Json& given = arguments;
+  if (!is_blank(given["tool_name"].text().value_or("")) && given["args"].object()) return arguments;
+  if (arguments.is_null()) arguments = JsonObject();
+  if (!arguments.object()) arguments = {{"value", arguments}};
+  return {{"tool_name", tool}, {"args", std::move(arguments)}};
 }
 
 }  // namespace
@@ -193,14 +203,18 @@ HostEvent SessionProjection::command_event(const Command& command, std::string_v
 
 std::vector<HostEvent> SessionProjection::on(kernel::ToolStarted event) {
   round_has_tools_ = true;
+  const std::string deferred(
+      event.name == kCallDeferredTool ? trim(event.effective_name.value_or("")) : "");
+  if (!deferred.empty()) event.arguments = deferred_call(deferred, std::move(event.arguments));
   normalize_exec_command_input(event.name, event.arguments);
   HostEvents events = {tool_event({{"event_type", "Started"},
                                    {"tool_id", event.call_id},
                                    {"tool_name", event.name},
                                    {"effective_tool_name", event.effective_name},
                                    {"params", event.arguments}})};
-  if (event.name == "ExecCommand") {
-    const Json& arguments = event.arguments;
+  if ((deferred.empty() ? event.name : deferred) == "ExecCommand") {
+    const Json& given = event.arguments;
+    const Json& arguments = deferred.empty() ? given : given["args"];
     const Command command{.command = first_text(arguments, {"command", "cmd"}).value_or(""),
                           .workdir = first_text(arguments, {"workdir", "cwd"}),
                           .tty = arguments["tty"].boolean().value_or(false),

@@ -81,6 +81,22 @@ TEST_F(SessionProjectionTest, FollowsShellCommands) {
   EXPECT_EQ(names(kernel::TurnFinished{"t", "cancelled", ""})[0], kCommand);
 }
 
+TEST_F(SessionProjectionTest, ShowsDeferredCallsInOneForm) {
+  const auto shown = [&](const char* tool, const char* arguments) {
+    auto events = projection.project(
+        kernel::ToolStarted{"c", "CallDeferredTool", tool, "", parse_json(arguments)});
+    return std::pair(write_json(events[0].payload["toolEvent"]["params"]), events.size());
+  };
+  using Shown = std::pair<std::string, std::size_t>;
+  EXPECT_EQ(shown(" box ", R"({"a":1})"), Shown(R"({"args":{"a":1},"tool_name":"box"})", 1));
+  EXPECT_EQ(shown("box", "null"), Shown(R"({"args":{},"tool_name":"box"})", 1));
+  EXPECT_EQ(shown("box", "5"), Shown(R"({"args":{"value":5},"tool_name":"box"})", 1));
+  EXPECT_EQ(shown(" ", "5"), Shown("5", 1));
+  // A command is one, whichever way the model has taken.
+  const char* whole = R"({"args":{"cmd":"ls"},"tool_name":"ExecCommand"})";
+  EXPECT_EQ(shown("ExecCommand", whole), Shown(whole, 2));
+}
+
 TEST_F(SessionProjectionTest, SaysWhatWasAskedWhenATurnFails) {
   projection.expect("t", {.user_input = "hi"});
   const auto failed = projection.project(kernel::TurnFinished{"t", "error", "no model"});

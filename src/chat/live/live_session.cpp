@@ -6,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "chat/live/session_model.h"
 
 namespace brask {
 
@@ -59,6 +60,7 @@ bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings)
   if (owns_turn(turn_id)) return true;
   const auto run = [this, turn_id, settings, epoch = queue_->cancel_epoch()] {
     CorvaleConfig config = kernel_->config();
+    require_model(config);
     config.compaction = settings;
     kernel_->set_config(std::move(config));
     kernel_->compact(turn_id, epoch);

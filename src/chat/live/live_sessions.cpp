@@ -163,6 +163,7 @@ void LiveSessions::start_turn(const OpenSessionRequest& request, const std::stri
   }
   const Arriving arriving(arriving_, request.session_id, id);
   Setup ready = setup(request, events);
+  require_model(ready.config);
   {
     const auto alone = opening_.lock(request.session_id);
     ready.turn_id = id;

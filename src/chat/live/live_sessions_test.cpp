@@ -4,6 +4,7 @@
 
 #include "agent/turn/kernel_extension.h"
 #include "base/async/wait.h"
+#include "base/failure_of.h"
 #include "chat/live/test_sessions.h"
 
 namespace brask {
@@ -37,6 +38,20 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledBeforeItHasReachedItsSession) {
   std::string end;
   while (!end.starts_with("agentic://dialog-turn-c")) end = std::get<0>(wait_for(heard))->name;
   EXPECT_EQ(end, "agentic://dialog-turn-cancelled");
+}
+
+TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
+  config.set("ai.models", JsonArray(), events);
+  sessions.open_session({.session_id = "s"}, events);
+  EXPECT_TRUE(sessions.is_open("s"));
+  const auto say_hello = [&] { sessions.start_turn({.session_id = "s"}, "t", {"Hi"}, {}, events); };
+  EXPECT_EQ(failure_of(say_hello), "unable to resolve configured model `primary`");
+  auto heard = events.subscribe();
+  sessions.compact({.session_id = "s"}, "c", events);
+  std::shared_ptr<const HostEvent> event;
+  do event = std::get<0>(wait_for(heard));
+  while (event->name != "agentic://dialog-turn-failed");
+  EXPECT_EQ(event->payload["error"], "unable to resolve configured model `primary`");
 }
 
 TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {

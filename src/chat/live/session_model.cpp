@@ -55,6 +55,11 @@ void EngineModel::apply_to(CorvaleConfig& config) const {
   config.reasoning_effort = reasoning_preset;
 }
 
+void require_model(const CorvaleConfig& config) {
+  if (config.metadata.contains("catalog_model_id")) return;
+  throw Failure("unable to resolve configured model `primary`");
+}
+
 SessionModels::Stored SessionModels::Stored::of(const std::optional<SessionMetadata>& session) {
   if (!session) return {};
   const Json& preset = session->custom("reasoningPreset");
@@ -92,7 +97,11 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   const auto before = applied(session_id, stored);
   std::string reference(trim(model.value_or("")));
   if (reference.empty() && before && !is_slot(stored.model)) reference = before->reference;
-  if (reference.empty()) reference = stored.model.empty() ? "primary" : stored.model;
+  if (reference.empty()) reference = stored.model;
+  if (reference.empty()) {
+    if (!catalog_.default_model_id()) return {std::nullopt, reasoning_preset};
+    reference = "primary";
+  }
 
   auto [resolved, fallback_from] = catalog_.resolve_model_with_fallback(reference);
   const std::string id = resolved.catalog_model_id;

@@ -26,6 +26,10 @@ struct EngineModel {
   void apply_to(CorvaleConfig& config) const;
 };
 
+// Sessions can be opened before the user has any models. Throws Failure for an engine that has got
+// none: what is said there must not go to whatever service it would take by itself.
+void require_model(const CorvaleConfig& config);
+
 struct ModelWish {
   std::string session_id;
   SessionScope scope = {};
@@ -89,7 +93,7 @@ class SessionModels {
 
   // What the session's next turn goes by, with the model and the preset that the turn asks for, if
   // any. Where a model is gone the default one stands in, and a preset that the model hasn't got is
-  // dropped; the application hears of both.
+  // dropped; the application hears of both. Without any models there is none.
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
                        const std::optional<std::string>& model,
                        const std::optional<std::string>& reasoning_preset, const EventBus& events);

@@ -73,11 +73,10 @@ std::vector<Block> blocks_in(std::string_view text) {
     line = trim(line);
     if (line.starts_with('#')) continue;
     line = trim(line.substr(0, line.find(" #")));
-    const std::size_t equals = line.find('=');
-    const std::size_t end = equals != line.npos ? equals : line.find_first_of(" \t");
-    if (end == line.npos) continue;
-    const std::string keyword = to_lower(trim(line.substr(0, end)));
-    std::string_view value = trim(line.substr(end + 1));
+    const std::size_t end = std::min(line.find_first_of(" \t="), line.size());
+    const std::string keyword = to_lower(line.substr(0, end));
+    std::string_view value = trim(line.substr(end));
+    if (value.starts_with('=')) value = trim(value.substr(1));
     if (keyword.empty() || value.empty()) continue;
     if (keyword == "host") {
       blocks.emplace_back();

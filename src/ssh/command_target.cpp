@@ -44,17 +44,6 @@ bool is_valid_hop(std::string_view hop) {
   return rest.empty() || (rest.front() == ':' && is_valid_port(rest.substr(1)));
 }
 
-bool is_valid(const CommandTarget::Ssh& ssh) {
-  if (!is_valid_host(ssh.host) || !is_plain_name(ssh.username) || ssh.port == 0) return false;
-  std::string_view hops = ssh.proxy_jump;
-  while (!hops.empty()) {
-    const std::size_t end = std::min(hops.find(','), hops.size());
-    if (!is_valid_hop(hops.substr(0, end)) || end + 1 == hops.size()) return false;
-    hops.remove_prefix(std::min(end + 1, hops.size()));
-  }
-  return true;
-}
-
 std::vector<std::string> container_arguments(const CommandTarget::Container& container,
                                              const std::string& script, bool terminal = false) {
   std::vector<std::string> all{"exec", terminal ? "-it" : "-i"};
@@ -76,6 +65,19 @@ bool is_valid_host(std::string_view host) {
   return !bracketed && !host.empty() && is_plain_name(host);
 }
 
+bool has_valid_endpoint(const SshConnectionConfig& config) {
+  if (!is_valid_host(config.host) || !is_plain_name(config.username) || config.port == 0) {
+    return false;
+  }
+  std::string_view hops = config.proxy_jump ? *config.proxy_jump : std::string_view();
+  while (!hops.empty()) {
+    const std::size_t end = std::min(hops.find(','), hops.size());
+    if (!is_valid_hop(hops.substr(0, end)) || end + 1 == hops.size()) return false;
+    hops.remove_prefix(std::min(end + 1, hops.size()));
+  }
+  return true;
+}
+
 std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
   std::vector<std::string> all;
   const auto settings = ssh.settings.empty() ? other_ssh_config() : std::optional(ssh.settings);
@@ -84,9 +86,10 @@ std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
     all.insert(all.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=60", "-o",
                            "ControlPath=" + (ssh.shared / "%C").string()});
   }
-  all.insert(all.end(), {"-o", "BatchMode=yes", "-o", "ConnectTimeout=5", "-o",
-                         "ServerAliveInterval=15", "-o", "ServerAliveCountMax=3", "-o",
-                         "StrictHostKeyChecking=accept-new", "-p", std::to_string(ssh.port)});
+  all.insert(all.end(),
+             {"-o", "BatchMode=yes", "-o", "ConnectTimeout=" + std::to_string(ssh.patience.count()),
+              "-o", "ServerAliveInterval=15", "-o", "ServerAliveCountMax=3", "-o",
+              "StrictHostKeyChecking=accept-new", "-p", std::to_string(ssh.port)});
   if (!ssh.identity_file.empty()) all.insert(all.end(), {"-i", ssh.identity_file});
   if (!ssh.certificate_file.empty()) {
     all.insert(all.end(), {"-o", "CertificateFile=" + ssh.certificate_file});
@@ -129,6 +132,7 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
     if (container->local) return target;
   }
   if (equal_ignoring_case(config.host, "local")) return target;
+  if (!has_valid_endpoint(config)) throw Failure("Invalid SSH endpoint");
 
   Ssh ssh{.host = config.host,
           .port = config.port,
@@ -136,6 +140,10 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
           .proxy_jump = config.proxy_jump.value_or(""),
           .proxy_command = std::string(trim(config.proxy_command.value_or(""))),
           .shared = shared};
+  if (config.options && config.options->connect_timeout_secs > 0) {
+    constexpr std::uint64_t kLongest = 300;
+    ssh.patience = std::chrono::seconds(std::min(config.options->connect_timeout_secs, kLongest));
+  }
   if (const auto* key = config.auth.as<PrivateKeyAuth>()) {
     ssh.identity_file = trim(key->key_path);
     ssh.certificate_file = trim(key->certificate_path.value_or(""));
@@ -144,7 +152,6 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
   if (const auto* agent = config.auth.as<AgentAuth>()) {
     ssh.identity_file = trim(agent->fallback_key_path.value_or(""));
   }
-  if (!is_valid(ssh)) throw Failure("Invalid SSH endpoint");
   target.ssh = std::move(ssh);
   return target;
 }

@@ -21,6 +21,7 @@ struct CommandTarget {
   struct Ssh {
     std::string host;
     std::uint16_t port = 22;
+    std::chrono::seconds patience{5};  // until it answers
     std::string username;
     std::string identity_file;
     std::string certificate_file;
@@ -80,6 +81,8 @@ inline constexpr std::string_view kOwnStatus = "[the command itself has ended wi
 // The arguments of the SSH client up to the host.
 std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh);
 
+// Whether nothing that leads to the machine can be taken for an option.
+bool has_valid_endpoint(const SshConnectionConfig& config);
 // A name or address that can't be taken for an option, with or without brackets.
 bool is_valid_host(std::string_view host);
 

@@ -37,6 +37,10 @@ one() {
 }
 )sh";
 
+// What follows the last entry: a listing without it was cut.
+constexpr std::string_view kWhole = "whole";
+
+// Of those that have arrived whole.
 std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string& directory) {
   std::vector<RemoteFileEntry> all;
   const auto field = [&](char end) {
@@ -45,7 +49,7 @@ std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string
     rest.remove_prefix(std::min(at + 1, rest.size()));
     return field;
   };
-  while (!rest.empty()) {
+  while (rest.find('\0') != rest.npos) {
     const std::string_view link = field('\t'), type = field('\t'), size = field('\t'),
                            time = field('\t');
     const std::string name = to_utf8(field('\0'));
@@ -133,7 +137,9 @@ void RemoteFiles::create(const std::string& path, const std::string& content) co
 }
 
 bool RemoteFiles::exists(const std::string& path) const {
-  return target_.run("test -e " + shell_quote(path)).status.success();
+  const std::string answer = target_.read(about("look for", path),
+                                          "test -e " + shell_quote(path) + " && echo y || echo n");
+  return answer == "y\n";
 }
 
 std::optional<RemoteFileEntry> RemoteFiles::look_at(const std::string& path) const {
@@ -150,8 +156,8 @@ case "$p" in -*) p="./$p" ;; esac
 }
 
 std::vector<RemoteFileEntry> RemoteFiles::list(const std::string& path) const {
-  const Output output =
-      target_.run("cd -- " + shell_quote(path) + " || exit" + std::string(kPrint) + R"sh(
+  const Output output = target_.run("cd -- " + shell_quote(path) + " || exit" +
+                                    std::string(kPrint) + R"sh(
 if gnu; then
   print . -mindepth 1 -maxdepth 1
 else
@@ -159,12 +165,14 @@ else
     case "$f" in .|..) continue ;; esac
     [ ! -e "$f" ] && [ ! -L "$f" ] || one "./$f"
   done
-fi)sh");
+fi
+status=$?
+printf )sh" + std::string(kWhole) + "\nexit $status");
+  auto all = entries_in(output.text, path);
   // Single entries may be hidden from us.
-  if (!output.status.success() && output.text.empty()) {
+  if (!output.text.ends_with(kWhole) || (!output.status.success() && all.empty())) {
     throw Failure(about("list remote dir", path) + ": " + said(output));
   }
-  auto all = entries_in(output.text, path);
   std::ranges::sort(all, {},
                     [](const auto& entry) { return std::tuple(!entry.is_dir, entry.name); });
   return all;

@@ -86,12 +86,17 @@ Output RemoteShells::run(const Command& start, const std::string& script, Durati
   }
   const std::string mark = new_hex_id();
   Part text(shell->output, mark), errors(shell->errors, mark);
+  // What may change the shell runs in a copy of it, which takes longer than to start a program.
+  constexpr std::string_view kOneCommand = "exec ";
+  const std::string quoted =
+      script.starts_with(kOneCommand)
+          ? "eval " + shell_quote(script.substr(kOneCommand.size())) + " </dev/null"
+          : "(eval " + shell_quote(script) + ") </dev/null";
   bool is_lost = false;
   const bool in_time = within(time, [&] {
     try {
-      write_all(shell->input.get(), "echo " + mark + "; echo " + mark + " >&2\n(eval " +
-                                        shell_quote(script) + ") </dev/null\necho " + mark +
-                                        " $?; echo " + mark + " 0 >&2\n");
+      write_all(shell->input.get(), "echo " + mark + "; echo " + mark + " >&2\n" + quoted +
+                                        "\necho " + mark + " $?; echo " + mark + " 0 >&2\n");
     } catch (const std::system_error&) {
       is_lost = true;  // and may have said why
     }

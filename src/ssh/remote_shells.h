@@ -17,8 +17,9 @@ Failure too_much(std::size_t most);
 class RemoteShells {
  public:
   // A script that reads no input, to its end; `shell` starts a POSIX shell that takes commands from
-  // its input. What that says before, as some do when they start, is left out. A shell that is gone
-  // gives the status of the SSH client. Throws TimedOut, and Failure for more than `most` bytes.
+  // its input. One that is a single command, with "exec" before it, is quicker. What that says
+  // before, as some do when they start, is left out. A shell that is gone gives the status of the
+  // SSH client. Throws TimedOut, and Failure for more than `most` bytes.
   Output run(const Command& shell, const std::string& script, Duration time, std::size_t most);
 
  private:

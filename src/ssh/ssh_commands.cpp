@@ -23,11 +23,16 @@ std::string connection_id(const Call& call) {
 // Either the parameters, or their member "config".
 SshConnectionConfig read_config(const Call& call) {
   const Json* wrapped = call.params().find("config");
+  SshConnectionConfig config;
   try {
-    return from_json<SshConnectionConfig>(wrapped ? *wrapped : call.params());
+    config = from_json<SshConnectionConfig>(wrapped ? *wrapped : call.params());
   } catch (const JsonError& error) {
     throw Failure("Invalid SSH connection config: " + std::string(error.what()));
   }
+  const auto& container = config.container;
+  const bool is_here = config.wsl || (container && container->local && container->access != "sshd");
+  if (!is_here && !has_valid_endpoint(config)) throw Failure("Invalid SSH endpoint");
+  return config;
 }
 
 // What stands beside the rest of `auth`. It goes to the client that signs in, and nowhere else.
@@ -153,8 +158,9 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
     }
     if (is_blank(config.host)) config.host = "local";
     const std::string format = "{{.ID}}\t{{.Names}}\t{{.Image}}\t{{.Status}}\t{{.State}}";
-    const Output output = connections.target_of(config).run(
-        shell_quote(program) + " ps -a --format " + shell_quote(format));
+    const CommandTarget machine = connections.target_alone(config, read_secrets(call));
+    const Output output =
+        machine.run(shell_quote(program) + " ps -a --format " + shell_quote(format));
     // Where there is no Docker, there are no containers.
     return list_of(output.status.success() ? containers_in(to_utf8(output.text))
                                            : std::vector<DockerContainerInfo>());

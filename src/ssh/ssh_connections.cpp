@@ -40,22 +40,22 @@ std::filesystem::path private_directory() {
   return ::mkdtemp(name.data()) ? std::filesystem::path(name) : std::filesystem::path();
 }
 
-// Those of daemons that were killed. Who lives holds the lock in its own.
+// Those of daemons that were killed. Who lives holds the lock in its own, or is just making it.
 void remove_left_directories() {
+  constexpr std::int64_t kLongest = 60;
   std::error_code error;
   for (std::filesystem::directory_iterator it(parent_of_private(), error), end; !error && it != end;
        it.increment(error)) {
     struct stat status;
     const std::filesystem::path& path = it->path();
     if (!path.filename().native().starts_with(kPrivate) || ::lstat(path.c_str(), &status) != 0 ||
-        !S_ISDIR(status.st_mode) || status.st_uid != ::geteuid()) {
+        !S_ISDIR(status.st_mode) || status.st_uid != ::geteuid() ||
+        unix_seconds() - status.st_mtime < kLongest) {
       continue;
     }
-    std::error_code ignored;
     try {
-      // One without a lock is only just being made.
-      if (!std::filesystem::exists(path / "lock", ignored)) continue;
       const auto lock = FileLock::try_acquire(path / "lock");
+      std::error_code ignored;
       if (lock) std::filesystem::remove_all(path, ignored);
     } catch (const std::system_error&) {
       continue;  // somebody else removes it
@@ -77,7 +77,8 @@ void tell_shared(const CommandTarget& target, const char* what) {
 
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
-                 Duration time = std::chrono::seconds(30)) {
+                 Duration time = std::chrono::seconds(25)) {
+  if (target.ssh) time += target.ssh->patience;
   const Output output = target.run("uname -s; hostname; printf '%s\\n' \"$HOME\"", {}, time);
   if (!output.status.success()) {
     const std::string said(trim(to_utf8(output.errors)));
@@ -160,7 +161,7 @@ std::filesystem::path SshConnections::shared() const {
 
 SshConnections::~SshConnections() {
   forwards.stop_all(std::nullopt);
-  for (const auto& [id, connection] : std::exchange(*active_.lock(), {})) {
+  for (const auto& [id, connection] : std::exchange(state_.lock()->active, {})) {
     tell_shared(connection.target, "exit");
   }
   std::error_code error;
@@ -199,13 +200,19 @@ void SshConnections::put(const SshConnectionConfig& config,
                           .container = config.container,
                           .wsl = config.wsl,
                           .options = config.options};
-    if (!connected && known) saved.last_connected = (*old)["lastConnected"].natural();
-    known ? void(*old = to_json(saved)) : file.connections.push_back(to_json(saved));
+    if (!known) return file.connections.push_back(to_json(saved));
+    if (!connected) saved.last_connected = (*old)["lastConnected"].natural();
+    try {
+      saved.others = from_json<SavedConnection>(*old).others;
+    } catch (const JsonError&) {
+      // What another version has made of it ends with what the user wants now.
+    }
+    *old = to_json(saved);
   });
 }
 
 void SshConnections::save(SshConnectionConfig config) {
-  if (!config.wsl) target_of(config);  // throws when it makes no sense
+  if (!config.wsl) CommandTarget::of(config, {});  // throws when it makes no sense
   if (is_blank(config.id)) config.id = new_id();
   put(config, std::nullopt);
 }
@@ -216,6 +223,13 @@ void SshConnections::forget(const std::string& id) {
     std::erase(file.stored_password_ids, id);
   });
   disconnect(id);
+}
+
+std::string SshConnections::Active::in_home(const std::string& path) const {
+  if (path != "~" && !path.starts_with("~/")) return path;
+  const std::size_t rest = std::min(path.find_first_not_of('/', 1), path.size());
+  if (rest == path.size()) return server.home_dir;
+  return server.home_dir + (server.home_dir.ends_with('/') ? "" : "/") + path.substr(rest);
 }
 
 bool SshConnections::has_stored_password(const std::string& id) const {
@@ -252,6 +266,15 @@ CommandTarget SshConnections::new_target(const SshConnectionConfig& config) cons
   return target;
 }
 
+CommandTarget SshConnections::target_alone(const SshConnectionConfig& config,
+                                           const Secrets& secrets) const {
+  CommandTarget target = target_in(config, {});
+  if (target.ssh && !secrets.empty()) {
+    target.sign_in = std::make_shared<SignIn>(shared(), config.auth, secrets);
+  }
+  return target;
+}
+
 SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& secrets) {
   if (is_blank(config.id)) config.id = new_id();
   try {
@@ -264,12 +287,12 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
     forwards.stop_all(config.id);
     std::optional<Active> old;
     {
-      const auto active = active_.lock();
-      if (auto replaced = active->extract(config.id)) old = std::move(replaced.mapped());
-      active->emplace(config.id, made);
+      const auto state = state_.lock();
+      if (auto replaced = state->active.extract(config.id)) old = std::move(replaced.mapped());
+      state->active.emplace(config.id, made);
+      state->left.erase(config.id);
     }
     if (old) tell_shared(old->target, "stop");
-    left_.lock()->erase(config.id);
     put(config, static_cast<std::uint64_t>(unix_seconds()));
     return {.success = true, .connection_id = config.id, .server_info = made.server};
   } catch (const Failure& failure) {
@@ -283,11 +306,8 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
   report.stages.push_back({"config", "Validate connection configuration", true});
   ConnectionTestStage stage{"transport", "Connect to remote host", true};
   try {
-    CommandTarget target = target_in(config, {});
+    const CommandTarget target = target_alone(config, secrets);
     if (target.is_this_machine()) stage.label = "Verify local transport";
-    if (target.ssh && !secrets.empty()) {
-      target.sign_in = std::make_shared<SignIn>(shared(), config.auth, secrets);
-    }
     report.server_info = probe(target, config);
     if (const auto& container = config.container) {
       report.resolved_container_access =
@@ -302,19 +322,17 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
 }
 
 void SshConnections::disconnect(const std::optional<std::string>& id) {
-  std::set<std::string> left;
-  if (id) left.insert(*id);
-  for (SavedConnection& it : id ? std::vector<SavedConnection>() : saved()) {
-    left.insert(std::move(it.id));
-  }
-  left_.lock()->merge(left);
+  const auto known = id ? std::vector<SavedConnection>() : saved();
   std::map<std::string, Active> gone;
   {
-    const auto active = active_.lock();
-    if (!id) {
-      gone.swap(*active);
-    } else if (auto found = active->extract(*id)) {
-      gone.insert(std::move(found));
+    const auto state = state_.lock();
+    if (id) {
+      if (auto found = state->active.extract(*id)) gone.insert(std::move(found));
+      state->left.insert(*id);
+    } else {
+      gone.swap(state->active);
+      for (const auto& [name, connection] : gone) state->left.insert(name);
+      for (const SavedConnection& it : known) state->left.insert(it.id);
     }
   }
   forwards.stop_all(id);
@@ -322,15 +340,15 @@ void SshConnections::disconnect(const std::optional<std::string>& id) {
 }
 
 std::optional<SshConnections::Active> SshConnections::find(const std::string& id) const {
-  const auto active = active_.lock();
-  const auto found = active->find(id);
-  return found == active->end() ? std::nullopt : std::optional(found->second);
+  const auto state = state_.lock();
+  const auto found = state->active.find(id);
+  return found == state->active.end() ? std::nullopt : std::optional(found->second);
 }
 
 // One that the user has had, also before the daemon started, and hasn't given up since.
 std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) const {
   if (const auto active = find(id)) return active->config;
-  if (left_.lock()->contains(id)) return std::nullopt;
+  if (state_.lock()->left.contains(id)) return std::nullopt;
   for (SavedConnection& it : saved()) {
     if (it.id != id || !it.last_connected) continue;
     return SshConnectionConfig{.id = it.id,
@@ -350,8 +368,23 @@ std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) 
 }
 
 void SshConnections::doubt(const std::string& id) const {
-  const auto active = active_.lock();
-  if (const auto found = active->find(id); found != active->end()) found->second.answered = {};
+  const auto state = state_.lock();
+  const auto found = state->active.find(id);
+  if (found != state->active.end()) found->second.answered = {};
+}
+
+bool SshConnections::enter(const std::string& id, const std::optional<Active>& lost,
+                           Active& found) const {
+  const auto state = state_.lock();
+  if (state->left.contains(id)) return false;
+  auto& now = state->active[id];
+  const bool is_newer = now.target.shells && !(lost && lost->target.shells == now.target.shells);
+  if (is_newer) {
+    found = now;
+  } else {
+    now = found;
+  }
+  return true;
 }
 
 SshConnections::Active SshConnections::connected(const std::string& id) const {
@@ -369,13 +402,13 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto lost = find(id);
   const CommandTarget target = lost ? lost->target : new_target(*config);
   // A connection may be dead without anybody having noticed; so the second try makes a new one.
-  for (const int seconds : {5, 20}) {
+  for (const int seconds : {0, 15}) {
     try {
-      const Active active{*config, probe(target, *config, std::chrono::seconds(seconds)), target,
-                          Clock::now(), lost ? lost->holder : nullptr};
-      if (left_.lock()->contains(id)) break;
-      (*active_.lock())[id] = active;
-      return active;
+      Active found{*config, probe(target, *config, std::chrono::seconds(seconds)), target,
+                   Clock::now(), lost ? lost->holder : nullptr};
+      if (enter(id, lost, found)) return found;
+      tell_shared(target, "stop");
+      break;
     } catch (const Failure& failure) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
       const bool is_refused =

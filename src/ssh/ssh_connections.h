@@ -36,6 +36,9 @@ class SshConnections {
     Clock::time_point answered = Clock::now();  // the last time
     // Keeps a connection open that takes a secret to make again.
     std::shared_ptr<Child> holder = nullptr;
+
+    // Where "~" and "~/…" lead there. All else stays.
+    std::string in_home(const std::string& path) const;
   };
   // What the user knows: a password, the passphrase of a key, the answers to a server.
   using Secrets = std::vector<std::string>;
@@ -52,9 +55,8 @@ class SshConnections {
   // Somebody has found one broken: whoever uses it next has to look.
   void doubt(const std::string& id) const;
 
-  CommandTarget target_of(const SshConnectionConfig& config) const {
-    return target_in(config, shared());
-  }
+  // A way there that nobody else shares, such as to try a configuration out. Throws Failure.
+  CommandTarget target_alone(const SshConnectionConfig& config, const Secrets& secrets) const;
 
   PortForwards forwards;
 
@@ -72,6 +74,9 @@ class SshConnections {
   };
   void put(const SshConnectionConfig& config, std::optional<std::uint64_t> connected);
   std::optional<SshConnectionConfig> known(const std::string& id) const;
+  // One that was found again, where there was `lost` before. False when the user has given it up
+  // meanwhile; he may also have connected it in another way, and then gets that.
+  bool enter(const std::string& id, const std::optional<Active>& lost, Active& found) const;
   // A connection of its own: what another one has opened says nothing about its keys.
   CommandTarget new_target(const SshConnectionConfig& config) const;
   CommandTarget target_in(const SshConnectionConfig& config,
@@ -84,8 +89,11 @@ class SshConnections {
   mutable FairMutex making_;
   mutable std::optional<FileLock> lock_;  // tells other daemons that it's in use
   mutable Guarded<std::filesystem::path> shared_;
-  mutable Guarded<std::map<std::string, Active>> active_;
-  Guarded<std::set<std::string>> left_;      // which the user has disconnected since we began
+  struct State {
+    std::map<std::string, Active> active;
+    std::set<std::string> left;  // which the user has disconnected since we began
+  };
+  mutable Guarded<State> state_;
   mutable KeyedMutex<std::string> looking_;  // whether one still answers
 };
 

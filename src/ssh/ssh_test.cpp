@@ -1,14 +1,20 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 
+#include "base/crypto/random.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/net/http_client.h"
 #include "base/net/test_server.h"
+#include "base/rpc/answer_of.h"
 #include "ssh/client_config.h"
 #include "ssh/remote_files.h"
+#include "ssh/ssh_commands.h"
 #include "ssh/test_machine.h"
 
 namespace brask {
@@ -21,14 +27,16 @@ using testing::Not;
 TEST(SshConfig, KnowsWhatHoldsForAHost) {
   const std::string text =
       "Port 1\nHost web db !old\n HostName = 10.0.0.1\n User deploy # admin\n Port abc\n Port "
-      "2222\n"
+      "2222\n IdentityFile /keys/a=b\n"
       "Match all\n User nobody\nhost *\n User admin\n ForwardAgent yes\nHost lone !lone\n";
   const auto hosts = ssh_config_hosts(text);
   ASSERT_EQ(hosts.size(), 3U);  // "lone" is there through the pattern for all
-  EXPECT_EQ(
-      hosts[0],
-      (SshConfigEntry{
-          .host = "web", .hostname = "10.0.0.1", .port = 2222, .user = "deploy", .agent = true}));
+  EXPECT_EQ(hosts[0], (SshConfigEntry{.host = "web",
+                                      .hostname = "10.0.0.1",
+                                      .port = 2222,
+                                      .user = "deploy",
+                                      .identity_file = "/keys/a=b",
+                                      .agent = true}));
   EXPECT_EQ(find_ssh_host(text, "old")->user, "admin");
 }
 
@@ -90,9 +98,15 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   std::string text = *read_file(file);
   text.insert(text.find('[') + 1, R"({"id": "old", "kind": "of another version"},)");
   std::ofstream(file) << text;
-  connections.save(config());
+  text.insert(text.find("\"authType\""), R"("color": "red", )");
+  std::ofstream(file) << text;
+  SshConnectionConfig edited = config();
+  edited.auth = AgentAuth{.key_fingerprint = "SHA256:of no agent here"};
+  connections.save(edited);
   EXPECT_THAT(*read_file(file), HasSubstr("of another version"));
-  EXPECT_EQ(connections.saved().size(), 1U);
+  EXPECT_THAT(*read_file(file), HasSubstr("red"));
+  ASSERT_EQ(connections.saved().size(), 1U);
+  EXPECT_TRUE(connections.saved()[0].auth_type.as<AgentAuth>());
 
   connections.disconnect("c1");
   EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "SSH connection 'c1' is not connected");
@@ -131,6 +145,20 @@ TEST(SshSignIn, TakesASecretOnce) {
   config.auth = PasswordAuth();
   EXPECT_FALSE(connections.connect(config, {"open sesame"}).success);
   EXPECT_TRUE(connections.connect(config, {"open 'sesame"}).success);
+  replace_file(files / "docker", "#!/bin/sh\nprintf '1\\tbox\\tx\\tUp\\trunning\\n'\n",
+               {.mode = 0700});
+  Router router;
+  add_ssh_commands(router, connections);
+  Json asked = to_json(config);
+  asked["auth"]["password"] = "open 'sesame";
+  asked["container"] = {{"name", "box"},
+                        {"access", "auto"},
+                        {"local", false},
+                        {"shell", "sh"},
+                        {"dockerPath", (files / "docker").string()},
+                        {"interactive", false}};
+  EXPECT_THAT(answer_of(router, "ssh_list_docker_containers", write_json(asked), EventBus(1)),
+              HasSubstr("\"name\":\"box\""));
   // A server takes no more than ten commands on one connection.
   std::vector<Task<std::string>> many;
   for (int i = 0; i < 14; ++i) {
@@ -163,6 +191,49 @@ TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
   EXPECT_THROW(after_restart.target("c1"), Failure);
 }
 
+TEST_F(SshTest, StaysEndedWhateverIsUnderWay) {
+  const std::string carrier = connections.target("c1").read("", "echo $PPID");
+  const auto signal = [&](int number) { ::kill(static_cast<pid_t>(std::stol(carrier)), number); };
+  signal(SIGSTOP);
+  connections.doubt("c1");
+  auto looking = spawn([&] { return failure_of([&] { connections.target("c1"); }); });
+  sleep_for(std::chrono::milliseconds(100));
+  connections.disconnect("c1");
+  signal(SIGCONT);
+  EXPECT_EQ(looking.join(), "SSH connection 'c1' is not connected");
+  EXPECT_FALSE(connections.find("c1"));
+}
+
+TEST(SshFiles, TakeNoBrokenAnswerForAWholeOne) {
+  const TemporaryDirectory files;
+  replace_file(files / "docker", "#!/bin/sh\nshift 3\n\"$@\" | head -c 60\nexit 1\n",
+               {.mode = 0700});
+  const RemoteFiles there(CommandTarget{
+      .container = CommandTarget::Container{.program = files / "docker", .name = "x"}});
+  EXPECT_THROW(there.exists(files.path()), Failure);
+  EXPECT_THROW(there.list("/usr"), Failure);
+  EXPECT_THROW(there.look_at(files / std::string(60, 'x')), Failure);
+}
+
+TEST(SshConnections, TidyUpAfterKilledDaemons) {
+  const TestMachine machine;
+  const auto left = std::filesystem::temp_directory_path() / ("brask-ssh-test" + new_hex_id());
+  const auto age = [&](const std::filesystem::path& path) {
+    const timespec old[] = {{.tv_sec = 1}, {.tv_sec = 1}};
+    ::utimensat(AT_FDCWD, path.c_str(), old, 0);
+  };
+  std::filesystem::create_directory(left);
+  age(left);
+  SshConnections living(StorageRoots::from_user_root(machine.files.path()));
+  machine.connect(living);
+  EXPECT_FALSE(std::filesystem::exists(left));
+  const std::filesystem::path own = living.find("c1")->target.ssh->settings.parent_path();
+  age(own);
+  SshConnections other(StorageRoots::from_user_root(machine.files.path()));
+  machine.connect(other);
+  EXPECT_TRUE(std::filesystem::exists(own));
+}
+
 TEST_F(SshTest, TakesOneKeyOfAnAgent) {
   const Child agent({.program = "ssh-agent", .arguments = {"-D", "-a", files / "agent"}});
   ::setenv("SSH_AUTH_SOCK", (files / "agent").c_str(), 1);
@@ -188,9 +259,27 @@ TEST_F(SshTest, GoesThroughAnotherMachine) {
   std::ofstream(files / "config", std::ios::app) << "IdentityFile " << (files / "user") << "\n";
   SshConnectionConfig far = config();
   far.id = "far";
-  far.proxy_jump = far.username + "@localhost:" + std::to_string(port);
+  const std::string there = far.username + "@localhost:" + std::to_string(port);
+  far.proxy_jump = there + "," + far.username + "@127.1:" + std::to_string(port);
   EXPECT_EQ(connections.connect(far).error.value_or(""), "");
   EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
+  far.proxy_jump.reset();
+  far.proxy_command = "ssh -F " + (files / "config").string() + " -W %h:%p ssh://" + there;
+  EXPECT_EQ(connections.connect(far).error.value_or(""), "");
+  EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
+}
+
+TEST_F(SshTest, ShowsACertificate) {
+  const std::string key = files / "host";
+  SshConnectionConfig certified = config();
+  certified.auth = PrivateKeyAuth{.key_path = key};
+  EXPECT_FALSE(connections.connect(certified).success);
+  run({.program = "ssh-keygen",
+       .arguments = {"-q", "-s", files / "user", "-I", "me", "-n", certified.username,
+                     key + ".pub"}});
+  std::filesystem::rename(key + "-cert.pub", files / "certificate");
+  certified.auth = PrivateKeyAuth{.key_path = key, .certificate_path = files / "certificate"};
+  EXPECT_EQ(connections.connect(certified).error.value_or(""), "");
 }
 
 TEST_F(SshTest, APortLeadsToTheOtherSide) {

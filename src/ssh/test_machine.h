@@ -34,7 +34,7 @@ class TestMachine {
     ::mkdir("/run/sshd", 0755);  // for servers that run as root
     std::ofstream(files / "sshd")
         << "HostKey " << (files / "host").string() << "\nAuthorizedKeysFile "
-        << (files / "user.pub").string()
+        << (files / "user.pub").string() << "\nTrustedUserCAKeys " << (files / "user.pub").string()
         << "\nStrictModes no\nPermitRootLogin yes\nUsePAM no\nPidFile none\nSetEnv HOME="
         << files.path().string() << "\n";
     std::ofstream(files / "config")

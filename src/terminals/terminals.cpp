@@ -110,7 +110,7 @@ void Terminals::lead_to_other_machine(TerminalSession::Plan& plan,
   const std::string directory = request.cwd.value_or("");
   const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
   if (std::ranges::any_of(directory, is_control)) refuse_remote("SSH_INVALID_CWD", plan.id, events);
-  plan.way = connection->target.terminal(directory);
+  plan.way = connection->target.terminal(connection->in_home(directory));
   plan.directory = connection->server.home_dir.empty() ? "~" : connection->server.home_dir;
 }
 

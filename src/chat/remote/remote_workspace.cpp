@@ -54,10 +54,8 @@ RemoteWorkspacePort::RemoteWorkspacePort(const SshConnections& connections, std:
                                          std::string_view root, std::filesystem::path session)
     : connections_(connections),
       connection_(std::move(connection)),
-      root_(normalized_root(root)),
-      session_(std::move(session)) {
-  connections_.connected(connection_);
-}
+      root_(connections_.connected(connection_).in_home(normalized_root(root))),
+      session_(std::move(session)) {}
 
 CommandTarget RemoteWorkspacePort::target() const {
   try {

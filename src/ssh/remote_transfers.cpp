@@ -5,7 +5,6 @@
 
 #include <array>
 #include <cerrno>
-#include <cstring>
 #include <filesystem>
 #include <vector>
 
@@ -145,11 +144,6 @@ std::uint64_t copy_local_directory(const fs::path& from, const fs::path& to,
   return moved;
 }
 
-std::string describe(const ExitStatus& status) {
-  if (status.signal == 0) return "exit status: " + std::to_string(status.code);
-  return "signal: " + std::to_string(status.signal) + " (SIG" + ::sigabbrev_np(status.signal) + ")";
-}
-
 // A program at one end of a transfer. Its end is ours, too.
 class Transport {
  public:
@@ -173,7 +167,7 @@ class Transport {
     child_.spare_the_rest();
     wait_any(listening_.end(), at(after(std::chrono::milliseconds(200))));
     if (status.success()) return;
-    throw Failure("transport exited with " + describe(status) + ": " +
+    throw Failure("transport exited with " + status.describe() + ": " +
                   std::string(trim(to_utf8(*said_.lock()))));
   }
 

@@ -20,16 +20,26 @@ Descriptor open_file(const std::filesystem::path& path, int flags) {
   return file;
 }
 
+struct stat status_of(const Descriptor& file) {
+  struct stat status;
+  if (::fstat(file.get(), &status) != 0) fail(errno);
+  return status;
+}
+
 }  // namespace
 
-HistoryFile::HistoryFile(const std::filesystem::path& path, Missing missing)
-    : lock_(FileLock::acquire(open_file(path, missing == Missing::is_made ? O_CREAT : 0),
-                              FileLockMode::exclusive)),
-      file_(open_file(path, 0)) {
-  struct stat now;
-  if (::fstat(file_.get(), &now) != 0) fail(errno);
-  id_ = now.st_ino;
-  size_ = static_cast<std::uint64_t>(now.st_size);
+HistoryFile::HistoryFile(const std::filesystem::path& path, Missing missing) {
+  const int flags = missing == Missing::is_made ? O_CREAT : 0;
+  for (ino_t locked = 0; !lock_ || locked != id_;) {
+    lock_.reset();
+    Descriptor file = open_file(path, flags);
+    locked = status_of(file).st_ino;
+    lock_ = FileLock::acquire(std::move(file), FileLockMode::exclusive);
+    file_ = open_file(path, flags);
+    const struct stat now = status_of(file_);
+    id_ = now.st_ino;
+    size_ = static_cast<std::uint64_t>(now.st_size);
+  }
 }
 
 std::string HistoryFile::read(std::uint64_t begin, std::size_t most) const {

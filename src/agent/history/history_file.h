@@ -20,7 +20,7 @@ class HistoryFile {
  public:
   enum class Missing { fails, is_made };
 
-  // Waits until nobody else has it.
+  // Waits until nobody else has it, nor what has taken its place meanwhile.
   explicit HistoryFile(const std::filesystem::path& path, Missing missing = Missing::fails);
 
   // Another file that takes the place of this one has another id.
@@ -34,7 +34,7 @@ class HistoryFile {
   void write(std::uint64_t begin, std::string_view text);
 
  private:
-  FileLock lock_;
+  std::optional<FileLock> lock_;
   Descriptor file_;
   ino_t id_ = 0;
   std::uint64_t size_ = 0;

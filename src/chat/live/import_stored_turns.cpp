@@ -112,7 +112,10 @@ void import_stored_turns(const fs::path& engine_session, const SessionMetadata& 
     fs::create_hard_link(draft, history, is_there);
     if (is_there && is_there != std::errc::file_exists)
       throw fs::filesystem_error("Can't import the chat", history, is_there);
-    if (is_there && HistoryFile(history).size() == 0) {
+    // Nobody begins one meanwhile.
+    const std::optional<HistoryFile> other =
+        is_there ? std::optional<HistoryFile>(history) : std::nullopt;
+    if (other && other->size() == 0) {
       fs::rename(draft, history);
     } else {
       fs::remove(draft);

@@ -4,7 +4,6 @@
 
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
 
 namespace brask {
 
@@ -24,8 +23,8 @@ void RetiredTurns::add(std::string turn_id) {
 RetiredTurns RetiredTurns::read(const std::filesystem::path& session) {
   try {
     return read_json_file<RetiredTurns>(path(session)).value_or(RetiredTurns());
-  } catch (const Failure& failure) {
-    log_warning("sessions", failure.what());
+  } catch (const MalformedJsonFile& malformed) {
+    set_aside(path(session), malformed.what());
     return {};
   }
 }

@@ -23,7 +23,8 @@ struct RetiredTurns {
   static std::filesystem::path path(const std::filesystem::path& session) {
     return session / "retired-turns.json";
   }
-  // None when there is no such file, or one that says nothing.
+  // None when there is no such file. One that says nothing is set aside first, so that nobody
+  // writes over it. Throws Failure when it can't be read.
   static RetiredTurns read(const std::filesystem::path& session);
 };
 

@@ -31,15 +31,11 @@ std::optional<SessionRelationship> child_relationship(const UserMessageData& mes
   }
 }
 
-// Whether the turn may be saved as far as it has been taken back. One that runs again is there
-// again.
-bool is_wanted(const fs::path& session, const DialogTurnData& turn, bool is_alive) {
-  RetiredTurns retired = RetiredTurns::read(session);
-  if (!retired.contains(turn.turn_id)) return true;
-  if (!is_alive) return false;
-  std::erase(retired.turn_ids, turn.turn_id);
-  write_json_text(RetiredTurns::path(session), write_record_pretty(retired) + "\n", {kOwnerOnly});
-  return true;
+// Whether the turn may be saved as far as it has been taken back. One that runs again may, and once
+// it is stored it's there again.
+bool is_wanted(const fs::path& directory, const DialogTurnData& turn, bool is_alive) {
+  return is_alive || !RetiredTurns::read(directory / turn.session_id).contains(turn.turn_id) ||
+         find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
 }
 
 bool is_same(const DialogTurnData& a, const DialogTurnData& b) {
@@ -77,9 +73,7 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
                                                         DialogTurnData& turn,
                                                         const SessionScope& scope) {
   const auto relationship = child_relationship(turn.user_message);
-  if (!is_wanted(directory / turn.session_id, turn, is_alive_(turn.session_id, turn.turn_id))) {
-    return std::nullopt;
-  }
+  if (!is_wanted(directory, turn, is_alive_(turn.session_id, turn.turn_id))) return std::nullopt;
   const auto completed_at = completion_of(turn);
   std::optional<DialogTurnData> replaced;
   bool readable = true;

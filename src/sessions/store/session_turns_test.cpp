@@ -3,6 +3,7 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
 #include "sessions/store/turn_files.h"
@@ -76,6 +77,32 @@ TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
   int created = 0;
   while (receiver.try_take()) ++created;
   EXPECT_EQ(created, 1);
+}
+
+// A window that hasn't heard of it may still save them.
+TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
+  save(turn(0, kCompleted));
+  const fs::path retired = RetiredTurns::path(directory / "s1");
+  write_json_file(retired, RetiredTurns{{"t1"}});
+  const auto is_stored = [&] { return fs::exists(session_turn_path(directory, "s1", 1)); };
+  save(turn(1, kCompleted));
+  EXPECT_FALSE(is_stored());
+  bool runs = true;
+  store.set_turn_liveness([&](const auto&, const auto&) { return runs; });
+  save(turn(1, kInProgress));
+  runs = false;
+  save(turn(1, kCompleted));
+  EXPECT_EQ(stored(1).status, kCompleted);
+
+  fs::remove(session_turn_path(directory, "s1", 1));
+  save(turn(1, kCompleted));
+  EXPECT_FALSE(is_stored());
+  replace_file(retired, "{");
+  save(turn(1, kCompleted));
+  EXPECT_TRUE(is_stored());
+  EXPECT_FALSE(fs::exists(retired));
+  const auto is_kept = [](const fs::path& file) { return file.stem() == "retired-turns.json"; };
+  EXPECT_TRUE(std::any_of(fs::directory_iterator(directory / "s1"), {}, is_kept));
 }
 
 // What is added to and taken from the metadata for each saved turn has to come to the

@@ -53,19 +53,6 @@ std::string indented(const std::string& text) {
 // Directories of sessions that are being deleted. Nobody may find them any more.
 constexpr std::string_view kDeleted = ".deleted-";
 
-void remove_deleted(const fs::path& directory) {
-  std::vector<fs::path> deleted;
-  std::error_code error;
-  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if (entry->path().filename().native().starts_with(kDeleted)) deleted.push_back(entry->path());
-  }
-  for (const fs::path& session : deleted) {
-    fs::remove_all(session, error);
-    if (error) throw failure("remove session directory", session, error.message());
-  }
-}
-
 }  // namespace
 
 bool latest_first(const SessionMetadata& a, const SessionMetadata& b) {
@@ -184,7 +171,19 @@ void MetadataFiles::remove(const fs::path& directory, std::span<const std::strin
     }
   }
   write_index(directory);
-  remove_deleted(directory);
+}
+
+void MetadataFiles::sweep(const fs::path& directory) const {
+  const FileLock alone = FileLock::acquire(directory / ".deleting.lock");
+  std::vector<fs::path> deleted;
+  list_directory(directory, [&](std::string_view name, bool) {
+    if (name.starts_with(kDeleted)) deleted.push_back(directory / name);
+  });
+  for (const fs::path& session : deleted) {
+    std::error_code error;
+    fs::remove_all(session, error);
+    if (error) throw failure("remove session directory", session, error.message());
+  }
 }
 
 // Comes after every change of a session, so it must be quick with thousands of them.

@@ -48,8 +48,10 @@ class MetadataFiles {
   void write(const std::filesystem::path& directory, const SessionMetadata& session) const {
     write(directory, {&session, 1});
   }
-  // With all their files.
+  // Nobody finds them any more. What there was of them goes with the next sweep(), which may take
+  // its time and needs no lock.
   void remove(const std::filesystem::path& directory, std::span<const std::string> ids) const;
+  void sweep(const std::filesystem::path& directory) const;
 
  private:
   struct Known {

@@ -266,6 +266,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     metadata_.remove(*directory, {&session_id, 1});
   }
   emit_session_deleted(events, session_id);
+  metadata_.sweep(*directory);
 }
 
 std::size_t SessionStore::delete_archived(const SessionScope& scope, const EventBus& events) {
@@ -295,6 +296,7 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     delete_engine_session(engine_sessions_ / id);
     emit_session_deleted(events, id);
   }
+  metadata_.sweep(directory);
   return ids.size();
 }
 

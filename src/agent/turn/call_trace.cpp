@@ -15,6 +15,13 @@ namespace {
 
 std::string hash_of(std::string_view text) { return to_hex(sha256(text)); }
 
+// Without a copy, since there may be megabytes of them.
+const JsonArray& elements(const Json& value) {
+  static const JsonArray kNone;
+  const JsonArray* all = value.array();
+  return all ? *all : kNone;
+}
+
 // The block that tells the service to keep in its cache all that stands before its end.
 const Json* marked_block(const Json& item) {
   const JsonArray* blocks = item["content"].array();
@@ -80,8 +87,7 @@ void CallTrace::write(const SentRequest& request, std::uint64_t turn) {
   Blobs blobs{known_};
   std::vector<std::string> items;
   JsonArray cache_points;
-  const JsonArray* said = request.body[request.conversation].array();
-  for (const Json& item : said ? *said : JsonArray()) {
+  for (const Json& item : elements(request.body[request.conversation])) {
     const bool is_marked = marked_block(item) != nullptr;
     if (is_marked) cache_points.emplace_back(items.size());
     items.push_back(blobs.put(is_marked ? without_mark(item) : item));
@@ -136,8 +142,7 @@ void CallTrace::catch_up(const HistoryFile& requests) {
     if (request["kind"] != "request") continue;
     count_ = request["n"].natural().value_or(count_);
     items_.resize(std::min<std::size_t>(items_.size(), request["keep"].natural().value_or(0)));
-    const JsonArray* added = request["add"].array();
-    for (const Json& hash : added ? *added : JsonArray()) {
+    for (const Json& hash : elements(request["add"])) {
       if (hash.text()) known_.insert(items_.emplace_back(*hash.text()));
     }
     known_.emplace(request["frame"].text().value_or(""));

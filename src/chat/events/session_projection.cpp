@@ -10,6 +10,7 @@
 #include "sessions/events/backend_event.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/records/exec_command_input.h"
+#include "sessions/records/session_id.h"
 #include "sessions/usage/usage_record.h"
 
 namespace brask {
@@ -63,7 +64,8 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
   round_.clear();
   commands_.clear();
   const Json& said = metadata_.user_message_metadata ? *metadata_.user_message_metadata : Json();
-  is_subagent_ = said["sessionRelationship"]["kind"].text() == "subagent";
+  is_subagent_ = !metadata_.subagent_parent.is_null() || is_internal_session_id(session_id_) ||
+                 said["sessionRelationship"]["kind"].text() == "subagent";
   return {{"agentic://dialog-turn-started",
            {{"sessionId", session_id_},
             {"turnId", turn_},

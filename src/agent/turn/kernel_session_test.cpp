@@ -55,6 +55,7 @@ struct NoWorkspace : WorkspacePort {
   void remove_file(const std::string&) override { fail(); }
   WorkspaceStat stat(const std::string&) override { fail(); }
   std::vector<WorkspaceDirEntry> read_dir(const std::string&) override { fail(); }
+  std::vector<std::string> real_paths(const std::vector<std::string>&) override { fail(); }
   std::vector<std::string> glob(const std::string&, const std::optional<std::string>&, std::size_t,
                                 BashPermissionPolicy) override {
     fail();

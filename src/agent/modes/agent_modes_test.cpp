@@ -391,8 +391,12 @@ TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
   repository.commit();
   for (const char* name : {"keys", "code"}) repository.write(name, "new\n");
   LocalWorkspacePort workspace(repository.path());
-  const CorvaleConfig config;
-  const ToolCtx context{.config = config, .workspace = workspace, .permissions = &permissions};
+  const TemporaryDirectory session;
+  CorvaleConfig config;
+  const ToolCtx context{.session_directory = session.path(),
+                        .config = config,
+                        .workspace = workspace,
+                        .permissions = &permissions};
   const auto inspect = [&](const JsonArray& arguments) {
     std::string text;
     const std::string fault = failure_of([&] {
@@ -405,6 +409,13 @@ TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
   EXPECT_THAT(inspect({"--", "keys"}), HasSubstr("the user keeps some files from being read"));
   EXPECT_THAT(inspect({"--name-only"}), HasSubstr("code\nkeys"));
   EXPECT_THAT(inspect({"--", "code"}), HasSubstr("-old\n+new"));
+
+  // What is too long for the model stays with the session, and nothing else does.
+  EXPECT_TRUE(std::filesystem::is_empty(session / "outputs"));
+  config.tool_output_max_chars = 20;
+  EXPECT_THAT(inspect({"--", "code"}),
+              HasSubstr("full output: " + (session / "outputs/git_").string()));
+  EXPECT_FALSE(std::filesystem::is_empty(session / "outputs"));
 }
 
 TEST_F(AgentModesTest, ReviewWithAVerdictThatHolds) {

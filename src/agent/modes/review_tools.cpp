@@ -9,6 +9,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/command_safety.h"
 #include "agent/workspace/reading_git.h"
+#include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
@@ -99,14 +100,21 @@ class GitInspectTool final : public KernelTool {
     }
     Environment environment = context.workspace.is_remote() ? Environment() : own_environment();
     forbid_foreign_programs(environment);
+    // With the session, agents on other machines can read it as well.
+    const auto whole = context.session_directory / "outputs" / ("git_" + new_hex_id() + ".txt");
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
           {.command = without_foreign_programs(command),
+           .output_path = whole,
            .shell = context.config.shell_executable,
            .env = environment,
            .timeout_secs = 30,
            .max_output_chars = std::min(context.config.tool_output_max_chars, kMostCharacters)});
     });
+    std::error_code ignored;
+    if (result.output.find(whole.native()) == std::string::npos) {
+      std::filesystem::remove(whole, ignored);  // the model has all of it
+    }
     return {.text = is_blank(result.output) ? fill_in("(no output; exit_code={})", result.exit_code)
                                             : result.output,
             .structured = Json{{"command", command},

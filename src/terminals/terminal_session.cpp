@@ -36,8 +36,9 @@ constexpr std::size_t kMostAtOnce = 64 * 1024;
 constexpr std::size_t kFlood = 4096;
 constexpr milliseconds kGather(2);
 // How many events the application may still have before it, and how long we wait for it. Whatever
-// others tell comes behind them.
-constexpr std::size_t kMostUnheard = 4;
+// others tell comes behind them, so those that are large are few.
+constexpr std::size_t kMostUnheard = 64;
+constexpr std::size_t kMostLargeUnheard = 4;
 constexpr milliseconds kPatience(500);
 constexpr std::chrono::microseconds kNextLook(200);
 
@@ -262,7 +263,7 @@ void TerminalSession::take(std::string_view bytes) {
       has_shell_integration_ = true;
     }
   }
-  make_room();
+  make_room(text.size() < kFlood ? kMostUnheard : kMostLargeUnheard);
 }
 
 void TerminalSession::tell(std::string_view type, Json payload) const {
@@ -271,9 +272,9 @@ void TerminalSession::tell(std::string_view type, Json payload) const {
 }
 
 // Waits for an application that reads slowly, and the program that writes waits for us.
-void TerminalSession::make_room() const {
+void TerminalSession::make_room(std::size_t most) const {
   const Deadline enough = after(kPatience);
-  while (events_.is_behind(kMostUnheard) && Clock::now() < enough) sleep_for(kNextLook);
+  while (events_.is_behind(most) && Clock::now() < enough) sleep_for(kNextLook);
 }
 
 }  // namespace brask

@@ -51,8 +51,40 @@ void copy(int from, int to) {
   }
 }
 
-// One client, from its first byte to its last. The system's client makes the way to the other side;
-// it gets a shared connection when there is one.
+Descriptor connect_to(const std::string& host, std::uint16_t port) {
+  const addrinfo wanted{.ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  const int unknown = ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found);
+  if (unknown != 0) throw Failure(::gai_strerror(unknown));
+  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> all(found, ::freeaddrinfo);
+  int error = 0;
+  for (const addrinfo* to = found; to; to = to->ai_next) {
+    Descriptor socket(::socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    error = socket && ::connect(socket.get(), to->ai_addr, to->ai_addrlen) == 0 ? 0 : errno;
+    if (error == EINPROGRESS) {
+      wait_any(ready::to_write(socket.get()));
+      socklen_t size = sizeof error;
+      ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+    }
+    if (error == 0) return socket;
+  }
+  throw Failure(os_error(std::error_code(error, std::generic_category())));
+}
+
+// One client, from its first byte to its last, where the other side can be reached from here.
+void carry(Descriptor client, const std::string& host, std::uint16_t port) {
+  const Descriptor server = connect_to(host, port);
+  auto up = spawn([&] {
+    copy(client.get(), server.get());
+    ::shutdown(server.get(), SHUT_WR);
+  });
+  copy(server.get(), client.get());
+  ::shutdown(client.get(), SHUT_WR);
+  up.join();
+}
+
+// The same elsewhere. The system's client makes the way to the other side; it gets a shared
+// connection when there is one.
 void carry(Descriptor client, const CommandTarget& machine, const std::string& place) {
   Command command = tool("ssh", {"-T", "-W", place});
   const auto rest = ssh_arguments(*machine.ssh);
@@ -76,8 +108,7 @@ void carry(Descriptor client, const CommandTarget& machine, const std::string& p
 }  // namespace
 
 PortForward PortForwards::start(const PortForwardRequest& request, const CommandTarget& target) {
-  if (request.remote_port == 0) throw Failure("remotePort must be greater than 0");
-  if (target.container || !target.ssh) {
+  if (target.container) {
     throw Failure("This transport does not support SSH port forwarding");
   }
   const std::string host =
@@ -106,47 +137,50 @@ PortForward PortForwards::start(const PortForwardRequest& request, const Command
   if (wanted != 0 && port != wanted) record.requested_local_port = wanted;
   *forward->record.lock() = record;
 
-  const bool bare = host.find(':') != host.npos && !host.starts_with('[');
-  const std::string place =
-      (bare ? "[" + host + "]" : host) + ":" + std::to_string(request.remote_port);
+  const std::string name = host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
+  const std::string place = (name.find(':') == name.npos ? name : "[" + name + "]") + ":" +
+                            std::to_string(request.remote_port);
   const CancelShield lasting;
   // Its handle is dropped before all it uses.
-  forward->accepting = spawn([forward = forward.get(), machine = target, place] {
-    TaskGroup<> clients;
-    const auto settle = [&](auto& task) {
-      std::optional<std::string> failed;
-      try {
-        task.join();
-      } catch (const std::exception& error) {
-        failed = error.what();
-      }
-      const auto now = forward->record.lock();
-      --now->active_connections;
-      if (failed) now->last_error = failed;
-    };
-    for (;;) {
-      const bool crowded = clients.size() >= kMostClients;
-      auto next = wait_any(clients.next(), ready::to_read(crowded ? -1 : forward->listener.get()));
-      if (auto* task = std::get_if<0>(&next)) {
-        settle(*task);
-        continue;
-      }
-      Descriptor client(::accept4(forward->listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
-      if (!client) {
-        // Out of descriptors, or the client is gone already.
-        sleep_for(std::chrono::milliseconds(100));
-        continue;
-      }
-      {
-        const auto now = forward->record.lock();
-        ++now->active_connections;
-        ++now->total_connections;
-      }
-      clients.spawn([client = std::move(client), &machine, place]() mutable {
-        carry(std::move(client), machine, place);
+  forward->accepting =
+      spawn([forward = forward.get(), machine = target, place, name, port = request.remote_port] {
+        TaskGroup<> clients;
+        const auto settle = [&](auto& task) {
+          std::optional<std::string> failed;
+          try {
+            task.join();
+          } catch (const std::exception& error) {
+            failed = error.what();
+          }
+          const auto now = forward->record.lock();
+          --now->active_connections;
+          if (failed) now->last_error = failed;
+        };
+        for (;;) {
+          const bool crowded = clients.size() >= kMostClients;
+          auto next =
+              wait_any(clients.next(), ready::to_read(crowded ? -1 : forward->listener.get()));
+          if (auto* task = std::get_if<0>(&next)) {
+            settle(*task);
+            continue;
+          }
+          Descriptor client(::accept4(forward->listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+          if (!client) {
+            // Out of descriptors, or the client is gone already.
+            sleep_for(std::chrono::milliseconds(100));
+            continue;
+          }
+          {
+            const auto now = forward->record.lock();
+            ++now->active_connections;
+            ++now->total_connections;
+          }
+          clients.spawn([&, client = std::move(client)]() mutable {
+            machine.ssh ? carry(std::move(client), machine, place)
+                        : carry(std::move(client), name, port);
+          });
+        }
       });
-    }
-  });
   (*all_.lock())[record.id] = forward;
   return record;
 }

@@ -1,4 +1,5 @@
-// RemoteFiles: the files of another machine, or of a container, through its shell.
+// RemoteFiles: the files of another machine, or of a container, through its shell. That takes one
+// round for each file, where SFTP takes two and more, and works where there is no SFTP.
 #pragma once
 
 #include <string>

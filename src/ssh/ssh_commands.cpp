@@ -171,9 +171,15 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
 
   router.add("ssh_start_port_forward", [&](Call& call) {
     const auto request = call.read<PortForwardRequest>();
-    const auto active = connections.find(request.connection_id);
-    if (!active) throw Failure("SSH connection is not active");
-    return to_json(connections.forwards.start(request, active->target));
+    if (is_blank(request.connection_id)) throw Failure("Missing 'connectionId' parameter");
+    if (request.remote_port == 0) throw Failure("remotePort must be greater than 0");
+    std::optional<CommandTarget> machine;
+    try {
+      machine = connections.target(request.connection_id);
+    } catch (const Failure&) {
+      throw Failure("SSH connection is not active");
+    }
+    return to_json(connections.forwards.start(request, *machine));
   });
   router.add("ssh_stop_port_forward", [&](Call& call) {
     connections.forwards.stop(call.deciding_text("forwardId", "forward_id"));

@@ -286,7 +286,7 @@ TEST_F(SshTest, APortLeadsToTheOtherSide) {
   TestServer behind([](TestServer::Connection& client) {
     while (!client.request().empty()) client.answer("hello");
   });
-  const auto forward = connections.forwards.start(
+  PortForward forward = connections.forwards.start(
       {.connection_id = "c1", .remote_port = static_cast<std::uint16_t>(behind.port())},
       connections.target("c1"));
   const HttpClient http;
@@ -298,6 +298,11 @@ TEST_F(SshTest, APortLeadsToTheOtherSide) {
   EXPECT_EQ(connections.forwards.list("c1")[0].total_connections, 1U);
   connections.disconnect(std::nullopt);
   EXPECT_THROW(ask(), HttpError);
+
+  forward = connections.forwards.start(
+      {.remote_port = static_cast<std::uint16_t>(behind.port()), .remote_host = "localhost"},
+      CommandTarget());
+  EXPECT_EQ(ask(), "hello");
 }
 
 }  // namespace

@@ -125,8 +125,8 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
     if (const auto program = trim(container->docker_path); !program.empty()) {
       target.container->program = program;
     }
-    if (container->name.empty() || container->name.starts_with('-') ||
-        target.container->user.starts_with('-')) {
+    if (is_blank(container->name)) throw Failure("Container name or ID is required");
+    if (container->name.starts_with('-') || target.container->user.starts_with('-')) {
       throw Failure("Invalid container");
     }
     if (container->local) return target;

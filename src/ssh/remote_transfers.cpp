@@ -180,6 +180,19 @@ class Transport {
 // Whoever opens the shared connection holds it. That must not be somebody who may be cancelled.
 void connect(const CommandTarget& target) { target.run("true"); }
 
+// What came behind the mark already. Before it the user's own shell may have said something.
+std::string read_until(const std::string& mark, int from) {
+  std::string text;
+  std::array<char, 4096> buffer;
+  for (;;) {
+    const std::size_t count = read_some(from, buffer);
+    if (count == 0) return {};
+    text.append(buffer.data(), count);
+    const std::size_t at = text.find(mark);
+    if (at != text.npos) return text.substr(at + mark.size());
+  }
+}
+
 std::uint64_t upload_file(const fs::path& local, const CommandTarget& to, const std::string& remote,
                           const TransferProgress& progress) {
   const Source source = open_source(local, "Upload source is not a regular file");
@@ -210,10 +223,14 @@ void download_file(const CommandTarget& from, const std::string& remote, const s
   } else {
     connect(from);
     StagedFile staged = stage(local);
-    Command command = from.command("cat -- " + shell_quote(remote));
+    const std::string mark = new_hex_id();
+    Command command = from.command("echo " + mark + "; exec cat -- " + shell_quote(remote));
     command.pipe_output = command.pipe_errors = true;
     Transport transport(command);
     Counter counter(0, progress);
+    const std::string first = read_until(mark + "\n", transport.output());
+    staged.append(first);
+    counter.add(first.size());
     copy(transport.output(), counter, [&](std::string_view bytes) { staged.append(bytes); });
     transport.finish();
     throw_if_cancelled();

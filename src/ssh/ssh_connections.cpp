@@ -110,12 +110,15 @@ ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& c
   return probe(alone, config);
 }
 
-// The user's own settings, behind those that hold for every host on the way.
+// The user's own settings, behind those that hold for every host on the way. What he has set for
+// himself at a prompt, such as a command to begin with, or ports, would be in the way of ours.
 std::string settings_for_all() {
   const char* home = std::getenv("HOME");
   const auto own =
       other_ssh_config().value_or(std::filesystem::path(home ? home : "/") / ".ssh/config");
-  return "Host *\nBatchMode yes\nConnectTimeout 5\nStrictHostKeyChecking accept-new\nInclude \"" +
+  return "Host *\nBatchMode yes\nConnectTimeout 5\nStrictHostKeyChecking accept-new\n"
+         "RemoteCommand none\nRequestTTY no\nPermitLocalCommand no\nClearAllForwardings "
+         "yes\nInclude \"" +
          own.string() + "\"\nInclude /etc/ssh/ssh_config\n";
 }
 

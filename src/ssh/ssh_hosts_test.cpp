@@ -141,6 +141,7 @@ TEST_F(SshHostsTest, FilesTravelWhole) {
   }
   EXPECT_EQ(last, R"(upload_progress{"total":3000003,"transferId":"t","uploaded":3000003})");
 
+  std::ofstream(files / ".bashrc") << "echo Welcome\n";
   EXPECT_EQ(ask("remote_download_to_local_path", here + R"(new/copy", "remotePath": "$/tool"})"),
             "null");
   EXPECT_EQ(read_file(files / "new/copy"), bytes);

@@ -269,6 +269,21 @@ TEST_F(SshTest, GoesThroughAnotherMachine) {
   EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
 }
 
+TEST_F(SshTest, MindsNoSettingsForPeople) {
+  const TestServer taken([](auto&) {});
+  std::ofstream(files / "config", std::ios::app)
+      << "IdentityFile " << (files / "user") << "\nRemoteCommand tmux\nRequestTTY force\n"
+      << "PermitLocalCommand yes\nLocalCommand echo connected\nExitOnForwardFailure yes\n"
+      << "LocalForward " << taken.port() << " localhost:1\n";
+  SshConnectionConfig far = config();
+  far.id = "far";
+  far.proxy_jump = far.username + "@localhost:" + std::to_string(port);
+  EXPECT_EQ(connections.connect(far).error.value_or(""), "");
+  const CommandTarget there = connections.target("far");
+  EXPECT_EQ(run(there.command("echo there")).text, "there\n");
+  EXPECT_EQ(run(there.job("echo there")).text, "there\n");
+}
+
 TEST_F(SshTest, ShowsACertificate) {
   const std::string key = files / "host";
   SshConnectionConfig certified = config();

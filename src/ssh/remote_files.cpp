@@ -83,13 +83,13 @@ r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
 [ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
 d=${p%/*}
 [ $m = n ] || mkdir -p -- "${d:-/}" || exit
-t="$d/.brask-transfer.$$"
+t=$(mktemp "$d/.brask-transfer.XXXXXXXX") || exit
 leave() { rm -f -- "$t"; exit "$1"; }
 trap 'leave 1' HUP INT TERM
 if [ -e "$p" ]; then
   cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t"
 else
-  : > "$t"
+  chmod =rw "$t"
 fi || leave 1
 cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] || { echo 'The file did not arrive whole' >&2; leave 1; }
 if [ "$h" != any ]; then

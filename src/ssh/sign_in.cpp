@@ -19,7 +19,7 @@ namespace {
 // Its parent is who asks. Whether to trust a host isn't for us to say. Both ends of the pipe are
 // open here, so nobody waits for the other to come.
 constexpr std::string_view kScript = R"sh(#!/bin/sh
-asks=$(ps -o ppid= -p "$PPID") && [ "$((asks))" -eq "$BRASK_SSH_ASKS" ] || exit 1
+asks=$(sed -n 's/^PPid:.//p' "/proc/$PPID/status" 2>/dev/null || ps -o ppid= -p "$PPID") && [ "$((asks))" -eq "$BRASK_SSH_ASKS" ] || exit 1
 case "$1" in *'(yes/no'*) exit 1 ;; esac
 cd "$BRASK_SSH_ANSWERS" && mkfifo -m 600 "$$" || exit 1
 exec 3<> "$$"

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <fstream>
 
 #include "base/crypto/encoding.h"
@@ -21,7 +20,6 @@ namespace {
 class SshHostsTest : public testing::Test, public TestMachine {
  protected:
   void SetUp() override {
-    ::signal(SIGPIPE, SIG_IGN);  // as the program does
     connect(connections_);
     std::filesystem::create_directory(files / "app");
     workspaces_.change([&](RemoteWorkspaces& all) {

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <optional>
 #include <stdexcept>
@@ -27,6 +28,7 @@ class TestMachine {
   // make such a machine.
   TestMachine(const std::filesystem::path& directory, const std::filesystem::path& path)
       : directory_(directory), path_(path) {
+    ::signal(SIGPIPE, SIG_IGN);  // as the program does
     for (const char* name : {"host", "user"}) {
       run({.program = "ssh-keygen",
            .arguments = {"-q", "-t", "ed25519", "-N", "", "-f", files / name}});

@@ -93,8 +93,8 @@ class GitInspectTool final : public KernelTool {
       throw ToolError(
           ToolError::Kind::permission_denied,
           kept ? "the user keeps some files from being read, so GitInspect shows changes only in "
-                 "files that are named one by one behind `--` (`diff` and `log`; with `--stat` or "
-                 "`--name-only` they tell which files have changed)"
+                 "files that are named one by one behind `--` (`diff` and `log`), and none on other "
+                 "machines; with `--stat` or `--name-only` they tell which files have changed"
                : "GitInspect shows no files that may hold keys, and runs no program that the "
                  "settings of a repository name");
     }

@@ -335,7 +335,7 @@ bool may_do_more_than_read(std::string_view line, const path& directory, const F
   return false;
 }
 
-bool may_do_more_than_read_there(std::string_view line, std::string directory,
+bool may_do_more_than_read_there(std::string_view line, std::string directory, bool keeps_files,
                                  const std::function<bool(const std::string&)>& succeeds) {
   const auto pipelines = read_command_line(trim(line));
   const std::string root = directory;
@@ -354,7 +354,12 @@ bool may_do_more_than_read_there(std::string_view line, std::string directory,
       if (command.words.size() != 2) return true;
       directory = path(directory) / command.words[1].text;
     }
-    const std::string check(script_before_git(git_subcommand(command).value_or("")));
+    const auto subcommand = git_subcommand(command);
+    const bool shows_files = subcommand
+                                 ? shows_changes(*subcommand) && !only_tells_of_changes(command)
+                                 : !contains(kTellNames, name);
+    if (keeps_files && shows_files) return true;
+    const std::string check(script_before_git(subcommand.value_or("")));
     if (!check.empty() && !succeeds("cd -- " + shell_quote(directory) + " &&" + check)) return true;
   }
   return false;

@@ -20,8 +20,9 @@ bool may_do_more_than_read(std::string_view line, const std::filesystem::path& d
                            const std::function<bool(const std::filesystem::path&)>& kept = {});
 
 // The same on another machine, of which we know only what is written: there such lines may read in
-// `directory`, and no further. `succeeds` runs a script there and says whether its status was 0.
-bool may_do_more_than_read_there(std::string_view line, std::string directory,
+// `directory`, and no further; when the user keeps any files back, they may only tell of them.
+// `succeeds` runs a script there and says whether its status was 0.
+bool may_do_more_than_read_there(std::string_view line, std::string directory, bool keeps_files,
                                  const std::function<bool(const std::string&)>& succeeds);
 
 }  // namespace brask

@@ -92,6 +92,43 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
   });
 }
 
+// What a command shows of changes.
+struct ShownChanges {
+  bool only_tells = false;  // of them, and not what is in files
+  std::vector<std::string_view> revisions;
+  std::span<const CommandWord> files;  // behind "--"
+};
+
+// Nothing when nobody can tell, and of other commands.
+std::optional<ShownChanges> shown_changes(const SimpleCommand& command) {
+  const CommandWord* subcommand = find_subcommand(command);
+  if (!subcommand || !shows_changes(subcommand->text) || subcommand->text == "show") {
+    return std::nullopt;  // that one also shows files as they are
+  }
+  ShownChanges shown{.only_tells = subcommand->text == "log"};
+  bool shows_patches = subcommand->text == "blame";
+  const CommandWord* const end = command.words.data() + command.words.size();
+  const CommandWord* word = subcommand + 1;
+  for (; word != end && word->text != "--"; ++word) {
+    const std::string_view text = word->text;
+    const auto begins = [&](std::string_view option) { return text.starts_with(option); };
+    if (text == "-n") {  // takes the next word, whatever that is
+      if (++word == end || !is_number(word->text)) return std::nullopt;
+    } else if (!begins("-")) {
+      shown.revisions.push_back(text);
+    } else if (contains(kTellOfChanges, text)) {
+      shown.only_tells = true;
+    } else if (!is_number(text.substr(begins("-n") ? 2 : 1)) && !contains(kKnownOptions, text) &&
+               !std::ranges::any_of(kKnownWithValue, begins)) {
+      return std::nullopt;
+    }
+    shows_patches |= text == "-p" || text == "--patch" || begins("-U") || begins("--unified=");
+  }
+  shown.only_tells &= !shows_patches;
+  if (word != end) shown.files = {word + 1, end};
+  return shown;
+}
+
 // Other objects, such as "HEAD:file", would be shown as they are.
 bool is_commits(std::string_view range, const path& directory) {
   while (!range.empty()) {
@@ -144,37 +181,21 @@ std::string_view script_before_git(std::string_view subcommand) {
   return contains(kLookAtFiles, subcommand) ? kNamesNoPrograms : "";
 }
 
+bool only_tells_of_changes(const SimpleCommand& command) {
+  const auto shown = shown_changes(command);
+  return shown && shown->only_tells;
+}
+
 bool shows_nothing_kept(const SimpleCommand& command, const path& directory,
                         const SecretPlaces& secrets) {
-  const CommandWord* subcommand = find_subcommand(command);
-  if (!subcommand || !shows_changes(subcommand->text) || subcommand->text == "show") {
-    return false;  // that one also shows files as they are
-  }
-  bool only_tells = subcommand->text == "log";
-  bool shows_patches = subcommand->text == "blame";
-  std::vector<std::string_view> revisions;
-  const CommandWord* const end = command.words.data() + command.words.size();
-  const CommandWord* word = subcommand + 1;
-  for (; word != end && word->text != "--"; ++word) {
-    const std::string_view text = word->text;
-    const auto begins = [&](std::string_view option) { return text.starts_with(option); };
-    if (text == "-n") {  // takes the next word, whatever that is
-      if (++word == end || !is_number(word->text)) return false;
-    } else if (!begins("-")) {
-      revisions.push_back(text);
-    } else if (contains(kTellOfChanges, text)) {
-      only_tells = true;
-    } else if (!is_number(text.substr(begins("-n") ? 2 : 1)) && !contains(kKnownOptions, text) &&
-               !std::ranges::any_of(kKnownWithValue, begins)) {
-      return false;
-    }
-    shows_patches |= text == "-p" || text == "--patch" || begins("-U") || begins("--unified=");
-  }
-  if (only_tells && !shows_patches) return true;
-  return end - word > 1 &&
-         std::ranges::all_of(revisions, [&](auto it) { return is_commits(it, directory); }) &&
-         std::all_of(word + 1, end,
-                     [&](const auto& file) { return is_no_kept_file(file, directory, secrets); });
+  const auto shown = shown_changes(command);
+  return shown && (shown->only_tells ||
+                   (!shown->files.empty() &&
+                    std::ranges::all_of(shown->revisions,
+                                        [&](auto it) { return is_commits(it, directory); }) &&
+                    std::ranges::all_of(shown->files, [&](const CommandWord& file) {
+                      return is_no_kept_file(file, directory, secrets);
+                    })));
 }
 
 std::string without_foreign_programs(std::string line) {

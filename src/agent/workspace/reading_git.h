@@ -18,6 +18,8 @@ std::optional<std::string_view> git_subcommand(const SimpleCommand& command);
 
 // Whether it shows what is in files, as they are or were.
 bool shows_changes(std::string_view subcommand);
+// Whether it names changed files at most, and shows nothing of what is in them.
+bool only_tells_of_changes(const SimpleCommand& command);
 
 // Whether it could show a secret in that directory, or run a program that only the user can allow.
 bool git_does_more_than_read(std::string_view subcommand, const std::filesystem::path& directory,

@@ -285,9 +285,9 @@ ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
 
 bool RemoteWorkspacePort::may_do_more_than_read(const std::string& line, const std::string& workdir,
                                                 const FileTest& kept) {
-  return kept || may_do_more_than_read_there(line, resolve(workdir), [&](const auto& it) {
-           return run(target(), it).exit_code == 0;
-         });
+  return may_do_more_than_read_there(line, resolve(workdir), kept != nullptr, [&](const auto& it) {
+    return run(target(), it).exit_code == 0;
+  });
 }
 
 }  // namespace brask

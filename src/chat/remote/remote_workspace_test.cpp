@@ -208,6 +208,15 @@ TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
         "grep -f/etc/shadow x", "cat < /proc/1/environ"}) {
     EXPECT_FALSE(is_harmless(line)) << line;
   }
+  // What the user keeps from being read may be told of.
+  const auto keeps = [](const std::filesystem::path&) { return true; };
+  for (const std::string line : {"git status", "git diff --stat", "git log -n 3", "ls src"}) {
+    EXPECT_FALSE(workspace->may_do_more_than_read(line, "", keeps)) << line;
+  }
+  for (const std::string line : {"git diff", "git log -p", "git show --stat", "git diff -- a",
+                                 "git diff --stat -p", "cat src/a.txt"}) {
+    EXPECT_TRUE(workspace->may_do_more_than_read(line, "", keeps)) << line;
+  }
   exec("git config filter.x.clean 'touch pwned'");
   EXPECT_FALSE(is_harmless("git status"));
   EXPECT_TRUE(is_harmless("git log"));

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -353,6 +354,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   if (!root) throw memory_unavailable("the " + name + " scope is not configured");
   MemoryFiles files = this->files();
   const auto lock = files.lock(scope);
+  remove_unfinished_files(*root);
   const MemorySnapshots snapshots(*root);
   snapshots.prepare();
   snapshots.commit("Memory consolidation input");

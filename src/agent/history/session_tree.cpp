@@ -52,7 +52,7 @@ bool is_cut(const SessionEntry* entry) { return entry->kind.as<CompactionCut>();
 std::string said_text(const WireItem& item) {
   const auto& hint = item.display_hint;
   if (!hint || hint->role != "user" || hint->tool_name || item.wire["role"] != "user") return "";
-  std::string text = text_of_content(item.wire["content"]);
+  std::string text = text_of_item(item.wire);
   const std::string preview = hint->preview.value_or("");
   return preview.starts_with('[') || preview != first_characters(text, 120) ? "" : text;
 }

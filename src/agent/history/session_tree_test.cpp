@@ -199,5 +199,20 @@ TEST_F(SessionTreeTest, ShowsTheModelASummaryOfWhatWasCompacted) {
   EXPECT_EQ(items[1], said("b").wire);
 }
 
+// Also where nobody has noted them with what was said.
+TEST_F(SessionTreeTest, FindsTheRulesOfTheUserWhateverServiceHeardThem) {
+  SessionTree tree = open();
+  const DisplayHint shown{.role = "user", .preview = "Never push."};
+  const Json part = {{"text", "Never push."}};
+  tree.append(
+      WireItem{ProviderKind::gemini, {{"role", "user"}, {"parts", JsonArray{part}}}, shown});
+  tree.append(WireItem{kChat,
+                       {{"role", "user"}, {"content", "Only read."}},
+                       DisplayHint{.role = "user", .preview = "Only read."}});
+  const auto rules = tree.prepare_compaction_manifest({}).facts.hard_constraints;
+  EXPECT_TRUE(rules.contains("Never push."));
+  EXPECT_TRUE(rules.contains("Only read."));
+}
+
 }  // namespace
 }  // namespace brask

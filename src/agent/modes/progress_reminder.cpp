@@ -26,16 +26,6 @@ constexpr std::string_view kNote =
     "enough; don't narrate internal deliberation or invent progress. If work remains, include the "
     "update with your next tool call in the same response.";
 
-std::string said_in(const Json& item) {
-  std::string text = text_of_content(item["content"]);
-  if (const JsonArray* parts = item["parts"].array()) {
-    for (const Json& part : *parts) {
-      if (part["thought"].boolean() != true) text += part["text"].text().value_or("");
-    }
-  }
-  return text;
-}
-
 // What the user has seen of the model's last reply, which may stand in several items. Nothing
 // when there is none.
 std::optional<std::string> last_reply(const WireItems& items) {
@@ -45,7 +35,7 @@ std::optional<std::string> last_reply(const WireItems& items) {
       if (text) break;
       continue;
     }
-    text = said_in(item) + text.value_or("");
+    text = text_of_item(item) + text.value_or("");
     const bool is_whole = item["type"].is_null();
     if (is_whole) break;
   }

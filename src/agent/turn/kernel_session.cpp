@@ -347,10 +347,9 @@ void KernelSession::replace_history(const SessionTurn& turn, const WireItems& it
   }
   for (; same < items.size(); ++same) {
     const Json& item = items[same];
-    core_.append_item(
-        turn, item,
-        display_hint(is_of_model(item) ? "assistant" : "user", text_of_content(item["content"])),
-        "an edited conversation");
+    core_.append_item(turn, item,
+                      display_hint(is_of_model(item) ? "assistant" : "user", text_of_item(item)),
+                      "an edited conversation");
   }
   core_.prompt_cache = {};
   core_.meta.forget_context();

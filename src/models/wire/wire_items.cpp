@@ -81,6 +81,14 @@ std::string text_of_content(const Json& content) {
   return all;
 }
 
+std::string text_of_item(const Json& item) {
+  std::string all = text_of_content(item["content"]);
+  for (const Json& part : elements(item["parts"])) {
+    if (part["thought"] != true) all += part["text"].text().value_or("");
+  }
+  return all;
+}
+
 std::vector<Json*> tool_outputs_in(Json& item) {
   const Json& read = item;
   std::vector<Json*> found;

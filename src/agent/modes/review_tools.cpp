@@ -92,11 +92,12 @@ class GitInspectTool final : public KernelTool {
     if (context.workspace.may_do_more_than_read(command, "", kept)) {
       throw ToolError(
           ToolError::Kind::permission_denied,
-          kept ? "the user keeps some files from being read, so GitInspect shows changes only in "
-                 "files that are named one by one behind `--` (`diff` and `log`), and none on other "
-                 "machines; with `--stat` or `--name-only` they tell which files have changed"
-               : "GitInspect shows no files that may hold keys, and runs no program that the "
-                 "settings of a repository name");
+          kept
+              ? "the user keeps some files from being read, so GitInspect shows changes only in "
+                "files that are named one by one behind `--` (`diff` and `log`), and none on other "
+                "machines; with `--stat` or `--name-only` they tell which files have changed"
+              : "GitInspect shows no files that may hold keys, and runs no program that the "
+                "settings of a repository name");
     }
     Environment environment = context.workspace.is_remote() ? Environment() : own_environment();
     forbid_foreign_programs(environment);

@@ -60,6 +60,16 @@ TEST_F(PermissionModeCommands, OutliveTheDaemon) {
   EXPECT_EQ(answer("get_session_permission_mode"), kNone);
 }
 
+TEST_F(PermissionModeCommands, HoldAsLongAsTheirFileWhereverTheSessionIsSaidToBe) {
+  const auto asked_without_place = [&] {
+    return answer_of(*router, "get_session_permission_mode", R"({"sessionId":"s"})", events);
+  };
+  answer("set_session_permission_mode", R"(,"mode":"read_only")");
+  EXPECT_EQ(asked_without_place(), kReadOnly);
+  std::filesystem::remove_all(find("state.json")[0].parent_path());  // another daemon deletes it
+  EXPECT_EQ(asked_without_place(), kNone);
+}
+
 TEST_F(PermissionModeCommands, KeepWhatOthersHaveStored) {
   answer("set_session_permission_mode", R"(,"mode":"ask")");
   ASSERT_EQ(find("state.json").size(), 1u);

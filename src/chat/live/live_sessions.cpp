@@ -439,7 +439,8 @@ void LiveSessions::set_permission_mode(const std::string& session_id, const Sess
   permissions_->set_session_mode(session_id, mode);
   store_.save_permission_mode(session_id, scope,
                               mode ? std::optional(to_word(*mode)) : std::nullopt);
-  (*stored_modes_.lock())[session_id] = store_.permission_mode(session_id, scope);
+  const auto file = store_.state_file(session_id, scope).value_or("");
+  (*stored_modes_.lock())[session_id] = {file, store_.permission_mode(file)};
 }
 
 void LiveSessions::restore_permission_mode(const std::string& session_id,
@@ -452,11 +453,13 @@ void LiveSessions::restore_permission_mode(const std::string& session_id,
 // something else.
 void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
   try {
-    const auto stored = store_.permission_mode(session_id, scope);
-    // What names another place, or none, doesn't take back the user's choice.
-    if (!stored && store_.session_config(session_id, scope).is_null()) return;
-    const auto last = std::exchange((*stored_modes_.lock())[session_id], stored);
-    if (last == stored || (!last && permissions_->session_mode(session_id))) return;
+    const StoredMode last = (*stored_modes_.lock())[session_id];
+    auto file = store_.state_file(session_id, scope).value_or("");
+    // Who doesn't say where the session is means the place that was named before.
+    if (!last.file.empty() && !std::filesystem::exists(file)) file = last.file;
+    const auto stored = store_.permission_mode(file);
+    (*stored_modes_.lock())[session_id] = {file, stored};
+    if (last.word == stored || (!last.word && permissions_->session_mode(session_id))) return;
     permissions_->set_session_mode(session_id,
                                    stored ? parse_permission_mode(*stored) : std::nullopt);
   } catch (const Failure& failure) {

@@ -236,8 +236,12 @@ class LiveSessions {
   Guarded<Entries> sessions_;
   Guarded<std::list<Arrival>> arriving_;
   Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
-  // The permission modes that were last seen on disk, by session.
-  Guarded<std::map<std::string, std::optional<std::string>>> stored_modes_;
+  // The permission mode that was last seen on disk.
+  struct StoredMode {
+    std::filesystem::path file;
+    std::optional<std::string> word;
+  };
+  Guarded<std::map<std::string, StoredMode>> stored_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

@@ -8,6 +8,15 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
+namespace {
+
+Json config_in(const fs::path& state_file) {
+  const Json state = read_json_file(state_file).value_or(Json());
+  return state["config"];
+}
+
+}  // namespace
+
 std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
                                                  SessionScope scope) {
   try {
@@ -22,13 +31,11 @@ std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
 
 Json SessionStore::session_config(const std::string& session_id, const SessionScope& scope) {
   const auto path = state_file(session_id, scope);
-  const Json state = path ? read_json_file(*path).value_or(Json()) : Json();
-  return state["config"];
+  return path ? config_in(*path) : Json();
 }
 
-std::optional<std::string> SessionStore::permission_mode(const std::string& session_id,
-                                                         const SessionScope& scope) {
-  const Json config = session_config(session_id, scope);
+std::optional<std::string> SessionStore::permission_mode(const fs::path& state_file) {
+  const Json config = config_in(state_file);
   const auto mode = config["permission_mode"].text();
   return mode ? std::optional(std::string(*mode)) : std::nullopt;
 }

@@ -127,10 +127,13 @@ class SessionStore {
   // What else was set for the session when it was made; null when nothing was.
   Json session_config(const std::string& session_id, const SessionScope& scope);
 
+  // Where that is, or would be. Nothing for sessions of rooms.
+  std::optional<std::filesystem::path> state_file(const std::string& session_id,
+                                                  SessionScope scope);
+
   // The word for what the agents of a session may do without asking. It is saved only when
   // the scope names the workspace.
-  std::optional<std::string> permission_mode(const std::string& session_id,
-                                             const SessionScope& scope);
+  static std::optional<std::string> permission_mode(const std::filesystem::path& state_file);
   void save_permission_mode(const std::string& session_id, const SessionScope& scope,
                             std::optional<std::string_view> mode);
 
@@ -177,8 +180,6 @@ class SessionStore {
   SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
   std::string set_title(const std::string& session_id, const SessionScope& scope,
                         std::string_view title, bool by_user);
-  std::optional<std::filesystem::path> state_file(const std::string& session_id,
-                                                  SessionScope scope);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;

@@ -207,7 +207,7 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
     try {
       if (is_running(id)) throw Failure("Its agent still works in " + worktree->path);
       worktrees_.remove(*worktree);
-    } catch (const Failure& failure) {
+    } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
       workers_.lock()->at(id).worktree = worktree;
     }

@@ -88,8 +88,9 @@ void ChatBesideAFlood(benchmark::State& state) {
     terminal.see("xxx");
     terminal.daemon.call("start_dialog_turn", {{"sessionId", "s"}, {"userInput", "go"}});
     while (heard.size() < kWords) {
-      const auto text = terminal.daemon.event("agentic://text-chunk")["text"].text().value_or("");
-      heard.insert(heard.end(), std::ranges::count(text, '>'), Clock::now());
+      const Json said = terminal.daemon.event("agentic://text-chunk");
+      heard.insert(heard.end(), std::ranges::count(said["text"].text().value_or(""), '>'),
+                   Clock::now());
     }
   }
   std::vector<std::chrono::duration<double>> waits;

@@ -46,9 +46,9 @@ int run_daemon(bool memory_upkeep) {
   // A shell that closes its end makes writes fail instead of killing the daemon.
   ::signal(SIGPIPE, SIG_IGN);
   // Pieces of files come in one large request after the other. To get new memory from the system
-  // for each takes longer than all that is done with it.
-  ::mallopt(M_MMAP_THRESHOLD, 8 << 20);
-  ::mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  // for each takes longer than all that is done with it. A line of 4 MiB needs 8 while it grows.
+  ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
+  ::mallopt(M_TRIM_THRESHOLD, 32 << 20);
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
 

@@ -15,8 +15,8 @@ namespace {
 // With the line that each piece comes in.
 void upload_of_300_mb(benchmark::State& state) {
   // As the program does.
-  ::mallopt(M_MMAP_THRESHOLD, 8 << 20);
-  ::mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
+  ::mallopt(M_TRIM_THRESHOLD, 32 << 20);
   const TemporaryDirectory files;
   const StorageRoots roots = StorageRoots::from_user_root(files / "user");
   std::filesystem::create_directories(files / "w");

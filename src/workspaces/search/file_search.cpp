@@ -167,6 +167,77 @@ std::vector<LineHit> matching_lines(const FileSearch& search, const SearchMatche
   return hits;
 }
 
+// Files on their way from who finds them to those who look into them.
+class Contents {
+ public:
+  Contents(const FileSearch& search, const std::atomic<bool>& stop)
+      : search_(search), matcher_(search.pattern, search.rules), stop_(stop) {}
+
+  void add(std::string path) {
+    constexpr std::size_t kShare = 32;
+    next_.files.push_back(std::move(path));
+    if (next_.files.size() == kShare) send();
+  }
+  void end() {
+    send();
+    shares_.close();
+  }
+  bool has_enough() const { return lines_ > search_.limit; }
+
+  // Files are taken in their order and looked at to the end. So whatever is among the first hits
+  // has been found when there are enough.
+  void look_into_files() {
+    const auto buffer = std::make_unique_for_overwrite<char[]>(kLargestFile);
+    while (!has_enough()) {
+      const auto share = shares_.take();
+      if (!share) return;
+      for (std::size_t at = 0; at < share->files.size() && !stop_; ++at) {
+        throw_if_cancelled();
+        const std::string& path = share->files[at];
+        const auto text = text_of(path, search_.form, buffer.get());
+        if (!text) continue;
+        ++read_;
+        auto lines = matching_lines(search_, matcher_, *text, stop_);
+        if (lines.empty()) continue;
+        lines_ += lines.size();
+        const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
+        found_.lock()->emplace(share->first + at,
+                               FileHit{to_utf8(path), to_utf8(name), false, std::move(lines)});
+      }
+    }
+  }
+
+  FileHits hits() {
+    FileHits hits{.is_cut_off = has_enough(), .files_read = read_};
+    std::size_t left = search_.limit;
+    for (const auto found = found_.lock(); auto& [place, file] : *found) {
+      if (left == 0) break;
+      if (file.lines.size() > left) file.lines.resize(left);
+      left -= file.lines.size();
+      hits.files.push_back(std::move(file));
+    }
+    return hits;
+  }
+
+ private:
+  struct Share {
+    std::size_t first = 0;  // the place of the first among all
+    std::vector<std::string> files;
+  };
+  void send() {
+    const std::size_t end = next_.first + next_.files.size();
+    shares_.send(std::exchange(next_, {.first = end, .files = {}}));
+  }
+
+  const FileSearch& search_;
+  const SearchMatcher matcher_;
+  const std::atomic<bool>& stop_;
+  Share next_;
+  Channel<Share> shares_;
+  std::atomic<std::size_t> lines_ = 0, read_ = 0;
+  Guarded<std::map<std::size_t, FileHit>> found_;
+};
+
 }  // namespace
 
 FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
@@ -191,69 +262,21 @@ FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
 
 FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop) {
   check_root(search);
-  FileHits hits;
-  if (search.pattern.empty()) return hits;
-  const SearchMatcher matcher(search.pattern, search.rules);
-  std::atomic<std::size_t> lines = 0, read = 0;
-  Guarded<std::map<std::size_t, FileHit>> found;  // by the files' places in their order
-  struct Share {
-    std::size_t first = 0;
-    std::vector<std::string> files;
-  };
-  Channel<Share> shares;
-  // These are taken in their order and looked at to the end. So whatever is among the first hits
-  // has been found when there are enough.
-  const auto look_into_files = [&] {
-    const auto buffer = std::make_unique_for_overwrite<char[]>(kLargestFile);
-    while (lines <= search.limit) {
-      const auto share = shares.take();
-      if (!share) return;
-      std::size_t place = share->first;
-      for (const std::string& path : share->files) {
-        if (stop) return;
-        throw_if_cancelled();
-        ++place;
-        const auto text = text_of(path, search.form, buffer.get());
-        if (!text) continue;
-        ++read;
-        auto of_file = matching_lines(search, matcher, *text, stop);
-        if (of_file.empty()) continue;
-        lines += of_file.size();
-        const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
-        found.lock()->emplace(place,
-                              FileHit{to_utf8(path), to_utf8(name), false, std::move(of_file)});
-      }
-    }
-  };
+  if (search.pattern.empty()) return {};
+  Contents contents(search, stop);
   TaskGroup<> readers;
-  for (std::size_t at = 0; at < processor_count(); ++at) readers.spawn(look_into_files);
-  constexpr std::size_t kShare = 32;
-  Share next;
-  const auto send = [&] {
-    const std::size_t end = next.first + next.files.size();
-    shares.send(std::exchange(next, {.first = end}));
-  };
-  walk(search, stop, [&](FoundFile& file) {
-    if (!file.entry.is_directory && !has_binary_extension(file.entry.name, search.form)) {
-      next.files.push_back(std::move(file.path));
-    }
-    if (next.files.size() == kShare) send();
-    return lines <= search.limit;
-  });
-  send();
-  shares.close();
-  while (!readers.empty()) wait_for(readers.next()).join();
-
-  std::size_t left = search.limit;
-  for (const auto all = found.lock(); auto& [place, file] : *all) {
-    if (left == 0) break;
-    if (file.lines.size() > left) file.lines.resize(left);
-    left -= file.lines.size();
-    hits.files.push_back(std::move(file));
+  for (std::size_t at = 0; at < processor_count(); ++at) {
+    readers.spawn([&] { contents.look_into_files(); });
   }
-  hits.files_read = read;
-  hits.is_cut_off = lines > search.limit;
-  return hits;
+  walk(search, stop, [&](FoundFile& found) {
+    const bool is_wanted =
+        !found.entry.is_directory && !has_binary_extension(found.entry.name, search.form);
+    if (is_wanted) contents.add(std::move(found.path));
+    return !contents.has_enough();
+  });
+  contents.end();
+  while (!readers.empty()) wait_for(readers.next()).join();
+  return contents.hits();
 }
 
 }  // namespace brask

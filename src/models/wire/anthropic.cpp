@@ -89,6 +89,8 @@ class Anthropic final : public WireService {
       digest.calls.push_back(extract_tool_call(block["id"].text().value_or(""),
                                                block["name"].text().value_or(""),
                                                input.is_null() ? "" : write_json(input), cut));
+      kept["id"] = digest.calls.back().id;
+      kept["name"] = shown_tool_name(digest.calls.back().name);
       if (!input.object()) kept["input"] = JsonObject();
     }
     if (!blocks.empty()) {

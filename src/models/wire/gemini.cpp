@@ -92,10 +92,12 @@ class Gemini final : public WireService {
       std::string id(call["id"].text().value_or(""));
       if (id.empty()) id = "gcall_" + std::to_string(digest.calls.size() + 1);
       const Json& arguments = call["args"];
-      digest.calls.push_back(extract_tool_call(
-          named_call_id(name, id), name, arguments.is_null() ? "" : write_json(arguments),
-          cut || call.find("partialArgs") || call["willContinue"] == true));
+      digest.calls.push_back(
+          extract_tool_call(named_call_id(shown_tool_name(name), id), name,
+                            arguments.is_null() ? "" : write_json(arguments),
+                            cut || call.find("partialArgs") || call["willContinue"] == true));
       kept["functionCall"]["id"] = id;
+      kept["functionCall"]["name"] = shown_tool_name(name);
       if (!arguments.object()) kept["functionCall"]["args"] = JsonObject();
     }
     if (!parts.empty()) digest.items.push_back({{"role", "model"}, {"parts", std::move(parts)}});

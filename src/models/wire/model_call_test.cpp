@@ -336,6 +336,29 @@ TEST(ModelCall, SendsTheHeadersAndTheBodyThatItIsTold) {
   EXPECT_EQ(model.requests().size(), 1u);
 }
 
+// Otherwise the chat would be at its end.
+TEST(ModelCall, KeepsACallWithoutNameAndIdInAFormThatServicesTake) {
+  const Json object = JsonObject();
+  const Json in_chat = {{"id", ""}, {"function", {{"name", ""}, {"arguments", "{}"}}}};
+  const std::vector<std::pair<ProviderKind, Json>> replies = {
+      {ProviderKind::openai_chat, {{"role", "assistant"}, {"tool_calls", JsonArray{in_chat}}}},
+      {ProviderKind::openai_responses,
+       JsonArray{{{"type", "function_call"}, {"call_id", " "}, {"arguments", "{}"}}}},
+      {ProviderKind::anthropic, JsonArray{{{"type", "tool_use"}, {"input", object}}}},
+      {ProviderKind::gemini, JsonArray{{{"functionCall", {{"name", " "}, {"args", object}}}}}},
+  };
+  for (const auto& [kind, output] : replies) {
+    const WireFormat& format = wire_format(kind);
+    ReplyDigest digest = format.digest({.output = output}, false);
+    ASSERT_EQ(digest.calls.size(), 1u) << to_word(kind);
+    EXPECT_TRUE(digest.calls[0].refusal);
+    EXPECT_THAT(write_json(digest.items[0]),
+                AllOf(HasSubstr(R"("name":"tool")"), testing::ContainsRegex("id\":\"g?call_")));
+    digest.items.push_back(format.tool_result(digest.calls[0].id, "no"));
+    EXPECT_EQ(format.pair_calls(digest.items, "lost"), 0u) << to_word(kind);
+  }
+}
+
 TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
   const std::vector<std::tuple<int, std::string, bool>> cases = {
       {400, "This model's maximum context length is 8192 tokens", true},

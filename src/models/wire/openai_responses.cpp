@@ -73,7 +73,11 @@ class OpenAiResponses final : public WireService {
                               item["arguments"].text().value_or(""), cut || !is_whole));
         Json kept = only(item, {"type", "id", "call_id", "name", "arguments"});
         // What is malformed would be refused by the service, too.
-        if (digest.calls.back().refusal) kept["arguments"] = "{}";
+        if (digest.calls.back().refusal) {
+          kept["call_id"] = digest.calls.back().id;
+          kept["name"] = shown_tool_name(digest.calls.back().name);
+          kept["arguments"] = "{}";
+        }
         digest.items.push_back(std::move(kept));
       } else if (type == "reasoning") {
         // It goes back only as the service has sealed it.

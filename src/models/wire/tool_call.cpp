@@ -1,5 +1,6 @@
 #include "models/wire/tool_call.h"
 
+#include "base/crypto/random.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -18,7 +19,10 @@ bool is_object(std::string_view text) {
 
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, bool cut) {
-  ExtractedToolCall call{std::string(id), std::string(name), std::string(arguments), {}};
+  ExtractedToolCall call{is_blank(id) ? "call_" + new_hex_id() : std::string(id),
+                         std::string(name),
+                         std::string(arguments),
+                         {}};
   if (cut) {
     call.refusal = "the tool call was truncated or refused; it was not run";
   } else if (!is_object(arguments)) {
@@ -32,5 +36,7 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
   }
   return call;
 }
+
+std::string_view shown_tool_name(std::string_view name) { return is_blank(name) ? "tool" : name; }
 
 }  // namespace brask

@@ -6,8 +6,13 @@
 namespace brask {
 
 // A call whose arguments came as JSON text. `cut` says that the reply was truncated or
-// refused. What can't be run gets a refusal, which the model hears as the result.
+// refused. What can't be run gets a refusal, which the model hears as the result, and an id for
+// that if it has none.
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, bool cut);
+
+// What stands in the conversation for the name of a call: without one, services would refuse all
+// that follows.
+std::string_view shown_tool_name(std::string_view name);
 
 }  // namespace brask

@@ -43,13 +43,13 @@ OpenSessionRequest open_request(const Call& call) {
 }
 
 OpenSessionRequest kernel_request(const Call& call) {
-  refuse_other_machines(call.params());
   const auto request = call.read<OpenKernelSessionRequest>();
   OpenSessionRequest open{
       .session_id = std::string(trim(request.session_id)),
       .scope = {.workspace_id = filled(request.workspace_id),
                 .workspace_path = filled(request.workspace_path),
-                .remote_connection_id = filled(request.remote_connection_id)},
+                .remote_connection_id = filled(request.remote_connection_id),
+                .remote_ssh_host = first_text(call.params(), {"remoteSshHost", "remote_ssh_host"})},
       .service_tier = filled(request.service_tier),
       .agent_type = filled(request.preset_id),
       .model = filled(request.model_id),
@@ -117,6 +117,7 @@ Json cancel_dialog_turn(Call& call, LiveSessions& sessions) {
 Json steer_dialog_turn(Call& call, LiveSessions& sessions) {
   const std::string session = call.filled_text("sessionId", "session_id");
   const Json& request = call.params();
+  sessions.require_machine(session, request);
   const Json& content = request.find("content") ? request["content"] : request["text"];
   UserInput input{std::string(content.text().value_or("")), extract_image_parts(request)};
   if (is_blank(input.text) && input.images.empty()) {
@@ -136,10 +137,10 @@ Json compact_session(Call& call, LiveSessions& sessions) {
 }
 
 // For a session that is open.
-KernelSubmitTurnRequest submit_request(const Call& call) {
-  refuse_other_machines(call.params());
+KernelSubmitTurnRequest submit_request(const Call& call, const LiveSessions& sessions) {
   auto request = call.read<KernelSubmitTurnRequest>();
   refuse_collab_session(request.session_id);
+  sessions.require_machine(request.session_id, call.params());
   return request;
 }
 
@@ -168,7 +169,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     return to_json(sessions.open_session(kernel_request(call), call.events()));
   });
   router.add("brask_kernel_submit_turn", [&](Call& call) -> Json {
-    auto request = submit_request(call);
+    auto request = submit_request(call, sessions);
     require_open(sessions, request.session_id);
     TurnMetadata metadata{.user_input = request.text};
     sessions.start_turn({.session_id = request.session_id}, "",
@@ -177,11 +178,11 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
     return nullptr;
   });
   router.add("brask_kernel_steer_turn", [&](Call& call) -> Json {
-    auto request = submit_request(call);
+    auto request = submit_request(call, sessions);
     return sessions.steer(request.session_id, {request.text, std::move(request.images)});
   });
   router.add("brask_kernel_queue_follow_up", [&](Call& call) -> Json {
-    auto request = submit_request(call);
+    auto request = submit_request(call, sessions);
     return sessions.queue_follow_up(request.session_id, {request.text, std::move(request.images)});
   });
   router.add("brask_kernel_cancel_turn", [&](Call& call) -> Json {

@@ -48,6 +48,9 @@ void connect_conversations(Services& services) {
                                                     const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
   });
+  services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
+    chats.answers_again(connection);
+  });
   services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
   services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
   services.chats.add_extension([&config = services.config] { return subagent_switches(config); });

@@ -297,6 +297,7 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
     }
     if (old) tell_shared(old->target, "stop");
     put(config, static_cast<std::uint64_t>(unix_seconds()));
+    tell_answered(config.id);
     return {.success = true, .connection_id = config.id, .server_info = made.server};
   } catch (const Failure& failure) {
     return {.error = failure.what()};
@@ -390,6 +391,10 @@ bool SshConnections::enter(const std::string& id, const std::optional<Active>& l
   return true;
 }
 
+void SshConnections::tell_answered(const std::string& id) const {
+  if (const auto tell = *answered_.lock()) tell(id);
+}
+
 SshConnections::Active SshConnections::connected(const std::string& id) const {
   constexpr std::chrono::seconds kTrusted(20);
   const auto fresh = [&] {
@@ -409,7 +414,10 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
     try {
       Active found{*config, probe(target, *config, std::chrono::seconds(seconds)), target,
                    Clock::now(), lost ? lost->holder : nullptr};
-      if (enter(id, lost, found)) return found;
+      if (enter(id, lost, found)) {
+        tell_answered(id);
+        return found;
+      }
       tell_shared(target, "stop");
       break;
     } catch (const Failure& failure) {

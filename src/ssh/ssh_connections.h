@@ -52,6 +52,9 @@ class SshConnections {
   // user had when the daemon ended, as far as that takes no password. Throws Failure.
   Active connected(const std::string& id) const;
   CommandTarget target(const std::string& id) const { return connected(id).target; }
+  // Calls that with each connection that has answered. It must not wait.
+  using TellAnswered = std::function<void(const std::string& id)>;
+  void when_answered(TellAnswered tell) { *answered_.lock() = std::move(tell); }
   // Somebody has found one broken: whoever uses it next has to look.
   void doubt(const std::string& id) const;
 
@@ -94,6 +97,8 @@ class SshConnections {
     std::set<std::string> left;  // which the user has disconnected since we began
   };
   mutable Guarded<State> state_;
+  void tell_answered(const std::string& id) const;
+  Guarded<TellAnswered> answered_;
   mutable KeyedMutex<std::string> looking_;  // whether one still answers
 };
 

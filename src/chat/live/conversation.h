@@ -30,7 +30,7 @@ class Conversation {
   virtual ~Conversation() = default;
 
   // Returns when the turn is accepted, and will survive a crash. Throws Failure when it can't be
-  // run.
+  // run, and MachineUnreachable when that may change.
   virtual void start(ConversationPrompt prompt) = 0;
 
   // Whether it has accepted that turn, also in a process that is gone.

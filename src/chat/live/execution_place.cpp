@@ -13,6 +13,10 @@ namespace brask {
 
 namespace {
 
+constexpr const char* kRefusal =
+    "Remote SSH workspace has no authenticated remote-only native execution port; refusing local "
+    "execution";
+
 using Text = std::optional<std::string>;
 constexpr MemberNames kConnection = {"connectionId", "connection_id", "remoteConnectionId",
                                      "remote_connection_id"};
@@ -63,6 +67,45 @@ std::vector<RemoteRecord> remote_records(const StorageRoots& roots) {
   return all;
 }
 
+using Records = std::vector<const RemoteRecord*>;
+
+Records with_id(const std::vector<RemoteRecord>& all, const Text& id) {
+  Records found;
+  for (const RemoteRecord& it : all) {
+    if (says_something(id) && std::ranges::find(it.ids, id) != it.ids.end()) found.push_back(&it);
+  }
+  return found;
+}
+
+// Those of the innermost directory that the path lies in.
+Records around(const std::vector<RemoteRecord>& all, const Text& path) {
+  Records innermost;
+  std::size_t depth = 0;
+  if (!path || !path->starts_with('/')) return innermost;
+  for (const RemoteRecord& it : all) {
+    if (!it.root || !it.root->starts_with('/')) continue;
+    const std::string root = ownership_key(*it.root);
+    if (root.size() < depth || !is_within(ownership_key(*path), root)) continue;
+    if (root.size() > depth) innermost.clear();
+    depth = root.size();
+    innermost.push_back(&it);
+  }
+  return innermost;
+}
+
+// Where all of them are. Throws Failure when they are on several machines.
+Text connection_of(const Records& records) {
+  Text agreed;
+  for (const RemoteRecord* it : records) {
+    if (!it->connection) continue;
+    if (agreed && agreed != it->connection) {
+      throw Failure("Ambiguous filesystem host: supply a workspace ID or SSH connection");
+    }
+    agreed = it->connection;
+  }
+  return agreed;
+}
+
 Text connection_of(const std::optional<WorkspaceInfoDto>& workspace) {
   if (!workspace) return std::nullopt;
   return first_of({first_text(workspace->metadata.value_or(Json()), kConnection),
@@ -76,48 +119,55 @@ bool is_elsewhere(const std::optional<WorkspaceInfoDto>& workspace) {
 
 }  // namespace
 
-void refuse_remote() {
-  throw Failure(
-      "Remote SSH workspace has no authenticated remote-only native execution port; refusing "
-      "local execution");
-}
+void refuse_remote() { throw Failure(kRefusal); }
 
-ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionScope& scope,
+MachineUnreachable::MachineUnreachable(std::string reason)
+    : Failure(kRefusal), reason(std::move(reason)) {}
+
+ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouting& files,
+                               const SessionScope& scope,
                                const std::optional<SessionMetadata>& metadata,
                                const std::filesystem::path& scratch) {
   const SessionMetadata stored = metadata.value_or(SessionMetadata());
-  const auto by_id = workspaces.find_workspace_any(scope.workspace_id.value_or(""));
-  const auto by_path = workspaces.find_workspace_by_path(scope.workspace_path.value_or(""));
+  auto own = workspaces.find_workspace_any(
+      first_of({scope.workspace_id, stored.workspace_id}).value_or(""));
+  const auto own_root = [&] { return own ? Text(own->root_path) : Text(); };
   const Text target =
       first_text(stored.execution_target.value_or(Json()), {"rootPath", "root_path"});
-  Text root = first_of({scope.workspace_path, by_id ? Text(by_id->root_path) : Text(),
+  Text root = first_of({scope.workspace_path, scope.workspace_id ? own_root() : Text(),
                         stored.workspace_path, scope.project_workspace_path,
-                        stored.project_workspace_path});
-  const auto active = root ? std::nullopt : workspaces.get_active();
-  if (active) root = active->root_path;
+                        stored.project_workspace_path, own_root()});
+  const auto all = remote_records(workspaces.roots());
+  Records found = with_id(all, scope.workspace_id);
+  if (found.empty()) found = with_id(all, stored.workspace_id);
+  if (!root && !found.empty()) root = found.front()->root;
+  bool is_remote = !found.empty() || leads_elsewhere(scope) ||
+                   says_something(stored.remote_connection_id) ||
+                   is_remote_host(stored.remote_ssh_host) || is_remote_id(stored.workspace_id);
+  if (!root && !is_remote) {
+    own = workspaces.get_active();
+    root = own_root();
+  }
+  is_remote |= is_elsewhere(own);
 
-  bool is_remote = leads_elsewhere(scope) || says_something(stored.remote_connection_id) ||
-                   is_remote_host(stored.remote_ssh_host) || is_remote_id(stored.workspace_id) ||
-                   is_elsewhere(by_id) || is_elsewhere(by_path) || is_elsewhere(active);
-  Text connection = first_of({scope.remote_connection_id, stored.remote_connection_id,
-                              connection_of(by_id), connection_of(by_path), connection_of(active)});
-  for (const RemoteRecord& it : remote_records(workspaces.roots())) {
-    const auto is_its_id = [&](const Text& id) {
-      return says_something(id) && std::ranges::find(it.ids, id) != it.ids.end();
-    };
-    // The workspace that the caller names may be a local one of the same path.
-    const auto is_inside = [&](const Text& path) {
-      return path && it.root && it.root->starts_with('/') && path->starts_with('/') &&
-             !(by_id && !is_elsewhere(by_id) && *path == by_id->root_path) &&
-             is_within(ownership_key(*path), ownership_key(*it.root));
-    };
-    if (!is_its_id(scope.workspace_id) && !is_its_id(stored.workspace_id) && !is_inside(root) &&
-        !is_inside(target) && !is_inside(stored.workspace_path)) {
-      continue;
+  // An id is clear, while a directory of another machine may have the same path.
+  const bool is_known_here =
+      !is_remote && own && root &&
+      (root == target || is_within(ownership_key(*root), ownership_key(own->root_path)));
+  Text connection =
+      first_of({scope.remote_connection_id, stored.remote_connection_id, connection_of(own)});
+  if (!is_known_here) {
+    for (const Text& path : {root, target, stored.workspace_path}) {
+      if (found.empty()) found = around(all, path);
     }
-    is_remote = true;
-    if (!connection) connection = it.connection;
-    if (!root) root = it.root;
+    is_remote |= !found.empty();
+    if (!connection) connection = connection_of(found);
+  }
+  if (!connection && !is_known_here && root) {
+    Json request = {{"path", *root}};
+    if (own) request["workspaceId"] = own->id;
+    connection = files.ownership(request).host.connection;
+    is_remote |= connection.has_value();
   }
   if (is_remote) {
     if (!root) root = target;
@@ -125,14 +175,7 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionSc
     return {{*root, true}, *connection};
   }
   if (target && std::filesystem::is_directory(*target)) return {*target, {}};
-  if (!root) return {scratch, {}};
-
-  const WorkspaceExtState written_down(workspace_ext_state_path(workspaces.roots()));
-  Json request = {{"path", *root}};
-  if (by_id) request["workspaceId"] = by_id->id;
-  const auto owner = FileRouting(workspaces, written_down).ownership(request);
-  if (owner.host.connection) return {{*root, true}, *owner.host.connection};
-  return {*root, {}};
+  return {root ? std::filesystem::path(*root) : scratch, {}};
 }
 
 bool leads_elsewhere(const SessionScope& scope) {

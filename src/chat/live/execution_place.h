@@ -10,6 +10,8 @@
 
 namespace brask {
 
+class FileRouting;
+
 struct ExecutionPlace {
   WorkingDirectory root;
   std::string connection;  // to the machine it's on, unless that is this one
@@ -18,13 +20,19 @@ struct ExecutionPlace {
 // The directory that the caller names, else that of the session itself, else the current
 // workspace, else `scratch`. Whatever anybody has written down of another machine decides where it
 // is: what is meant for that one must never run here. Throws Failure when nobody knows how to reach
-// it.
-ExecutionPlace execution_place(const WorkspaceStore& workspaces, const SessionScope& scope,
+// it, or when it could be on several.
+ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouting& files,
+                               const SessionScope& scope,
                                const std::optional<SessionMetadata>& metadata,
                                const std::filesystem::path& scratch);
 
 // What is meant for a machine that can't be reached fails with this.
 [[noreturn]] void refuse_remote();
+// The same where it's known how to reach it, so that it may answer later.
+struct MachineUnreachable : Failure {
+  explicit MachineUnreachable(std::string reason);
+  std::string reason;
+};
 
 // Whether the parameters of a command name another machine.
 bool names_other_machine(const Json& request);

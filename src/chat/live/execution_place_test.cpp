@@ -6,6 +6,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "workspaces/catalog/opened_workspaces.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 namespace {
@@ -13,6 +14,8 @@ namespace {
 TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   const TemporaryDirectory files;
   WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  const WorkspaceExtState written_down(workspace_ext_state_path(workspaces.roots()));
+  const FileRouting routing(workspaces, written_down);
   const auto open = [&](const char* name) {
     std::filesystem::create_directory(files / name);
     return open_workspace_path(workspaces, files / name).id;
@@ -20,12 +23,16 @@ TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   const std::string a = open("a");
   open("active");
   replace_file(files / "workspace_ext_state.json",
-               R"({"remoteWorkspaces": {"r": {"rootPath": "/srv/app", "connectionId": "c:"}}})");
+               R"({"remoteWorkspaces": {"r": {"rootPath": "/srv/app", "connectionId": "c:"},
+                                        "s1": {"rootPath": "/srv/same", "connectionId": "d:"},
+                                        "s2": {"rootPath": "/srv/same", "connectionId": "e:"},
+                                        "s3": {"rootPath": ")" +
+                   files.path().native() + R"(", "connectionId": "f:"}}})");
 
   const auto place = [&](const SessionScope& scope, const SessionMetadata& stored = {}) {
     std::string place;
     const std::string failure = failure_of([&] {
-      const ExecutionPlace found = execution_place(workspaces, scope, stored, "scratch");
+      const ExecutionPlace found = execution_place(workspaces, routing, scope, stored, "scratch");
       place = found.connection + std::filesystem::path(found.root.text).filename().string();
       EXPECT_EQ(found.root.is_remote, !found.connection.empty());
     });
@@ -39,6 +46,12 @@ TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   EXPECT_EQ(place({.workspace_path = "/srv/app/src"}), "c:src");
   EXPECT_EQ(place({}, {.workspace_path = "/srv/app"}), "c:app");
   EXPECT_EQ(place({.workspace_id = "remote-ws-1"}), "Remote SSH workspace");
+  // Of places with the same path only an id tells which is meant.
+  EXPECT_EQ(place({.workspace_id = "s2"}), "e:same");
+  EXPECT_EQ(place({.workspace_path = "/srv/same"}, {.workspace_id = "s2"}), "e:same");
+  EXPECT_EQ(place({.workspace_path = "/srv/same/src"}), "Ambiguous filesystem");
+  EXPECT_EQ(place({.workspace_path = files / "a"}, {.workspace_id = a}), "a");
+  EXPECT_EQ(place({.workspace_path = files / "a"}), "f:a");
   close_workspace(workspaces, std::nullopt);
   close_workspace(workspaces, std::nullopt);
   EXPECT_EQ(place({}), "scratch");

@@ -38,11 +38,19 @@ BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
              : BashPermissionPolicy::always_ask;
 }
 
-// The word of a request for a session of its own, where "auto" is no blank cheque.
-std::optional<BashPermissionPolicy> session_policy(const std::optional<std::string>& word) {
-  if (word && equal_ignoring_case(trim(*word), "auto")) return BashPermissionPolicy::smart;
-  return word ? parse_permission_policy(*word) : std::nullopt;
-}
+// What a request wants a session of its own to do without asking. "auto" means what it means in the
+// settings: nobody is told that it gets more. Who sets the mode of a session reads what he has got.
+struct SessionPolicy {
+  std::optional<BashPermissionPolicy> shell;
+  std::optional<DaemonPermissionMode> mode;
+
+  explicit SessionPolicy(const std::optional<std::string>& word) {
+    if (!word) return;
+    const std::string known = equal_ignoring_case(trim(*word), "auto") ? "smart" : *word;
+    shell = parse_permission_policy(known);
+    mode = parse_permission_mode(known);
+  }
+};
 
 // What engines do besides for those who want it. A hook may be there to keep something from
 // happening, so none is passed over: throws Failure when they can't be read.
@@ -107,6 +115,8 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
       store_(store),
       models_(std::make_unique<SessionModels>(store, models)),
       usage_(usage),
+      written_down_(workspace_ext_state_path(store.workspaces().roots())),
+      files_(store.workspaces(), written_down_),
       histories_(store.engine_sessions()) {
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
@@ -186,10 +196,12 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     throw Failure("Native compaction is not supported for an external ACP session");
   }
   Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
+  auto ready = find(id) ? std::nullopt : std::optional(setup(request, events));
   {
     const auto alone = opening_.lock(id);
     auto session = find(id);
-    if (!session) session = ensure_open(request, setup(request, events), events).session;
+    if (!session && !ready) ready = setup(request, events);  // it has just been closed
+    if (!session) session = ensure_open(request, *ready, events).session;
     compaction.already_applied = !session->compact(
         compaction.turn_id, compaction_settings(config_.config()->chosen.compaction, metadata,
                                                 store_.session_config(id, request.scope)));
@@ -220,7 +232,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   Entry entry{open(request, setup, events),
               setup.config.workdir,
               setup.connection,
-              session_policy(request.permission_policy),
+              SessionPolicy(request.permission_policy).shell,
               setup.assistant,
               ++uses_};
   sessions_.lock()->emplace(request.session_id, entry);
@@ -231,7 +243,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   auto metadata = store_.find_metadata(request.session_id, request.scope);
   const auto scratch = store_.engine_sessions() / request.session_id;
   const ExecutionPlace place =
-      execution_place(store_.workspaces(), request.scope, metadata, scratch);
+      execution_place(store_.workspaces(), files_, request.scope, metadata, scratch);
   // Refuses a session of another workspace: its agent would change files that nobody meant.
   if (place.connection.empty()) store_.find_native(request.session_id, request.scope);
   CorvaleConfig config = CorvaleConfig::fresh();
@@ -246,7 +258,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.permission_policy = permission_policy(settings->chosen);
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
-  auto workspace = workspace_at(place, scratch);
+  auto workspace = workspace_at(place, request.session_id);
   config.workdir = workspace->root();
   if (!place.connection.empty()) config.metadata["connection_id"] = place.connection;
   const bool is_told = request.scope.names_workspace() || !metadata;
@@ -274,17 +286,30 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
           std::move(assistant), std::move(workspace), place.connection};
 }
 
-std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(
-    const ExecutionPlace& place, const std::filesystem::path& session) const {
+std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place,
+                                                          const std::string& session_id) {
   if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
   const Reach reach = *reach_.lock();
   if (!reach) refuse_remote();
   try {
-    return reach(place.connection, place.root.text, session);
+    return reach(place.connection, place.root.text, store_.engine_sessions() / session_id);
   } catch (const Failure& failure) {
     log_warning("chat", failure.what());
-    refuse_remote();
+    unreached_.lock()->emplace(place.connection, session_id);
+    throw MachineUnreachable(failure.what());
   }
+}
+
+void LiveSessions::answers_again(const std::string& connection) {
+  std::vector<std::string> sessions;
+  {
+    const auto all = unreached_.lock();
+    std::erase_if(*all, [&](const auto& missed) {
+      if (missed.first == connection) sessions.push_back(missed.second);
+      return missed.first == connection;
+    });
+  }
+  for (std::string& session : sessions) idle_.send(std::move(session));
 }
 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
@@ -303,10 +328,8 @@ void LiveSessions::import_history(const OpenSessionRequest& request, const Setup
 std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
                                                 const Setup& setup, const EventBus& events) {
   const std::string& id = request.session_id;
-  if (request.permission_policy) {
-    if (const auto mode = parse_permission_mode(*request.permission_policy)) {
-      permissions_->set_session_mode(id, mode);
-    }
+  if (const auto mode = SessionPolicy(request.permission_policy).mode) {
+    permissions_->set_session_mode(id, mode);
   }
   const auto bridge = std::make_shared<DaemonEventBridge>(
       id, events, journals_.get_or_create(id), usage_,
@@ -411,10 +434,13 @@ KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
                                                  const EventBus& events) {
   if (!find(session_id)) {
     const auto stored = histories_.active_branch(session_id);
-    SessionScope scope;  // its record knows best where it belongs
-    if (!store_.find_metadata(session_id)) scope.workspace_path = stored.workspace;
-    open_session({.session_id = session_id, .scope = scope, .agent_type = stored.preset_id},
-                 events);
+    OpenSessionRequest request{.session_id = session_id};
+    // Its record knows best where it belongs, and how the user wants it to work.
+    if (!store_.find_metadata(session_id)) {
+      request.scope.workspace_path = stored.workspace;
+      if (!mode(session_id)) request.agent_type = stored.preset_id;
+    }
+    open_session(request, events);
   }
   const auto alone = opening_.lock(session_id);
   const auto session = find_open(session_id);
@@ -514,6 +540,14 @@ std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInp
 
 bool LiveSessions::is_open(const std::string& session_id) const {
   return find(session_id) != nullptr;
+}
+
+void LiveSessions::require_machine(const std::string& session_id, const Json& request) const {
+  if (!names_other_machine(request)) return;
+  const auto wanted = first_text(request, {"remoteConnectionId", "remote_connection_id"});
+  const auto sessions = sessions_.lock();
+  const auto found = sessions->find(session_id);
+  if (!wanted || found == sessions->end() || found->second.connection != *wanted) refuse_remote();
 }
 
 std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {

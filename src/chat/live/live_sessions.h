@@ -8,7 +8,9 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
+#include <utility>
 
 #include "agent/user_questions.h"
 #include "base/async/channel.h"
@@ -24,6 +26,7 @@
 #include "models/working_directory.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_scope.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -88,6 +91,9 @@ class LiveSessions {
                                                              const std::string& root,
                                                              const std::filesystem::path& session)>;
   void reach_others(Reach reach) { *reach_.lock() = std::move(reach); }
+
+  // That machine can be reached. Sessions that couldn't do so are idle() then.
+  void answers_again(const std::string& connection);
 
   using Forget = std::function<void(const std::string& session_id)>;
   // Is told of each session that is about to be deleted, and starts no turn there any more.
@@ -156,6 +162,9 @@ class LiveSessions {
   const StoredHistories& histories() const { return histories_; }
 
   bool is_open(const std::string& session_id) const;
+  // For what is said to an open session: when it's meant for another machine, and the session isn't
+  // there, this throws Failure.
+  void require_machine(const std::string& session_id, const Json& request) const;
   std::optional<std::string> active_turn(const std::string& session_id) const;
   bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
 
@@ -196,7 +205,7 @@ class LiveSessions {
   };
   class Arriving;
   std::shared_ptr<WorkspacePort> workspace_at(const ExecutionPlace& place,
-                                              const std::filesystem::path& session) const;
+                                              const std::string& session_id);
   using Entries = std::map<std::string, Entry>;
 
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
@@ -220,6 +229,8 @@ class LiveSessions {
   SessionStore& store_;
   const std::unique_ptr<SessionModels> models_;
   TokenUsage& usage_;
+  const WorkspaceExtState written_down_;
+  const FileRouting files_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
@@ -230,6 +241,7 @@ class LiveSessions {
   Guarded<std::vector<AddSettings>> more_settings_;
   Guarded<std::vector<CompletePorts>> ports_;
   Guarded<Reach> reach_;
+  Guarded<std::set<std::pair<std::string, std::string>>> unreached_;  // connections, with sessions
   Guarded<std::vector<Forget>> dropping_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "agent/turn/kernel_extension.h"
+#include "agent/workspace/local_workspace.h"
 #include "base/async/wait.h"
 #include "base/failure_of.h"
+#include "chat/live/execution_place.h"
 #include "chat/live/test_sessions.h"
 
 namespace brask {
@@ -68,6 +70,30 @@ TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {
   EXPECT_FALSE(sessions.is_open(id));
   open_in(scope("mine/"));
   EXPECT_THROW(open_in(scope("other")), Failure);
+}
+
+TEST_F(LiveSessionsTest, SaysWhenASessionCanGoOnWhoseMachineHasComeBack) {
+  bool answers = false;
+  sessions.reach_others([&](const auto&, const auto&, const auto&) {
+    if (!answers) throw Failure("nobody there");
+    return std::make_shared<LocalWorkspacePort>(files.path());
+  });
+  const OpenSessionRequest request{
+      .session_id = "s", .scope = {.workspace_path = "/srv", .remote_connection_id = "box"}};
+  EXPECT_THROW(sessions.open_session(request, events), MachineUnreachable);
+  sessions.answers_again("another");
+  EXPECT_EQ(sessions.idle().try_take(), std::nullopt);
+  answers = true;
+  sessions.answers_again("box");
+  EXPECT_EQ(wait_for(sessions.idle()), "s");
+  sessions.open_session(request, events);
+  EXPECT_TRUE(sessions.is_open("s"));
+}
+
+// Nobody tells the user that it's more than the same word in his settings.
+TEST_F(LiveSessionsTest, AutomaticPermissionIsNotFullAccess) {
+  sessions.open_session({.session_id = "s", .permission_policy = "Auto"}, events);
+  EXPECT_EQ(sessions.permissions().session_mode("s"), DaemonPermissionMode::auto_approve);
 }
 
 }  // namespace

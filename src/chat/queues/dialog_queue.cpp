@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "chat/live/execution_place.h"
+
 namespace brask {
 
 namespace {
@@ -39,8 +41,9 @@ std::optional<QueuedDialog> DialogQueue::Queue::take(const std::string& turn_id)
 
 void DialogQueue::Queue::keep_receipt(const DialogQueueItem& item) {
   receipts.erase(item.turn_id);
-  make_room(receipts, kMostReceipts,
-            [](const DialogQueueItem& it) { return it.status != DialogQueueStatus::queued; });
+  make_room(receipts, kMostReceipts, [](const DialogQueueItem& it) {
+    return it.status != DialogQueueStatus::queued && it.status != DialogQueueStatus::blocked;
+  });
   receipts.put(item.turn_id, item);
 }
 
@@ -112,6 +115,7 @@ DialogQueueItem DialogQueue::run(const std::string& session_id, Conversation& co
                                  QueuedDialog message) {
   conversation.start(std::move(message.prompt));
   message.item.status = DialogQueueStatus::started;
+  message.item.reason.reset();
   with_queue(session_id, [&](Queue& queue) {
     ++queue.revision;
     queue.keep_receipt(message.item);
@@ -205,7 +209,17 @@ void DialogQueue::drain(const std::string& session_id) {
     if (!next) return;
     DialogQueueItem item = next->item;
     try {
-      item = run(session_id, *conversation, *std::move(next));
+      item = run(session_id, *conversation, *next);
+    } catch (const MachineUnreachable& unreachable) {
+      next->item.status = DialogQueueStatus::blocked;
+      next->item.reason = unreachable.reason;
+      with_queue(session_id, [&](Queue& queue) {
+        ++queue.revision;
+        queue.keep_receipt(next->item);
+        queue.waiting.push_front(*next);
+      });
+      tell(session_id, next->item);
+      return;
     } catch (const std::exception& error) {
       item.status = DialogQueueStatus::failed;
       item.reason = error.what();

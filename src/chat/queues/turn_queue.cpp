@@ -43,15 +43,17 @@ void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
 // "dispatching" would keep back all behind it.
 template <class Change>
 auto TurnQueue::save(Change change) {
-  std::map<std::string, std::string> outcomes;
+  std::map<std::string, Outcome> outcomes;
   try {
     return file_.change([&](BraskTurnQueueFile& queue) {
       outcomes_.lock()->swap(outcomes);
-      for (const auto& [id, status] : outcomes) {
+      for (const auto& [id, outcome] : outcomes) {
         // Another process that has just started may have given it up for lost. What the user has
         // cancelled meanwhile stays so.
         BraskTurnQueuePrompt* found = queue.find(id);
-        if (found && found->status != "cancelled") found->settle(status);
+        if (!found || found->status == "cancelled") continue;
+        found->settle(outcome.status);
+        found->reason = outcome.reason;
       }
       return change(queue);
     });
@@ -238,10 +240,12 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
 }
 
 // Gives the prompt as it is now. Never fails, since it has happened.
-BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_view status) {
+BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_view status,
+                                       std::optional<std::string> reason) {
   const CancelShield shield;
   prompt.settle(status);
-  outcomes_.lock()->insert_or_assign(prompt.id, std::string(status));
+  prompt.reason = std::move(reason);
+  outcomes_.lock()->insert_or_assign(prompt.id, Outcome{prompt.status, prompt.reason});
   try {
     change(prompt.session_id, [](const BraskTurnQueueFile&) { return 0; });
   } catch (const std::exception& error) {
@@ -278,6 +282,9 @@ void TurnQueue::drain(const std::string& session_id) {
     std::string_view reason = "";
     try {
       start(*conversation, *next);
+    } catch (const MachineUnreachable& unreachable) {
+      settle(*next, "pending", unreachable.reason);
+      return;
     } catch (const std::exception& error) {
       log_warning("chat", "A queued prompt can't run: " + std::string(error.what()));
       outcome = "failed";

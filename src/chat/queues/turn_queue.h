@@ -50,7 +50,7 @@ class TurnQueue {
   std::optional<BraskTurnQueuePrompt> set_mode(std::string_view id, const std::string& mode,
                                                bool interrupt);
 
-  // Starts what waits for the session, as long as that is free.
+  // Starts what waits for the session, as long as that is free and its machine answers.
   void drain(const std::string& session_id);
   // The session is about to be deleted, and all that waits for it. Starts none of that any more.
   void forget(const std::string& session_id);
@@ -65,11 +65,16 @@ class TurnQueue {
   std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
   BraskTurnQueuePrompt as_it_is(const BraskTurnQueuePrompt& prompt) const;
   std::optional<BraskTurnQueuePrompt> find_waiting(std::string_view id) const;
-  BraskTurnQueuePrompt settle(BraskTurnQueuePrompt prompt, std::string_view status);
+  BraskTurnQueuePrompt settle(BraskTurnQueuePrompt prompt, std::string_view status,
+                              std::optional<std::string> reason = {});
 
   KeyedMutex<std::string> starting_;  // held while a prompt of the session is being started
+  struct Outcome {
+    std::string status;
+    std::optional<std::string> reason;
+  };
   // What became of prompts, by their ids, until it is saved.
-  Guarded<std::map<std::string, std::string>> outcomes_;
+  Guarded<std::map<std::string, Outcome>> outcomes_;
   FairMutex order_;  // of the events, which is that of the changes
   SavedDocument<BraskTurnQueueFile> file_;
   const std::filesystem::path starts_;  // locked by whoever is starting a prompt

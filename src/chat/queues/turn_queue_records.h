@@ -21,6 +21,7 @@ struct BraskTurnQueuePrompt {
   std::string mode;  // "queue" for a turn of its own, "steer" for the running one
   std::string created_at;
   std::string status = "pending";
+  std::optional<std::string> reason;  // why it still waits though its turn had come
   std::optional<std::string> origin;  // who has sent it, if it wasn't the user
   std::optional<Json> delivery_ids;
   std::optional<Json> composer_draft;  // what the application had in its input field
@@ -43,6 +44,7 @@ struct BraskTurnQueuePrompt {
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
     f("mode", it.mode, required);
     f("origin", it.origin);
+    f("reason", it.reason);
     f("remoteConnectionId", it.remote_connection_id);
     f("remoteSshHost", it.remote_ssh_host);
     f("requiresRemoteWorkspace", it.requires_remote_workspace,

@@ -11,6 +11,7 @@
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/files/temporary_directory.h"
+#include "chat/live/execution_place.h"
 
 namespace brask {
 namespace {
@@ -67,6 +68,20 @@ TEST_F(TurnQueueTest, GoesOnWhenTheDiskFailedAfterAStart) {
   end_turn();
   EXPECT_THAT(chat->started, ElementsAre("one", "two"));
   for (const auto& prompt : queue.list("s")) EXPECT_EQ(prompt.status, "dispatched");
+}
+
+TEST_F(TurnQueueTest, KeepsWhatCantReachItsMachineInItsOrder) {
+  chat->on_start = [] { throw MachineUnreachable("box doesn't answer"); };
+  end_turn();
+  const auto waiting = queue.list("s");
+  ASSERT_EQ(waiting.size(), 2);
+  EXPECT_EQ(waiting[0].status, "pending");
+  EXPECT_EQ(waiting[0].reason, "box doesn't answer");
+  chat->on_start = [] {};
+  end_turn();
+  end_turn();
+  EXPECT_THAT(chat->started, ElementsAre("one", "two"));
+  EXPECT_EQ(queue.list("s")[0].reason, std::nullopt);
 }
 
 // A process has died, and nobody knows how far it had got with them.

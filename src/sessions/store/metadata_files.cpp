@@ -1,5 +1,8 @@
 #include "sessions/store/metadata_files.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <system_error>
@@ -38,6 +41,11 @@ std::uint64_t count_turn_files(const fs::path& turns) {
     if (parse_turn_file_index(entry->path())) ++count;
   }
   return count;
+}
+
+// A draft may have got its first turn from somebody who was gone before he could say so.
+bool has_begun(const fs::path& directory, const std::string& name, const SessionMetadata& session) {
+  return session.is_unpublished_draft() && count_turn_files(session_turns_dir(directory, name)) > 0;
 }
 
 // On a line of its own, two levels down.
@@ -89,63 +97,126 @@ std::optional<SessionMetadata> MetadataFiles::read(const fs::path& directory,
   }
 }
 
-std::vector<MetadataFiles::Known> MetadataFiles::list(const fs::path& directory) const {
-  constexpr std::uint64_t kMostKept = 32 * 1024;  // of a file; larger ones are read each time
-  std::shared_ptr<const Listing> before;
-  {
-    const auto listings = listings_.lock();
-    if (const auto* known = listings->find(directory)) before = *known;
-  }
-  auto now = std::make_shared<Listing>();
-  if (before) now->reserve(before->size());
-  std::vector<Known> sessions;
-  const JsonStamps stamps(directory);
-  const auto look_at = [&](const std::string& name) {
-    const auto stamp = stamps.of(name + "/metadata.json");
-    if (!stamp) return;
-    Known known{*stamp, nullptr};
-    if (before) {
-      const auto found = before->find(name);
-      if (found != before->end() && found->second.stamp == *stamp) known = found->second;
-    }
-    const bool has_begun = known.session && known.session->is_unpublished_draft() &&
-                           count_turn_files(session_turns_dir(directory, name)) > 0;
-    if (!known.session || has_begun) {
-      auto stored = read(directory, name);
-      if (!stored) return;
-      known = {*stamp, std::make_shared<const SessionMetadata>(*std::move(stored))};
-    }
-    if (stamp->length <= kMostKept) now->emplace(name, known);
-    sessions.push_back(std::move(known));
+std::optional<MetadataFiles::Seal> MetadataFiles::Seal::of(const fs::path& directory) {
+  Seal seal;
+  std::error_code error;
+  seal.changed_ = fs::last_write_time(directory, error);
+  seal.index_ = Descriptor(::open((directory / "index.json").c_str(), O_RDONLY | O_CLOEXEC));
+  return error || !seal.index_ ? std::nullopt : std::optional(std::move(seal));
+}
+
+bool MetadataFiles::Seal::holds(const fs::path& directory) const {
+  struct stat then;
+  struct stat now;
+  std::error_code error;
+  return ::fstat(index_.get(), &then) == 0 &&
+         ::stat((directory / "index.json").c_str(), &now) == 0 && then.st_ino == now.st_ino &&
+         then.st_dev == now.st_dev && fs::last_write_time(directory, error) == changed_;
+}
+
+std::shared_ptr<const MetadataFiles::Listing> MetadataFiles::last(const fs::path& directory) const {
+  const auto listings = listings_.lock();
+  const auto* known = listings->find(directory);
+  return known ? *known : nullptr;
+}
+
+// The last listing, if it still tells everything.
+std::shared_ptr<const MetadataFiles::Listing> MetadataFiles::unchanged(
+    const fs::path& directory) const {
+  auto known = last(directory);
+  if (!known || !known->seal || !known->seal->holds(directory)) return nullptr;
+  const auto begun = [&](const auto& it) {
+    return has_begun(directory, it.first, *it.second.session);
   };
-  const bool listed = list_directory(directory, [&](std::string_view name, bool) {
-    if (!is_utf8(name) || is_collab_session_id(name) || name.starts_with(kDeleted)) return;
+  return std::ranges::any_of(known->sessions, begun) ? nullptr : known;
+}
+
+void MetadataFiles::keep(const fs::path& directory, Sessions sessions,
+                         std::optional<Seal> seal) const {
+  constexpr std::uint64_t kMostKept = 32 * 1024;  // of a file; larger ones are read each time
+  const auto is_large = [](const auto& it) { return it.second.stamp.length > kMostKept; };
+  if (std::erase_if(sessions, is_large) > 0) seal.reset();
+  if (sessions.empty()) return;
+  listings_.lock()->put(directory,
+                        std::make_shared<const Listing>(std::move(sessions), std::move(seal)));
+}
+
+void MetadataFiles::look_at(const fs::path& directory, const Names& names, const Sessions& before,
+                            Sessions& now) const {
+  const JsonStamps stamps(directory);
+  for (const std::string& name : names) {
     try {
-      look_at(std::string(name));
+      now.erase(name);
+      const auto stamp = stamps.of(name + "/metadata.json");
+      if (!stamp) continue;
+      const auto known = before.find(name);
+      if (known != before.end() && known->second.stamp == *stamp &&
+          !has_begun(directory, name, *known->second.session)) {
+        now.insert(*known);
+      } else if (auto stored = read(directory, name)) {
+        now.emplace(name,
+                    Known{*stamp, std::make_shared<const SessionMetadata>(*std::move(stored))});
+      }
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());
     }
+  }
+}
+
+MetadataFiles::Sessions MetadataFiles::list(const fs::path& directory) const {
+  Names names;
+  const bool listed = list_directory(directory, [&](std::string_view name, bool) {
+    if (!is_utf8(name) || is_collab_session_id(name) || name.starts_with(kDeleted)) return;
+    names.emplace_hint(names.end(), name);
   });
   if (!listed && errno != ENOENT) {
     throw failure("read sessions directory", directory, std::generic_category().message(errno));
   }
-  if (!now->empty()) listings_.lock()->put(directory, std::move(now));
+  auto before = last(directory);
+  if (!before) before = std::make_shared<const Listing>();
+  Sessions sessions;
+  sessions.reserve(names.size());
+  look_at(directory, names, before->sessions, sessions);
+  return sessions;
+}
+
+// With `before` only what has changed since is looked at.
+MetadataFiles::Sessions MetadataFiles::list_changed(const fs::path& directory,
+                                                    const Listing* before,
+                                                    const Names& changed) const {
+  if (!before) return list(directory);
+  Sessions sessions = before->sessions;
+  look_at(directory, changed, before->sessions, sessions);
   return sessions;
 }
 
 std::vector<SessionRecord> MetadataFiles::read_all(const fs::path& directory) const {
-  std::vector<SessionRecord> sessions;
-  for (Known& known : list(directory)) sessions.push_back(std::move(known.session));
-  if (!sessions.empty() && !json_file_stamp(directory / "index.json")) {
+  std::vector<SessionRecord> records;
+  const auto take = [&](const Sessions& sessions) {
+    records.reserve(sessions.size());
+    for (const auto& [name, known] : sessions) records.push_back(known.session);
+  };
+  if (const auto known = unchanged(directory)) {
+    take(known->sessions);
+    return records;
+  }
+  auto seal = Seal::of(directory);
+  Sessions sessions = list(directory);
+  take(sessions);
+  if (seal && !seal->holds(directory)) seal.reset();  // somebody has changed them meanwhile
+  keep(directory, std::move(sessions), std::move(seal));
+  if (!records.empty() && !json_file_stamp(directory / "index.json")) {
     // Somebody is writing it, or was when his process died.
     const auto free = FileLock::try_acquire(directory / ".index.lock");
-    if (free && !json_file_stamp(directory / "index.json")) write_index(directory);
+    if (free && !json_file_stamp(directory / "index.json")) write_index(directory, list(directory));
   }
-  return sessions;
+  return records;
 }
 
 void MetadataFiles::write(const fs::path& directory,
                           std::span<const SessionMetadata> sessions) const {
+  const auto before = unchanged(directory);
+  Names changed;
   std::error_code ignored;
   fs::remove(directory / "index.json", ignored);
   for (const SessionMetadata& session : sessions) {
@@ -157,11 +228,13 @@ void MetadataFiles::write(const fs::path& directory,
     file.session.others.erase("schema_version");
     file.session.others.erase("schemaVersion");
     atomic_write_json(metadata_path(directory, session.session_id), to_json(file));
+    changed.insert(session.session_id);
   }
-  write_index(directory);
+  write_index(directory, list_changed(directory, before.get(), changed));
 }
 
 void MetadataFiles::remove(const fs::path& directory, std::span<const std::string> ids) const {
+  const auto before = unchanged(directory);
   std::error_code error;
   fs::remove(directory / "index.json", error);
   for (const std::string& id : ids) {
@@ -170,7 +243,7 @@ void MetadataFiles::remove(const fs::path& directory, std::span<const std::strin
       throw failure("remove session directory", directory / id, error.message());
     }
   }
-  write_index(directory);
+  write_index(directory, list_changed(directory, before.get(), Names(ids.begin(), ids.end())));
 }
 
 void MetadataFiles::sweep(const fs::path& directory) const {
@@ -187,31 +260,33 @@ void MetadataFiles::sweep(const fs::path& directory) const {
 }
 
 // Comes after every change of a session, so it must be quick with thousands of them.
-void MetadataFiles::write_index(const fs::path& directory) const {
-  auto sessions = list(directory);
-  const std::size_t files = sessions.size();
-  std::erase_if(sessions, [](const Known& it) { return !it.session->published_in_history(); });
-  std::ranges::sort(sessions, [](const Known& a, const Known& b) {
-    return latest_first(*a.session, *b.session);
+void MetadataFiles::write_index(const fs::path& directory, Sessions all) const {
+  std::vector<const Known*> sessions;
+  for (const auto& [name, known] : all) {
+    if (known.session->published_in_history()) sessions.push_back(&known);
+  }
+  std::ranges::sort(sessions, [](const Known* a, const Known* b) {
+    return latest_first(*a->session, *b->session);
   });
   std::string index = fill_in(
       "{\n  \"metadata_file_count\": {},\n  \"schema_version\": {},\n"
       "  \"sessions\": [",
-      files, kSessionFilesVersion);
+      all.size(), kSessionFilesVersion);
   std::size_t size = index.size() + 100;
-  for (const auto& [stamp, session, text] : sessions) {
-    if (text->empty()) *text = indented(write_json_pretty(to_json(*session)));
-    size += text->size() + 1;
+  for (const Known* it : sessions) {
+    if (it->text->empty()) *it->text = indented(write_json_pretty(to_json(*it->session)));
+    size += it->text->size() + 1;
   }
   index.reserve(size);
   const char* separator = "";
-  for (const auto& [stamp, session, text] : sessions) {
-    index.append(separator).append(*text);
+  for (const Known* it : sessions) {
+    index.append(separator).append(*it->text);
     separator = ",";
   }
   index +=
       fill_in("{}],\n  \"updated_at\": {}\n}", sessions.empty() ? "" : "\n  ", unix_milliseconds());
   atomic_write_serialized(directory / "index.json", std::move(index), {.may_be_lost = true});
+  keep(directory, std::move(all), Seal::of(directory));
 }
 
 }  // namespace brask

@@ -5,11 +5,13 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "base/async/descriptor.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
@@ -37,7 +39,8 @@ class MetadataFiles {
                                       const std::string& session_id) const;
 
   // Those of all sessions, in no order. Files that haven't changed since the last time aren't
-  // opened again, and what can't be read is passed over.
+  // opened again, nor even looked at as long as the index is the same. What can't be read is passed
+  // over.
   std::vector<SessionRecord> read_all(const std::filesystem::path& directory) const;
 
   // These, for which the directory has to be locked, bring the index up to date as well. It is
@@ -61,10 +64,35 @@ class MetadataFiles {
     // directory locked.
     std::shared_ptr<std::string> text = std::make_shared<std::string>();
   };
-  using Listing = std::unordered_map<std::string, Known>;  // by the name of the directory
+  using Sessions = std::unordered_map<std::string, Known>;  // by the name of the directory
+  using Names = std::set<std::string>;
 
-  std::vector<Known> list(const std::filesystem::path& directory) const;
-  void write_index(const std::filesystem::path& directory) const;
+  // The index of a directory at some time. Whoever changes a session removes it first, and makes
+  // another one afterwards.
+  class Seal {
+   public:
+    static std::optional<Seal> of(const std::filesystem::path& directory);
+    bool holds(const std::filesystem::path& directory) const;
+
+   private:
+    Descriptor index_;  // open, so that no later one can look the same
+    std::filesystem::file_time_type changed_;
+  };
+  struct Listing {
+    Sessions sessions;
+    std::optional<Seal> seal;  // as long as it holds nothing has changed
+  };
+
+  std::shared_ptr<const Listing> last(const std::filesystem::path& directory) const;
+  std::shared_ptr<const Listing> unchanged(const std::filesystem::path& directory) const;
+  void keep(const std::filesystem::path& directory, Sessions sessions,
+            std::optional<Seal> seal) const;
+  Sessions list(const std::filesystem::path& directory) const;
+  Sessions list_changed(const std::filesystem::path& directory, const Listing* before,
+                        const Names& changed) const;
+  void look_at(const std::filesystem::path& directory, const Names& names, const Sessions& before,
+               Sessions& now) const;
+  void write_index(const std::filesystem::path& directory, Sessions sessions) const;
 
   mutable KeyedMutex<std::filesystem::path> writing_;
   using Listings = BoundedLruMap<std::filesystem::path, std::shared_ptr<const Listing>>;

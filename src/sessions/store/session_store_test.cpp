@@ -140,6 +140,18 @@ TEST_F(SessionStoreTest, BelievesTheSessionsAndNotTheIndex) {
   EXPECT_EQ(index_of(directory)["sessions"].array()->size(), 1u);
 }
 
+TEST_F(SessionStoreTest, SeesAtOnceWhatOthersHaveChanged) {
+  const std::string id = create(store, "Plan").session_id;
+  create(store, "Talk");
+  const auto shown = [&] { return names(store.list_sessions({})); };
+  EXPECT_THAT(shown(), UnorderedElementsAre("Plan", "Talk"));
+  SessionStore other(workspaces);
+  other.rename_session(id, "Idea", {});
+  EXPECT_THAT(shown(), UnorderedElementsAre("Idea", "Talk"));
+  fs::remove_all(other.storage_directory({.workspace_id = "default"}, id));
+  EXPECT_THAT(shown(), ElementsAre("Talk"));
+}
+
 TEST_F(SessionStoreTest, GoesOnFromWhatWasSaidInAnotherSession) {
   const auto plan = create(store, "Plan", scope);
   create(store, "Plan (3)", scope);

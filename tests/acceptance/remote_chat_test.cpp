@@ -26,9 +26,12 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
       {"port", machine.port},
       {"username", machine.config().username},
       {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
-  while (daemon->result("ssh_connect", connection)["success"] != true) {
-    sleep_for(std::chrono::milliseconds(50));
-  }
+  const auto connect = [&] {
+    while (daemon->result("ssh_connect", connection)["success"] != true) {
+      sleep_for(std::chrono::milliseconds(50));
+    }
+  };
+  connect();
 
   constexpr std::string_view kWorkspace = "remote-ws-1";
   Json scope{{"workspaceId", kWorkspace},
@@ -96,6 +99,29 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Read.");
   model.request();
   EXPECT_THAT(messages(model.request()).back(), HasSubstr("50001: 50000\n"));
+
+  // What is to be said later waits for a machine that has gone meanwhile, and the user reads why.
+  model.reply(
+      tool_call("call_6", "ExecCommand", {{"command", "touch last"}, {"description", "Work"}}));
+  model.reply(text({"Worked."}));
+  say("Work");
+  EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], "call_6");
+  Json later = scope;
+  later["content"] = "Later";
+  EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", later)["status"], "pending");
+  daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
+  allow("call_6");
+  Json waiting;
+  while (waiting["reason"].is_null()) {
+    const Json queue = daemon->event("brask://turn-queue-updated");
+    ASSERT_TRUE(queue.array());
+    waiting = queue.array()->back();
+  }
+  EXPECT_EQ(waiting["status"], "pending");
+  EXPECT_EQ(waiting["reason"], "SSH connection 'c1' is not connected");
+  model.reply(text({"Here I am."}));
+  connect();
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Here I am.");
 
   // What isn't connected isn't replaced by this machine.
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});

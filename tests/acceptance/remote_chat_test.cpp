@@ -40,6 +40,9 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
              {"remoteSshHost", "127.0.0.1"},
              {"sessionName", "There"}};
   scope["sessionId"] = daemon->result("create_session", scope)["sessionId"];
+  Json choice = scope;
+  choice["modelName"] = "m1";
+  EXPECT_EQ(daemon->result("update_session_model", choice)["success"], true);
   scope["userInput"] = "Change it";
   model.reply(tool_call("call_1", "Read", {{"path", "notes.txt"}}));
   model.reply(tool_call("call_2", "Edit",

@@ -245,7 +245,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const ExecutionPlace place =
       execution_place(store_.workspaces(), files_, request.scope, metadata, scratch);
   // Refuses a session of another workspace: its agent would change files that nobody meant.
-  if (place.connection.empty()) store_.find_native(request.session_id, request.scope);
+  store_.find_native(request.session_id, request.scope);
   CorvaleConfig config = CorvaleConfig::fresh();
   // The catalogue knows the key. What the environment has for one service must not reach
   // another.

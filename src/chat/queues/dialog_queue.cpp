@@ -89,7 +89,7 @@ Json DialogQueue::get(const std::string& session_id, const std::string& turn_id)
 }
 
 Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
-  const auto alone = sessions_.lock(session_id);
+  std::optional alone = sessions_.lock(session_id);
   const auto conversation = find_(session_id);
   const bool running = conversation->active_turn().has_value();
   bool waits = false;
@@ -106,7 +106,13 @@ Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
     return known;
   });
   if (known) return snapshot(session_id, known);
-  if (waits) return tell(session_id, message.item);
+  if (waits) {
+    Json told = tell(session_id, message.item);
+    if (running) return told;
+    alone.reset();
+    drain(session_id);  // those before it may have waited for their machine
+    return get(session_id, message.item.turn_id);
+  }
   return tell(session_id, run(session_id, *conversation, std::move(message)));
 }
 

@@ -38,7 +38,11 @@ bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
   const auto fits_id = [&](const Text& id) {
     return fits({&session.workspace_id, &session.project_workspace_id}, id);
   };
-  return fits_id(scope.workspace_id) && fits_id(scope.project_workspace_id) &&
+  const bool is_elsewhere = session.remote_connection_id || is_remote_host(session.remote_ssh_host);
+  const bool fits_machine =
+      !scope.is_remote() ||
+      (is_elsewhere && fits({&session.remote_connection_id}, scope.remote_connection_id));
+  return fits_machine && fits_id(scope.workspace_id) && fits_id(scope.project_workspace_id) &&
          fits_path(scope.workspace_path) && fits_path(scope.project_workspace_path);
 }
 
@@ -50,14 +54,10 @@ std::optional<SessionMetadata> SessionStore::find_native(const std::string& sess
   if (session_id.starts_with("acp:")) throw foreign;
   validate_session_id(session_id);
   const SessionScope complete = directories_.complete(scope);
-  if (complete.is_remote()) throw foreign;
   const auto directory = directories_.find(session_id, complete);
   auto session = directory ? metadata_.read(*directory, session_id) : std::nullopt;
   if (!session) return std::nullopt;
-  if (session->session_id != session_id || session->remote_connection_id ||
-      is_remote_host(session->remote_ssh_host) || session->agent_type.starts_with("acp:")) {
-    throw foreign;
-  }
+  if (session->session_id != session_id || session->agent_type.starts_with("acp:")) throw foreign;
   if (!belongs_to(*session, complete)) {
     throw Failure("Session does not belong to the selected workspace");
   }

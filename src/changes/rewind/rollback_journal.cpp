@@ -199,11 +199,16 @@ void make_change(const FileChange& change, const RollbackJournal& journal, std::
   adopt(change.path, old, change.executable);
 }
 
-// Nobody else writes what is known of the sessions of that place meanwhile.
+// Nobody else writes what is known of the sessions of that place meanwhile. Their index goes first:
+// as long as there is one, nobody looks at the sessions themselves. Whoever reads them next makes
+// it anew.
 std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
                                                  const RollbackJournal& journal) {
   const fs::path sessions = journal.session_dir.parent_path();
-  return is_there(sessions) ? std::optional(metadata.lock(sessions)) : std::nullopt;
+  if (!is_there(sessions)) return std::nullopt;
+  auto alone = metadata.lock(sessions);
+  remove_file(sessions / "index.json");
+  return alone;
 }
 
 }  // namespace
@@ -325,8 +330,6 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   } else {
     journal.put_back();
   }
-  // Made anew by whoever changes a session next.
-  remove_file(journal.session_dir.parent_path() / "index.json");
   remove_file(pending);
   remove_file(done);
 }

@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "changes/rewind/history_cut.h"
+#include "sessions/store/metadata_files.h"
 
 namespace brask {
 namespace {
@@ -134,6 +135,35 @@ TEST_F(Rollback, IsSettledAfterACrash) {
     EXPECT_EQ(files_of(work), before) << "killed at step " << step;
   }
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
+// Another daemon may go on meanwhile.
+TEST_F(Rollback, IsSeenInListsOfSessionsAlsoWhenACrashHasCutItShort) {
+  const MetadataFiles sessions;
+  SessionMetadata record{.session_id = "s", .session_name = "before"};
+  const auto listed = [&] { return sessions.read_all(session.parent_path()).at(0)->session_name; };
+  {
+    const auto alone = sessions.lock(session.parent_path());
+    sessions.write(session.parent_path(), record);
+  }
+  EXPECT_EQ(listed(), "before");
+  const pid_t child = ::fork();
+  if (child == 0) {
+    record.session_name = "after";
+    RollbackPlan cut = plan();
+    cut.files = {
+        {.path = session / "metadata.json",
+         .content = text(write_record_pretty(StoredSessionMetadataFile{.session = record}))},
+        {.path = work / "edited", .content = []() -> std::string { ::_exit(0); }}};
+    journals.apply(cut);
+    ::_exit(1);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  ASSERT_EQ(status, 0);
+  EXPECT_EQ(listed(), "after");
+  journals.recover();
+  EXPECT_EQ(listed(), "before");
 }
 
 TEST_F(Rollback, LeavesNothingOfAFileThatWasHalfWritten) {

@@ -209,32 +209,34 @@ void DialogQueue::drain(const std::string& session_id) {
   const auto alone = sessions_.lock(session_id);
   const auto conversation = find_(session_id);
   while (!conversation->active_turn()) {
-    auto next = with_queue(session_id, [&](Queue& queue) {
-      return queue.waiting.empty() ? std::nullopt : queue.take(queue.waiting.front().item.turn_id);
+    // It stays in front until it has found its place: that may take as long as a machine doesn't
+    // answer, and the user still sees it.
+    const auto next = with_queue(session_id, [](const Queue& queue) {
+      return queue.waiting.empty() ? std::nullopt : std::optional(queue.waiting.front());
     });
     if (!next) return;
     DialogQueueItem item = next->item;
     try {
       item = run(session_id, *conversation, *next);
     } catch (const MachineUnreachable& unreachable) {
-      next->item.status = DialogQueueStatus::blocked;
-      next->item.reason = unreachable.reason;
-      with_queue(session_id, [&](Queue& queue) {
-        ++queue.revision;
-        queue.keep_receipt(next->item);
-        queue.waiting.push_front(*next);
-      });
-      tell(session_id, next->item);
-      return;
+      item.status = DialogQueueStatus::blocked;
+      item.reason = unreachable.reason;
     } catch (const std::exception& error) {
       item.status = DialogQueueStatus::failed;
       item.reason = error.what();
-      with_queue(session_id, [&](Queue& queue) {
-        ++queue.revision;
-        queue.keep_receipt(item);
-      });
     }
+    const bool waits = item.status == DialogQueueStatus::blocked;
+    with_queue(session_id, [&](Queue& queue) {
+      ++queue.revision;
+      queue.keep_receipt(item);
+      if (waits) {
+        queue.waiting.front().item = item;
+      } else {
+        queue.take(item.turn_id);
+      }
+    });
     tell(session_id, std::move(item));
+    if (waits) return;
   }
 }
 

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <atomic>
 #include <fstream>
 #include <functional>
@@ -12,31 +11,13 @@
 #include "base/async/wait.h"
 #include "base/files/temporary_directory.h"
 #include "chat/live/execution_place.h"
+#include "chat/queues/scripted_conversation.h"
 
 namespace brask {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-struct ScriptedConversation : Conversation {
-  std::vector<std::string> started, taken;
-  std::optional<std::string> active = "first";
-  std::function<void()> on_start = [] {};
-
-  void start(ConversationPrompt prompt) override {
-    on_start();
-    started.push_back(prompt.input.text);
-    active = prompt.turn_id;
-  }
-  bool has_taken(const std::string& turn_id) override {
-    return std::ranges::find(taken, turn_id) != taken.end();
-  }
-  std::optional<std::string> steer(UserInput) override { return std::nullopt; }
-  void cancel(const std::string&) override {}
-  std::optional<std::string> active_turn() const override { return active; }
-  std::shared_ptr<SessionEventJournal> events() override { return nullptr; }
-};
 
 struct TurnQueueTest : testing::Test {
   const TemporaryDirectory files;

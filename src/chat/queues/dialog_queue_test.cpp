@@ -1,0 +1,42 @@
+#include "chat/queues/dialog_queue.h"
+
+#include <gtest/gtest.h>
+
+#include "chat/live/execution_place.h"
+#include "chat/queues/scripted_conversation.h"
+
+namespace brask {
+namespace {
+
+TEST(DialogQueue, KeepsInSightWhatCantReachItsMachine) {
+  const auto chat = std::make_shared<ScriptedConversation>();
+  DialogQueue queue([&](const std::string&) { return chat; }, EventBus(64));
+  for (const char* turn : {"one", "two"}) {
+    queue.submit("s", {{.turn_id = turn}, {.turn_id = turn, .input = {turn}}});
+  }
+  const auto waiting = [&] {
+    std::string all;
+    const Json now = queue.list("s");
+    for (const Json& it : *now["items"].array()) {
+      all += std::string(*it["turnId"].text()) + " " + std::string(*it["status"].text()) + ", ";
+    }
+    return all;
+  };
+  chat->on_start = [&] {
+    EXPECT_EQ(waiting(), "one queued, two queued, ");
+    throw MachineUnreachable("box doesn't answer");
+  };
+  chat->active.reset();
+  queue.drain("s");
+  EXPECT_EQ(waiting(), "one blocked, two queued, ");
+  EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], "box doesn't answer");
+
+  chat->on_start = [] {};
+  queue.drain("s");
+  EXPECT_EQ(waiting(), "two queued, ");
+  EXPECT_EQ(queue.get("s", "one")["receipt"]["status"], "started");
+  EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], Json());
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,34 @@
+// For tests: a conversation that notes what it's told to start.
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "chat/live/conversation.h"
+
+namespace brask {
+
+struct ScriptedConversation : Conversation {
+  std::vector<std::string> started, taken;
+  std::optional<std::string> active = "first";
+  std::function<void()> on_start = [] {};
+
+  void start(ConversationPrompt prompt) override {
+    on_start();
+    started.push_back(prompt.input.text);
+    active = prompt.turn_id;
+  }
+  bool has_taken(const std::string& turn_id) override {
+    return std::ranges::find(taken, turn_id) != taken.end();
+  }
+  std::optional<std::string> steer(UserInput) override { return std::nullopt; }
+  void cancel(const std::string&) override {}
+  std::optional<std::string> active_turn() const override { return active; }
+  std::shared_ptr<SessionEventJournal> events() override { return nullptr; }
+};
+
+}  // namespace brask

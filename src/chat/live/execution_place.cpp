@@ -28,10 +28,6 @@ Text first_of(std::initializer_list<Text> texts) {
   return found == texts.end() ? std::nullopt : Text(trim(**found));
 }
 
-bool is_remote_id(const Text& workspace_id) {
-  return workspace_id && trim(*workspace_id).starts_with("remote-ws-");
-}
-
 // A directory of another machine, as the application has written it down.
 struct RemoteRecord {
   std::vector<Text> ids;
@@ -141,9 +137,9 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouti
   Records found = with_id(all, scope.workspace_id);
   if (found.empty()) found = with_id(all, stored.workspace_id);
   if (!root && !found.empty()) root = found.front()->root;
-  bool is_remote = !found.empty() || leads_elsewhere(scope) ||
-                   says_something(stored.remote_connection_id) ||
-                   is_remote_host(stored.remote_ssh_host) || is_remote_id(stored.workspace_id);
+  bool is_remote =
+      !found.empty() || leads_elsewhere(scope) || says_something(stored.remote_connection_id) ||
+      is_remote_host(stored.remote_ssh_host) || is_remote_workspace(stored.workspace_id);
   if (!root && !is_remote) {
     own = workspaces.get_active();
     root = own_root();
@@ -156,14 +152,14 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouti
       (root == target || is_within(ownership_key(*root), ownership_key(own->root_path)));
   Text connection =
       first_of({scope.remote_connection_id, stored.remote_connection_id, connection_of(own)});
-  if (!is_known_here) {
-    for (const Text& path : {root, target, stored.workspace_path}) {
-      if (found.empty()) found = around(all, path);
-    }
-    is_remote |= !found.empty();
-    if (!connection) connection = connection_of(found);
+  // Who names a host means no other that has the same path.
+  const bool goes_by_path = !is_known_here && !is_remote_host(scope.remote_ssh_host);
+  for (const Text& path : {root, target, stored.workspace_path}) {
+    if (goes_by_path && found.empty()) found = around(all, path);
   }
-  if (!connection && !is_known_here && root) {
+  is_remote |= !found.empty();
+  if (!connection) connection = connection_of(found);
+  if (!connection && goes_by_path && root) {
     Json request = {{"path", *root}};
     if (own) request["workspaceId"] = own->id;
     connection = files.ownership(request).host.connection;
@@ -180,7 +176,7 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouti
 
 bool leads_elsewhere(const SessionScope& scope) {
   return says_something(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
-         is_remote_id(scope.workspace_id);
+         is_remote_workspace(scope.workspace_id);
 }
 
 bool names_other_machine(const Json& request) {
@@ -190,7 +186,8 @@ bool names_other_machine(const Json& request) {
   }
   for (const char* name :
        {"workspaceId", "workspace_id", "projectWorkspaceId", "project_workspace_id"}) {
-    if (const auto id = request[name].text(); id && is_remote_id(std::string(*id))) return true;
+    if (const auto id = request[name].text(); id && is_remote_workspace(std::string(*id)))
+      return true;
   }
   return false;
 }

@@ -46,6 +46,9 @@ TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   EXPECT_EQ(place({.workspace_path = "/srv/app/src"}), "c:src");
   EXPECT_EQ(place({}, {.workspace_path = "/srv/app"}), "c:app");
   EXPECT_EQ(place({.workspace_id = "remote-ws-1"}), "Remote SSH workspace");
+  // A host may have a directory of the same path as another that we know of.
+  EXPECT_EQ(place({.workspace_path = "/srv/app", .remote_ssh_host = "box"}),
+            "Remote SSH workspace");
   // Of places with the same path only an id tells which is meant.
   EXPECT_EQ(place({.workspace_id = "s2"}), "e:same");
   EXPECT_EQ(place({.workspace_path = "/srv/same"}, {.workspace_id = "s2"}), "e:same");

@@ -90,6 +90,17 @@ TEST_F(LiveSessionsTest, SaysWhenASessionCanGoOnWhoseMachineHasComeBack) {
   EXPECT_TRUE(sessions.is_open("s"));
 }
 
+// Its record may name the machine by the workspace only.
+TEST_F(LiveSessionsTest, AChatGoesOnThereThatWasMadeWithoutAConnection) {
+  sessions.reach_others([&](const auto&, const auto&, const auto&) {
+    return std::make_shared<LocalWorkspacePort>(files.path());
+  });
+  SessionScope scope{.workspace_id = "remote-ws-1", .workspace_path = "/srv"};
+  const std::string id = store.create_session(scope, {}, events).session_id;
+  scope.remote_connection_id = "box";
+  EXPECT_EQ(sessions.open_session({.session_id = id, .scope = scope}, events).session_id, id);
+}
+
 // Nobody tells the user that it's more than the same word in his settings.
 TEST_F(LiveSessionsTest, AutomaticPermissionIsNotFullAccess) {
   sessions.open_session({.session_id = "s", .permission_policy = "Auto"}, events);

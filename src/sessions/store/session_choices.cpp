@@ -38,7 +38,9 @@ bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
   const auto fits_id = [&](const Text& id) {
     return fits({&session.workspace_id, &session.project_workspace_id}, id);
   };
-  const bool is_elsewhere = session.remote_connection_id || is_remote_host(session.remote_ssh_host);
+  const bool is_elsewhere = session.remote_connection_id ||
+                            is_remote_host(session.remote_ssh_host) ||
+                            is_remote_workspace(session.workspace_id);
   const bool fits_machine =
       !scope.is_remote() ||
       (is_elsewhere && fits({&session.remote_connection_id}, scope.remote_connection_id));

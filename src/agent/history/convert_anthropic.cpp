@@ -6,6 +6,7 @@
 #include "agent/history/common_items.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/json/elements.h"
 #include "base/text/utf8.h"
 #include "models/wire/image_part.h"
 
@@ -55,7 +56,7 @@ JsonArray blocks_of(const Json& content) {
     if (!text_or(text).empty()) blocks.push_back(text_block(text_or(text)));
   };
   add_text(content);
-  for (const Json& part : content.array() ? *content.array() : JsonArray()) {
+  for (const Json& part : elements(content)) {
     const Json& type = part["type"];
     if (type == "text" || type == "input_text" || type == "output_text") add_text(part["text"]);
     if (type == "refusal") add_text(part["refusal"]);

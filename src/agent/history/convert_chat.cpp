@@ -2,15 +2,11 @@
 #include <algorithm>
 
 #include "agent/history/common_items.h"
+#include "base/json/elements.h"
 
 namespace brask {
 
 namespace {
-
-const JsonArray& elements(const Json& value) {
-  static const JsonArray kNone;
-  return value.array() ? *value.array() : kNone;
-}
 
 Json chat_part(const Json& part) {
   if (part["type"] != "input_image") return {{"type", "text"}, {"text", part["text"]}};

@@ -4,17 +4,13 @@
 #include <map>
 
 #include "agent/history/common_items.h"
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
 
 namespace {
-
-const JsonArray& elements(const Json& value) {
-  static const JsonArray kNone;
-  return value.array() ? *value.array() : kNone;
-}
 
 // What one side says in one go is one content.
 void add_parts(WireItems& contents, std::string_view role, JsonArray parts) {
@@ -84,7 +80,7 @@ class CallIds {
 };
 
 // Results stand as items in front of all else that the content says.
-void add_user_content(WireItems& items, const JsonArray& parts, CallIds& ids) {
+void add_user_content(WireItems& items, std::span<const Json> parts, CallIds& ids) {
   JsonArray said;
   for (const Json& part : parts) {
     const Json& response = part["functionResponse"];
@@ -105,7 +101,7 @@ void add_user_content(WireItems& items, const JsonArray& parts, CallIds& ids) {
   if (!said.empty()) items.push_back(common_message("user", std::move(said)));
 }
 
-void add_model_content(WireItems& items, const JsonArray& parts, CallIds& ids) {
+void add_model_content(WireItems& items, std::span<const Json> parts, CallIds& ids) {
   JsonArray said;
   const auto end_message = [&] {
     if (!said.empty()) items.push_back(common_message("assistant", std::exchange(said, {})));
@@ -132,7 +128,7 @@ WireItems common_from_gemini(const WireItems& contents) {
   WireItems items;
   CallIds ids;
   for (const Json& content : contents) {
-    const JsonArray& parts = elements(content["parts"]);
+    const auto parts = elements(content["parts"]);
     if (content["role"] == "user") add_user_content(items, parts, ids);
     if (content["role"] == "model") add_model_content(items, parts, ids);
   }

@@ -1,6 +1,7 @@
 #include "agent/history/convert_items.h"
 
 #include "agent/history/common_items.h"
+#include "base/json/elements.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
@@ -31,7 +32,7 @@ std::optional<Json> common_part(const Json& part) {
 
 JsonArray common_parts(const Json& parts) {
   JsonArray common;
-  for (const Json& part : parts.array() ? *parts.array() : JsonArray()) {
+  for (const Json& part : elements(parts)) {
     if (auto made = common_part(part)) common.push_back(*std::move(made));
   }
   return common;

@@ -5,6 +5,7 @@
 #include "agent/history/convert_items.h"
 #include "agent/history/image_tokens.h"
 #include "agent/truncate_middle.h"
+#include "base/json/elements.h"
 
 namespace brask {
 
@@ -59,8 +60,7 @@ std::string serialize_for_summary(const WireItems& items, ProviderKind kind) {
       text += " [image attached; visual content not summarized]";
     }
     if (!text.empty()) add(message["role"] == "assistant" ? "Assistant" : "User", text);
-    const JsonArray* calls = message["tool_calls"].array();
-    for (const Json& call : calls ? *calls : JsonArray()) {
+    for (const Json& call : elements(message["tool_calls"])) {
       const Json& function = call["function"];
       add("Assistant tool call",
           text_of(function["name"]) + "(" + text_of(function["arguments"], "{}") + ")");

@@ -4,6 +4,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
 
@@ -14,13 +15,6 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string hash_of(std::string_view text) { return to_hex(sha256(text)); }
-
-// Without a copy, since there may be megabytes of them.
-const JsonArray& elements(const Json& value) {
-  static const JsonArray kNone;
-  const JsonArray* all = value.array();
-  return all ? *all : kNone;
-}
 
 // The block that tells the service to keep in its cache all that stands before its end.
 const Json* marked_block(const Json& item) {

@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "agent/web/html_text.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/percent_encoded.h"
@@ -30,9 +31,7 @@ std::optional<std::string> day_of(const Json& value) {
 
 // The first items of a list that may not be there.
 auto first_items(const Json& list, std::size_t limit) {
-  static const JsonArray none;
-  const JsonArray* items = list.array();
-  return std::views::take(items ? *items : none, static_cast<std::ptrdiff_t>(limit));
+  return std::views::take(elements(list), static_cast<std::ptrdiff_t>(limit));
 }
 
 std::string decode_form(std::string_view text) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -42,7 +43,7 @@ HttpSettings http_settings(const CloudEmbeddingSettings& settings) {
 
 std::vector<float> vector_in(const Json& item) {
   std::vector<float> vector;
-  for (const Json& number : item["embedding"].array() ? *item["embedding"].array() : JsonArray()) {
+  for (const Json& number : elements(item["embedding"])) {
     if (!number.number()) throw invalid("an embedding holds something else than numbers");
     vector.push_back(static_cast<float>(*number.number()));
   }

@@ -1,5 +1,6 @@
 // Anthropic: the Messages format, in which a message is a list of blocks. Results of tools
 // are blocks of the user's messages.
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "models/wire/anthropic_reply.h"
 #include "models/wire/anthropic_request.h"
@@ -79,7 +80,7 @@ class Anthropic final : public WireService {
     ReplyDigest digest;
     JsonArray blocks;
     const bool cut = reply.truncated || reply.refusal;
-    for (const Json& block : reply.output.array() ? *reply.output.array() : JsonArray()) {
+    for (const Json& block : elements(reply.output)) {
       const Json& type = block["type"];
       if (!keep_reasoning && (type == "thinking" || type == "redacted_thinking")) continue;
       Json& kept = blocks.emplace_back(without_nulls(block));

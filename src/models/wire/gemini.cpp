@@ -2,6 +2,7 @@
 // parts. Results of tools are told by the names of the tools, too.
 #include <algorithm>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -76,7 +77,7 @@ class Gemini final : public WireService {
     ReplyDigest digest;
     JsonArray parts;
     const bool cut = reply.truncated || reply.refusal;
-    for (const Json& part : reply.output.array() ? *reply.output.array() : JsonArray()) {
+    for (const Json& part : elements(reply.output)) {
       if (!part.object()) continue;
       const bool is_thought = part["thought"] == true;
       if (is_thought && !keep_reasoning) continue;

@@ -3,15 +3,12 @@
 #include <set>
 #include <span>
 
+#include "base/json/elements.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
 
 namespace {
-
-std::span<const Json> elements(const Json& value) {
-  return value.array() ? std::span<const Json>(*value.array()) : std::span<const Json>();
-}
 
 // Null where there is no such member.
 Json* member(Json* value, std::string_view name) {

@@ -78,7 +78,7 @@ void tell_shared(const CommandTarget& target, const char* what) {
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(25)) {
-  if (target.ssh) time += target.ssh->patience;
+  time += target.ssh ? target.ssh->patience : CommandTarget::Ssh().patience;
   const Output output = target.run("uname -s; hostname; printf '%s\\n' \"$HOME\"", {}, time);
   if (!output.status.success()) {
     const std::string said(trim(to_utf8(output.errors)));

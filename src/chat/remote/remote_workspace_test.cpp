@@ -190,6 +190,12 @@ TEST(RemoteWorkspace, MayBeAContainer) {
   EXPECT_EQ(workspace.grep("on.", std::nullopt, 5).matches.size(), 1U);
   EXPECT_THAT(workspace.exec_command({.command = "cat a/b.txt; exit 4", .timeout_secs = 60}).output,
               testing::StartsWith("one\n[exit 4, "));
+
+  // Whether it still answers is seen without a new shell.
+  const auto shell = [&] { return connections.target("c2").read("", "echo $$"); };
+  const std::string waiting = shell();
+  connections.doubt("c2");
+  EXPECT_EQ(shell(), waiting);
 }
 
 TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {

@@ -264,18 +264,17 @@ RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
 void RealPaths::look_up(const std::vector<std::string>& paths) {
   std::set<std::string> unknown;
   for (const std::string& path : paths) {
-    if (known_.contains(path)) continue;
-    const auto below =
-        searched_ && path != *searched_ ? path_below(*searched_, path) : std::nullopt;
-    if (below) {
-      known_[path] = of(*searched_) / *below;
-    } else {
-      unknown.insert(path);
-    }
+    if (!known_.contains(path)) unknown.insert(path);
   }
   if (unknown.empty()) return;
   const auto real = workspace_->real_paths({unknown.begin(), unknown.end()});
   for (auto found = real.begin(); const std::string& path : unknown) known_[path] = *found++;
+}
+
+void RealPaths::note_found(const std::string& file) {
+  const std::string whole = whole_path(as_taken(file, root_), root_);
+  const auto below = searched_ ? path_below(*searched_, whole) : std::nullopt;
+  if (below && !below->empty()) known_.try_emplace(whole, of(*searched_) / *below);
 }
 
 path RealPaths::of(const std::string& path) {
@@ -374,6 +373,7 @@ PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
     return {};
   }
   return [=, tool = std::string(tool), paths = std::move(paths)](const path& file) mutable {
+    paths.note_found(file);
     return keeps(effect_of(rules, tool, {ReadPathIntent{file}}, paths));
   };
 }

@@ -24,7 +24,7 @@ namespace brask {
 // once for each path, and for several together. Throws WorkspaceError when nobody can tell.
 class RealPaths {
  public:
-  // A search in `searched`, if there is one, follows no links below it.
+  // `searched` is where somebody searches who follows no links below it.
   explicit RealPaths(std::shared_ptr<WorkspacePort> workspace,
                      const std::optional<std::string>& searched = {});
 
@@ -32,6 +32,8 @@ class RealPaths {
 
   // Paths are whole, or begin with "~".
   void look_up(const std::vector<std::string>& paths);
+  // What such a search has found needs no looking up.
+  void note_found(const std::string& file);
   std::filesystem::path of(const std::string& path);
 
  private:

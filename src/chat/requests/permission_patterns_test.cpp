@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 
@@ -119,6 +121,8 @@ TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {
   std::filesystem::create_directories(directory / "home/keys");
   std::filesystem::create_directory_symlink("keys", directory / "home/.ssh");
   std::filesystem::create_directory_symlink("../home/.ssh", root / "docs");
+  std::ofstream(directory / "home/keys/id") << "secret";
+  std::filesystem::create_symlink("id", directory / "home/keys/alias");
   const auto other = std::make_shared<OtherMachine>(root, directory / "home");
   const std::vector<PermissionRule> rules = {{"*", "*", allow}, {"Read", "~/.ssh/**", deny}};
   const std::string whole = directory / "home/.ssh/id";
@@ -139,6 +143,8 @@ TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {
   EXPECT_TRUE(kept("docs/id"));
   EXPECT_TRUE(kept("docs/more/id"));
   EXPECT_EQ(other->asked, 2);
+  EXPECT_TRUE(files_kept_by({{"Read", "docs/alias", deny}}, "Read", RealPaths(other, "docs"),
+                            false)("docs/id"));
 }
 
 TEST_F(PermissionPatternsTest, AnAnswerMeansTheDirectoryThatWasShown) {

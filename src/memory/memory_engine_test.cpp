@@ -272,6 +272,10 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
       << "[filter \"x\"]\n\tclean = \"" << program << "\"\n\tsmudge = \"" << program << "\"\n";
   std::ofstream(root / ".gitattributes") << "*.md filter=x\n";
   std::filesystem::remove_all(root / ".git/info");
+  std::filesystem::create_directory_symlink("../../../../other", root / ".git/info");
+  EXPECT_THAT(failure_of(repeat), HasSubstr("refusing links"));
+  EXPECT_TRUE(std::filesystem::is_empty(other));
+  std::filesystem::remove(root / ".git/info");
   EXPECT_TRUE(repeat());
   memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
   EXPECT_FALSE(std::filesystem::exists(directory / "ran"));
@@ -367,8 +371,19 @@ TEST_F(MemoryTest, ATurnWaitsForNobody) {
   const FileLock writer = FileLock::acquire(index / "markdown.lock");
   std::ofstream(index / "unfinished-change.json") << "{}";
   const auto again = Clock::now();
-  extension->before_turn(turn);
+  const auto fresh = memory_extension(engine);
+  fresh->on_mount(session);
+  turn.turn_number = 1;
+  turn.extra_context.clear();
+  fresh->before_turn(turn);
   EXPECT_LT(Clock::now() - again, std::chrono::seconds(4));
+  EXPECT_THAT(turn.extra_context, IsEmpty());
+  // What the model hasn't heard then it hears as soon as it can.
+  std::filesystem::remove(index / "unfinished-change.json");
+  turn.turn_number = 2;
+  fresh->before_turn(turn);
+  ASSERT_EQ(turn.extra_context.size(), 1U);
+  EXPECT_THAT(turn.extra_context[0], HasSubstr("Persistent Memory"));
 }
 
 TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {

@@ -121,14 +121,14 @@ class MemoryExtension final : public KernelExtension {
     if (std::ranges::find(kNotices, first) != kNotices.end()) return;
     try {
       // A session that goes on after a restart has been told already.
-      const bool first_turn = !started_ && turn.turn_number <= 1;
-      started_ = true;
+      if (!knows_nothing_) knows_nothing_ = turn.turn_number <= 1;
       const MemoryView memory = engine_.view(roots_);
       // Others may be in the middle of a change.
       auto snapshot = within(std::chrono::seconds(1), [&] { return memory.snapshot(); });
       if (!snapshot) return;
-      std::string reminder = first_turn ? introduce(turn.input, memory, *snapshot)
-                                        : remind(turn.input, memory, std::move(*snapshot));
+      std::string reminder = std::exchange(*knows_nothing_, false)
+                                 ? introduce(turn.input, memory, *snapshot)
+                                 : remind(turn.input, memory, std::move(*snapshot));
       if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
     } catch (const Failure& failure) {
       log_warning("memory", "recall unavailable: " + std::string(failure.what()));
@@ -194,8 +194,8 @@ class MemoryExtension final : public KernelExtension {
 
   MemoryEngine& engine_;
   MemoryRoots roots_;
-  bool started_ = false;
-  std::set<std::string> told_;  // entries that the model has read
+  std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
+  std::set<std::string> told_;         // entries that the model has read
   std::vector<std::string> terms_;
   MemorySnapshot seen_;
 };

@@ -125,6 +125,12 @@ void MemorySnapshots::check_ours() const {
       throw unavailable("refusing a shared Git worktree");
     }
   }
+  // Whatever a link leads to would be written.
+  std::filesystem::recursive_directory_iterator entry(repository, error);
+  for (const decltype(entry) end; !error && entry != end; entry.increment(error)) {
+    if (entry->is_symlink(error)) throw unavailable("refusing links to other places");
+    if (entry->path().filename() == "objects") entry.disable_recursion_pending();
+  }
   const Output first = git({"log", "--max-parents=0", "--format=%s", "HEAD"});
   if (first.status.code != 0 || trim(first.text) != kBaseline) {
     throw unavailable("not a Memory snapshot repository");

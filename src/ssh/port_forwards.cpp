@@ -1,7 +1,6 @@
 #include "ssh/port_forwards.h"
 
 #include <arpa/inet.h>
-#include <netdb.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -9,6 +8,7 @@
 
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
+#include "base/net/sockets/connect.h"
 #include "base/process/child.h"
 #include "base/process/tools.h"
 #include "base/text/os_error.h"
@@ -51,29 +51,9 @@ void copy(int from, int to) {
   }
 }
 
-Descriptor connect_to(const std::string& host, std::uint16_t port) {
-  const addrinfo wanted{.ai_socktype = SOCK_STREAM};
-  addrinfo* found = nullptr;
-  const int unknown = ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found);
-  if (unknown != 0) throw Failure(::gai_strerror(unknown));
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> all(found, ::freeaddrinfo);
-  int error = 0;
-  for (const addrinfo* to = found; to; to = to->ai_next) {
-    Descriptor socket(::socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    error = socket && ::connect(socket.get(), to->ai_addr, to->ai_addrlen) == 0 ? 0 : errno;
-    if (error == EINPROGRESS) {
-      wait_any(ready::to_write(socket.get()));
-      socklen_t size = sizeof error;
-      ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
-    }
-    if (error == 0) return socket;
-  }
-  throw Failure(os_error(std::error_code(error, std::generic_category())));
-}
-
 // One client, from its first byte to its last, where the other side can be reached from here.
-void carry(Descriptor client, const std::string& host, std::uint16_t port) {
-  const Descriptor server = connect_to(host, port);
+void carry(Descriptor client, const std::string& place) {
+  const Descriptor server = connect_to(place);
   auto up = spawn([&] {
     copy(client.get(), server.get());
     ::shutdown(server.get(), SHUT_WR);
@@ -142,45 +122,42 @@ PortForward PortForwards::start(const PortForwardRequest& request, const Command
                             std::to_string(request.remote_port);
   const CancelShield lasting;
   // Its handle is dropped before all it uses.
-  forward->accepting =
-      spawn([forward = forward.get(), machine = target, place, name, port = request.remote_port] {
-        TaskGroup<> clients;
-        const auto settle = [&](auto& task) {
-          std::optional<std::string> failed;
-          try {
-            task.join();
-          } catch (const std::exception& error) {
-            failed = error.what();
-          }
-          const auto now = forward->record.lock();
-          --now->active_connections;
-          if (failed) now->last_error = failed;
-        };
-        for (;;) {
-          const bool crowded = clients.size() >= kMostClients;
-          auto next =
-              wait_any(clients.next(), ready::to_read(crowded ? -1 : forward->listener.get()));
-          if (auto* task = std::get_if<0>(&next)) {
-            settle(*task);
-            continue;
-          }
-          Descriptor client(::accept4(forward->listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
-          if (!client) {
-            // Out of descriptors, or the client is gone already.
-            sleep_for(std::chrono::milliseconds(100));
-            continue;
-          }
-          {
-            const auto now = forward->record.lock();
-            ++now->active_connections;
-            ++now->total_connections;
-          }
-          clients.spawn([&, client = std::move(client)]() mutable {
-            machine.ssh ? carry(std::move(client), machine, place)
-                        : carry(std::move(client), name, port);
-          });
-        }
+  forward->accepting = spawn([forward = forward.get(), machine = target, place] {
+    TaskGroup<> clients;
+    const auto settle = [&](auto& task) {
+      std::optional<std::string> failed;
+      try {
+        task.join();
+      } catch (const std::exception& error) {
+        failed = error.what();
+      }
+      const auto now = forward->record.lock();
+      --now->active_connections;
+      if (failed) now->last_error = failed;
+    };
+    for (;;) {
+      const bool crowded = clients.size() >= kMostClients;
+      auto next = wait_any(clients.next(), ready::to_read(crowded ? -1 : forward->listener.get()));
+      if (auto* task = std::get_if<0>(&next)) {
+        settle(*task);
+        continue;
+      }
+      Descriptor client(::accept4(forward->listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+      if (!client) {
+        // Out of descriptors, or the client is gone already.
+        sleep_for(std::chrono::milliseconds(100));
+        continue;
+      }
+      {
+        const auto now = forward->record.lock();
+        ++now->active_connections;
+        ++now->total_connections;
+      }
+      clients.spawn([&, client = std::move(client)]() mutable {
+        machine.ssh ? carry(std::move(client), machine, place) : carry(std::move(client), place);
       });
+    }
+  });
   (*all_.lock())[record.id] = forward;
   return record;
 }

@@ -4,8 +4,8 @@
 #include <utility>
 #include <variant>
 
+#include "base/net/sockets/connect.h"
 #include "search/client/answer_id.h"
-#include "search/client/connect.h"
 #include "search/protocol/message_reader.h"
 
 namespace brask::search {

@@ -10,7 +10,7 @@
 #include <iostream>
 #include <system_error>
 
-#include "search/server/socket_addresses.h"
+#include "base/net/sockets/socket_addresses.h"
 
 namespace brask::search {
 

@@ -1,4 +1,4 @@
-#include "search/client/connect.h"
+#include "base/net/sockets/connect.h"
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -8,9 +8,9 @@
 #include <system_error>
 
 #include "base/async/wait.h"
-#include "search/server/socket_addresses.h"
+#include "base/net/sockets/socket_addresses.h"
 
-namespace brask::search {
+namespace brask {
 
 namespace {
 
@@ -43,4 +43,4 @@ Descriptor connect_to(const std::string& address) {
   throw std::system_error(error, std::generic_category(), "Can't connect to " + address);
 }
 
-}  // namespace brask::search
+}  // namespace brask

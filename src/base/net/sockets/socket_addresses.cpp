@@ -1,11 +1,11 @@
-#include "search/server/socket_addresses.h"
+#include "base/net/sockets/socket_addresses.h"
 
 #include <sys/socket.h>
 
 #include <cerrno>
 #include <system_error>
 
-namespace brask::search {
+namespace brask {
 
 SocketAddresses socket_addresses(const std::string& address, int flags) {
   const std::size_t colon = address.rfind(':');
@@ -24,4 +24,4 @@ SocketAddresses socket_addresses(const std::string& address, int flags) {
   return {found, ::freeaddrinfo};
 }
 
-}  // namespace brask::search
+}  // namespace brask

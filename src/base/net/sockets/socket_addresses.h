@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-namespace brask::search {
+namespace brask {
 
 // The first of a list, with the others behind it.
 using SocketAddresses = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
@@ -14,4 +14,4 @@ using SocketAddresses = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
 // For streams. `flags` are those of getaddrinfo(). Throws std::system_error.
 SocketAddresses socket_addresses(const std::string& address, int flags = 0);
 
-}  // namespace brask::search
+}  // namespace brask

@@ -87,10 +87,10 @@ std::string whole_named_part(std::string_view pattern, const WorkingDirectory& r
   return is_in_home(name) ? std::string(name) : whole_path(name, root);
 }
 
-// All that has to be known of a pattern and a file.
-std::vector<std::string> places(std::string_view pattern, const std::string& file,
-                                const WorkingDirectory& root) {
-  return {"~", root.text, whole_path(file, root), whole_named_part(pattern, root)};
+// All that has to be known of a file, and of a pattern that may allow it. One that forbids needs
+// its named part as well.
+std::vector<std::string> places(const std::string& file, const WorkingDirectory& root) {
+  return {"~", root.text, whole_path(file, root)};
 }
 
 // The pattern for a path, laid out as paths are.
@@ -137,7 +137,7 @@ bool has_git_directory(const path& file) {
 }
 
 bool allows_path(std::string_view pattern, const std::string& file, RealPaths& paths) {
-  paths.look_up(places(pattern, file, paths.root()));
+  paths.look_up(places(file, paths.root()));
   const std::string text = path_pattern(pattern, paths);
   const auto glob = glob_of(text);
   // "*.md" allows nothing outside of the workspace.
@@ -153,7 +153,9 @@ bool allows_path(std::string_view pattern, const std::string& file, RealPaths& p
 
 // A pattern that can't be read means the file of that name at least.
 bool concerns_path(std::string_view pattern, const std::string& file, RealPaths& paths) {
-  paths.look_up(places(pattern, file, paths.root()));
+  auto needed = places(file, paths.root());
+  needed.push_back(whole_named_part(pattern, paths.root()));
+  paths.look_up(needed);
   const std::array seen{as_written(file, paths.root()), without_links(file, paths)};
   return std::ranges::any_of(
       std::array{path_pattern(pattern, paths), pattern_without_links(pattern, paths)},
@@ -291,7 +293,7 @@ std::optional<std::string> place_outside(const PermissionIntent& intent, RealPat
   if (!file) return std::nullopt;
   const SeenPath written = as_written(*file, paths.root());
   if (!path_below(written.root, written.file)) return std::nullopt;
-  paths.look_up(places("", *file, paths.root()));
+  paths.look_up(places(*file, paths.root()));
   const SeenPath real = without_links(*file, paths);
   return path_below(real.root, real.file) ? std::nullopt : std::optional(real.file.native());
 }
@@ -339,8 +341,9 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     const auto file = path_of(intent, paths.root());
     for (const PermissionRule& rule : rules) {
       if (!file || means_all(rule.resource) || !is_about(rule, tool, intent)) continue;
-      std::ranges::move(places(trim(rule.resource), *file, paths.root()),
-                        std::back_inserter(needed));
+      std::ranges::move(places(*file, paths.root()), std::back_inserter(needed));
+      if (rule.effect == allow) continue;
+      needed.push_back(whole_named_part(trim(rule.resource), paths.root()));
     }
   }
   paths.look_up(needed);

@@ -137,6 +137,11 @@ TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {
   RealPaths there(other);
   EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{"src/id"}}, there), allow);
   EXPECT_FALSE(allows("src", WritePathIntent{"src/out/x"}, there));
+  other->asked = 0;
+  for (const char* granted : {"docs", "~/notes", "src/*"}) {
+    EXPECT_EQ(allows(granted, WritePathIntent{"src/new"}, there), granted == std::string("src/*"));
+  }
+  EXPECT_EQ(other->asked, 1);
 
   const auto kept = files_kept_by(rules, "Read", RealPaths(other, "./docs/"), false);
   other->asked = 0;

@@ -80,8 +80,11 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
 
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
-  const bool harmless = std::ranges::all_of(
-      intents, [&](const PermissionIntent& intent) { return only_reads(intent, *workspace_); });
+  // To find that out takes a while for commands, and in the other modes nobody wants to know.
+  const bool harmless =
+      (mode == DaemonPermissionMode::read_only || mode == DaemonPermissionMode::auto_approve) &&
+      std::ranges::all_of(
+          intents, [&](const PermissionIntent& intent) { return only_reads(intent, *workspace_); });
   if (mode == DaemonPermissionMode::read_only && !harmless) {
     return ApprovalDecision::deny("tool `" + request.tool_name +
                                   "` blocked by read-only permission mode");
@@ -93,8 +96,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       return only_reads(intent, *workspace_, kept);
     });
   };
-  if (!asks && (mode == DaemonPermissionMode::full_access ||
-                (harmless && mode != DaemonPermissionMode::ask && reads_nothing_kept()))) {
+  if (!asks && (mode == DaemonPermissionMode::full_access || (harmless && reads_nothing_kept()))) {
     return ApprovalDecision::approve();
   }
 

@@ -112,14 +112,13 @@ ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& c
 
 // The user's own settings, behind those that hold for every host on the way. What he has set for
 // himself at a prompt, such as a command to begin with, or ports, would be in the way of ours.
-std::string settings_for_all() {
+std::string settings_for_all(const std::string& patience) {
   const char* home = std::getenv("HOME");
   const auto own =
       other_ssh_config().value_or(std::filesystem::path(home ? home : "/") / ".ssh/config");
-  return "Host *\nBatchMode yes\nConnectTimeout 5\nStrictHostKeyChecking accept-new\n"
-         "RemoteCommand none\nRequestTTY no\nPermitLocalCommand no\nClearAllForwardings "
-         "yes\nInclude \"" +
-         own.string() + "\"\nInclude /etc/ssh/ssh_config\n";
+  return "Host *\nBatchMode yes\nStrictHostKeyChecking accept-new\nRemoteCommand none\n"
+         "RequestTTY no\nPermitLocalCommand no\nClearAllForwardings yes\nConnectTimeout " +
+         patience + "\nInclude \"" + own.string() + "\"\nInclude /etc/ssh/ssh_config\n";
 }
 
 // The public part of the agent's key with that fingerprint; nothing when it has none.
@@ -154,10 +153,7 @@ std::filesystem::path SshConnections::shared() const {
   if (!directory.empty()) return directory;
   remove_left_directories();
   directory = private_directory();
-  if (!directory.empty()) {
-    replace_file(directory / "settings", settings_for_all());
-    lock_.emplace(FileLock::acquire(directory / "lock"));
-  }
+  if (!directory.empty()) lock_.emplace(FileLock::acquire(directory / "lock"));
   *shared_.lock() = directory;
   return directory;
 }
@@ -245,7 +241,11 @@ CommandTarget SshConnections::target_in(const SshConnectionConfig& config,
   CommandTarget target = CommandTarget::of(config, shared);
   const std::filesystem::path own = target.ssh ? this->shared() : std::filesystem::path();
   if (own.empty()) return target;
-  target.ssh->settings = own / "settings";
+  const std::string patience = std::to_string(target.ssh->patience.count());
+  target.ssh->settings = own / ("settings-" + patience);
+  if (std::error_code none; !std::filesystem::exists(target.ssh->settings, none)) {
+    replace_file(target.ssh->settings, settings_for_all(patience));
+  }
   const auto* agent = config.auth.as<AgentAuth>();
   if (!agent || is_blank(agent->key_fingerprint.value_or(""))) return target;
   const std::string wanted(trim(*agent->key_fingerprint));

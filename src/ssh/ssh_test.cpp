@@ -261,8 +261,13 @@ TEST_F(SshTest, GoesThroughAnotherMachine) {
   far.id = "far";
   const std::string there = far.username + "@localhost:" + std::to_string(port);
   far.proxy_jump = there + "," + far.username + "@127.1:" + std::to_string(port);
+  far.options = SshConnectionOptions{.connect_timeout_secs = 40};
   EXPECT_EQ(connections.connect(far).error.value_or(""), "");
   EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
+  // Hosts on the way have as long to answer. They go by these settings alone.
+  const std::string settings = connections.target("far").ssh->settings;
+  EXPECT_THAT(run({.program = "ssh", .arguments = {"-F", settings, "-G", "between"}}).text,
+              HasSubstr("\nconnecttimeout 40\n"));
   far.proxy_jump.reset();
   far.proxy_command = "ssh -F " + (files / "config").string() + " -W %h:%p ssh://" + there;
   EXPECT_EQ(connections.connect(far).error.value_or(""), "");

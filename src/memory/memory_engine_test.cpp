@@ -252,6 +252,15 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
     EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea", .topic = topic}); }),
                 HasSubstr("it is a link to another file"));
   }
+  const auto assistant = directory.path() / "assistant";
+  std::filesystem::create_directory(assistant);
+  std::filesystem::create_directory_symlink("../other", assistant / "topics");
+  EXPECT_THAT(
+      failure_of([&] {
+        engine.view(engine.roots_for({.assistant = assistant}))
+            .remember({.text = "We like tea", .scope = MemoryScope::assistant, .topic = "tea"});
+      }),
+      HasSubstr("it is a link to another place"));
   std::filesystem::remove_all(root / "topics");
   std::filesystem::create_directory_symlink("../../../other", root / "topics");
   EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea", .topic = "tea"}); }),

@@ -210,13 +210,16 @@ void keep_out_of_commits(const std::filesystem::path& root) {
                     "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
 }
 
-// A project may bring links along. People may keep all their ".brask" elsewhere, but nothing is
-// written anywhere else.
-void check_place(const std::filesystem::path& root) {
+// Projects and assistants may bring links along. People may keep all their ".brask" elsewhere, but
+// nothing is written anywhere else.
+void check_place(MemoryScope scope, const std::filesystem::path& root) {
+  std::error_code error;
+  const std::filesystem::path place = scope == MemoryScope::project
+                                          ? "/.brask/memory"
+                                          : std::filesystem::weakly_canonical(root, error);
   for (const std::string folder : {".index", "topics"}) {
-    std::error_code error;
     const auto real = std::filesystem::weakly_canonical(root / folder, error);
-    if (!error && real.native().ends_with("/.brask/memory/" + folder)) continue;
+    if (!error && real.native().ends_with((place / folder).native())) continue;
     throw memory_file_failed("write", root / folder, "it is a link to another place");
   }
 }
@@ -227,7 +230,7 @@ MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
   constexpr std::chrono::seconds kPatience(10);
   const auto root = roots_.of(scope);
   if (!root) throw memory_unavailable(std::string(to_word(scope)) + " scope is not configured");
-  if (scope == MemoryScope::project) check_place(*root);
+  if (scope != MemoryScope::global) check_place(scope, *root);
   const auto path = *root / ".index" / "markdown.lock";
   make_directory(path.parent_path());
   std::optional<FileLock> lock;

@@ -135,16 +135,23 @@ FileLock lock_starts(const fs::path& state_file) {
 
 // It has written the last of its files when this returns.
 void end_server(const fs::path& state_file) {
+  const auto state = read_state(state_file);
   const auto address = find_server(state_file);
-  if (!address) return;
-  const auto process = static_cast<pid_t>(read_state_file(state_file).pid);
+  if (!state || !address) return;
+  const auto process = static_cast<pid_t>(state->pid);
   try {
     within(kLongestPing, [&] { DaemonClient(*address).send(protocol::request::Shutdown()); });
   } catch (const Failure&) {
     // It may be ending by itself.
   }
   for (const Deadline deadline = after(kLongestEnd); is_alive(process); sleep_for(5ms)) {
-    if (Clock::now() > deadline && is_server_of(process, state_file)) ::kill(process, SIGKILL);
+    if (Clock::now() < deadline) continue;
+    // Only its address may have told that it is there, and the process be anybody.
+    if (!is_server_of(process, state_file)) {
+      throw AppError(AppError::Kind::protocol,
+                     "the daemon of " + state_file.parent_path().string() + " doesn't end");
+    }
+    ::kill(process, SIGKILL);
   }
 }
 

@@ -97,7 +97,11 @@ std::optional<std::string> index_obstacle(const ConfigStore& settings, const fs:
   }
 }
 
-void remove_workspace_index(const fs::path& root) {
+void remove_workspace_index(const fs::path& given) {
+  // Its server knows it by this name.
+  std::error_code is_gone;
+  const fs::path root = fs::canonical(given, is_gone);
+  if (is_gone) return;
   try {
     if (!search::remove_managed_storage(index_directory(root))) return;
     log(LogLevel::info, "quarrix", "Removed workspace search index: path=" + root.string());

@@ -342,6 +342,7 @@ TEST(ModelCall, KeepsACallWithoutNameAndIdInAFormThatServicesTake) {
   const Json in_chat = {{"id", ""}, {"function", {{"name", ""}, {"arguments", "{}"}}}};
   const std::vector<std::pair<ProviderKind, Json>> replies = {
       {ProviderKind::openai_chat, {{"role", "assistant"}, {"tool_calls", JsonArray{in_chat}}}},
+      {ProviderKind::openai_chat, {{"role", "assistant"}, {"tool_calls", JsonArray{object}}}},
       {ProviderKind::openai_responses,
        JsonArray{{{"type", "function_call"}, {"call_id", " "}, {"arguments", "{}"}}}},
       {ProviderKind::anthropic, JsonArray{{{"type", "tool_use"}, {"input", object}}}},

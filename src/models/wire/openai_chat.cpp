@@ -81,10 +81,10 @@ class OpenAiChat final : public WireService {
             std::as_const(call)["id"].text().value_or(""), function["name"].text().value_or(""),
             function["arguments"].text().value_or(""), reply.truncated || reply.refusal));
         // What is malformed would be refused by the service, too.
-        if (digest.calls.back().refusal && function.object()) {
+        if (digest.calls.back().refusal && call.object()) {
           call["id"] = digest.calls.back().id;
-          call["function"]["name"] = shown_tool_name(digest.calls.back().name);
-          call["function"]["arguments"] = "{}";
+          call["function"] = {{"name", shown_tool_name(digest.calls.back().name)},
+                              {"arguments", "{}"}};
         }
       }
     }

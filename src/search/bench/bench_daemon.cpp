@@ -5,7 +5,6 @@
 #include <chrono>
 #include <utility>
 
-#include "search/bench/exit_status_text.h"
 #include "search/index/app_error.h"
 #include "search/server/state_file.h"
 
@@ -64,7 +63,7 @@ std::string BenchDaemon::wait_for_address() {
     if (fs::exists(state_file_)) return read_state_file(state_file_).addr;
     if (wait_any(process_.end(), at(after(5ms))).index() == 0) {
       throw protocol_error("bench daemon exited before becoming ready: " +
-                           exit_status_text(process_.wait()));
+                           process_.wait().describe());
     }
   }
   throw protocol_error("timed out waiting for bench daemon state file at " + state_file_.string());

@@ -10,7 +10,6 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "search/bench/exit_status_text.h"
 #include "search/index/app_error.h"
 
 namespace brask::search {
@@ -54,7 +53,7 @@ std::uint64_t count_with_ripgrep(const BenchRepo& repo, const Benchmark& benchma
   const Output output = run(std::move(command));
   if (!output.status.success() && output.status.code != 1) {  // 1: no match
     throw bad_index(fill_in("rg failed for benchmark {} with status {}: {}", benchmark.name,
-                            exit_status_text(output.status), trim(to_utf8(output.errors))));
+                            output.status.describe(), trim(to_utf8(output.errors))));
   }
   std::uint64_t sum = 0;
   for (const std::string_view line : split_lines(output.text)) {  // one for each file

@@ -120,7 +120,7 @@ Command ripgrep(const TreeSearch& search, std::vector<std::string> output_option
 
 void check(const ExitStatus& status, std::string_view errors) {
   if (status.success() || status.code == 1) return;  // 1: no match
-  throw Failure(fill_in("rg failed with status {}: {}", status.code, trim(errors)));
+  throw Failure(fill_in("rg failed with status {}: {}", status.describe(), trim(errors)));
 }
 
 SearchResults matching_lines(const TreeSearch& search) {

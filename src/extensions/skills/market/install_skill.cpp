@@ -183,10 +183,7 @@ std::string run_installer(Command command) {
     throw Failure("Failed to start skills installer: " + os_error(error.code()));
   }
   if (!output.status.success()) {
-    const bool was_killed = output.status.signal != 0;
-    throw Failure(fill_in("Skill installer failed ({}{}): {}",
-                          was_killed ? "signal: " : "exit status: ",
-                          was_killed ? output.status.signal : output.status.code,
+    throw Failure(fill_in("Skill installer failed ({}): {}", output.status.describe(),
                           preview(output.errors, output.text)));
   }
   const std::string said = preview(output.text, output.errors);

@@ -1,11 +1,11 @@
 #include "workspaces/files/copy_tree.h"
 
-#include <algorithm>
 #include <functional>
 #include <system_error>
 
 #include "base/async/cancel.h"
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/files/rename.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -38,7 +38,7 @@ void ensure_not_copying_into_itself(const fs::path& source, const fs::path& dest
   } else {
     to /= destination.filename();
   }
-  if (std::ranges::mismatch(from, to).in1 == from.end()) {
+  if (is_within(to, from)) {
     throw Failure("Cannot copy a directory into itself");
   }
 }

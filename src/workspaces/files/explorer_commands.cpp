@@ -1,6 +1,5 @@
 #include "workspaces/files/explorer_commands.h"
 
-#include <algorithm>
 #include <chrono>
 #include <system_error>
 
@@ -9,6 +8,7 @@
 #include "base/crypto/random.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
@@ -65,13 +65,7 @@ Json reveal(const fs::path& path) {
 }
 
 Json list_files(const fs::path& directory, const Json& params) {
-  std::vector<std::string> extensions;
-  if (const JsonArray* wanted = params["extensions"].array()) {
-    for (const Json& extension : *wanted) {
-      if (extension.text()) extensions.emplace_back(*extension.text());
-    }
-  }
-  const auto names = list_directory_files(directory, extensions);
+  const auto names = list_directory_files(directory, texts_in(params["extensions"]));
   return JsonArray(names.begin(), names.end());
 }
 

@@ -2,13 +2,13 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <system_error>
 #include <utility>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
+#include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/os_error.h"
@@ -127,7 +127,7 @@ fs::path place_in(const fs::path& root, const std::string& given) {
   if (relative.empty()) throw Failure("Relative path resolved to empty");
   const fs::path top = fs::weakly_canonical(root);
   const fs::path directory = fs::weakly_canonical((top / relative).parent_path());
-  if (std::ranges::mismatch(top, directory).in1 != top.end()) {
+  if (!is_within(directory, top)) {
     throw Failure("Upload is outside its workspace");
   }
   return directory / relative.filename();

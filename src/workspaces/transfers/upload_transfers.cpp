@@ -11,6 +11,7 @@
 #include "base/async/descriptor.h"
 #include "base/crypto/encoding.h"
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 
@@ -36,7 +37,7 @@ fs::path place_of(const UploadTarget& target) {
   const fs::path root = fs::canonical(target.root);
   if (!target.destination.has_parent_path()) throw Failure("Upload destination has no parent");
   const fs::path directory = fs::canonical(target.destination.parent_path());
-  if (std::ranges::mismatch(root, directory).in1 != root.end()) {
+  if (!is_within(directory, root)) {
     throw Failure("Upload is outside its workspace");
   }
   const fs::path place = directory / target.destination.filename();

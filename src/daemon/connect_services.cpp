@@ -76,13 +76,16 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   lifecycle.start.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
-  lifecycle.start.push_back({"The queues of prompts", [&] {
-                               services.turn_queue.recover();
-                               services.queue_runner = spawn([&] {
-                                 run_queues(services.dialog_queue, services.turn_queue,
-                                            services.chats.idle());
-                               });
-                             }});
+  lifecycle.start.push_back(
+      {"The queues of prompts", [&] {
+         services.turn_queue.recover();
+         for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
+           services.chats.wait_for_machine(machine, session);
+         }
+         services.queue_runner = spawn([&] {
+           run_queues(services.dialog_queue, services.turn_queue, services.chats.idle());
+         });
+       }});
 
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
   lifecycle.stop.push_back({"Answers beside them", [&] {

@@ -122,6 +122,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   }
   EXPECT_EQ(waiting["status"], "pending");
   EXPECT_EQ(waiting["reason"], "SSH connection 'c1' is not connected");
+  start();  // the next daemon goes on waiting
   model.reply(text({"Here I am."}));
   connect();
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Here I am.");

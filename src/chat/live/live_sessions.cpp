@@ -294,8 +294,8 @@ std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& 
   try {
     return reach(place.connection, place.root.text, store_.engine_sessions() / session_id);
   } catch (const Failure& failure) {
+    wait_for_machine(place.connection, session_id);
     log_warning("chat", failure.what());
-    unreached_.lock()->emplace(place.connection, session_id);
     throw MachineUnreachable(failure.what());
   }
 }

@@ -92,8 +92,12 @@ class LiveSessions {
                                                              const std::filesystem::path& session)>;
   void reach_others(Reach reach) { *reach_.lock() = std::move(reach); }
 
-  // That machine can be reached. Sessions that couldn't do so are idle() then.
+  // That machine can be reached. Sessions that couldn't do so are idle() then, and those that an
+  // earlier process has left waiting for it.
   void answers_again(const std::string& connection);
+  void wait_for_machine(const std::string& connection, const std::string& session_id) {
+    unreached_.lock()->emplace(connection, session_id);
+  }
 
   using Forget = std::function<void(const std::string& session_id)>;
   // Is told of each session that is about to be deleted, and starts no turn there any more.

@@ -159,6 +159,17 @@ bool TurnQueue::waits(std::string_view session_id) const {
   });
 }
 
+std::set<std::pair<std::string, std::string>> TurnQueue::out_of_reach() const {
+  std::set<std::pair<std::string, std::string>> all;
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
+    if (it.status == "pending" && it.reason && it.remote_connection_id) {
+      all.emplace(*it.remote_connection_id, it.session_id);
+    }
+  }
+  return all;
+}
+
 std::optional<BraskTurnQueuePrompt> TurnQueue::find_waiting(std::string_view id) const {
   const auto queue = file_.get();
   const BraskTurnQueuePrompt* found = queue->find(id);

@@ -3,8 +3,10 @@
 
 #include <filesystem>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
@@ -49,6 +51,9 @@ class TurnQueue {
   // when it doesn't wait.
   std::optional<BraskTurnQueuePrompt> set_mode(std::string_view id, const std::string& mode,
                                                bool interrupt);
+
+  // The connections of machines that prompts wait for, with the sessions of these.
+  std::set<std::pair<std::string, std::string>> out_of_reach() const;
 
   // Starts what waits for the session, as long as that is free and its machine answers.
   void drain(const std::string& session_id);

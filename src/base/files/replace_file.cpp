@@ -12,6 +12,8 @@
 
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
+#include "base/files/file_lock.h"
+#include "base/files/replace_checked.h"
 
 namespace brask {
 
@@ -111,13 +113,7 @@ bool may_pass(int error) {
   }
 }
 
-}  // namespace
-
-void replace_file(const path& target, std::string_view bytes, ReplaceOptions options) {
-  if (options.refuse_link) refuse_link(target);
-  Staged staged(target, bytes, options.mode ? options.mode : present_mode(target),
-                options.may_be_lost);
-
+void put_in_place(Staged& staged, const path& target) {
   constexpr int kRetries = 5;
   auto pause = std::chrono::milliseconds(30);
   for (int retry = 0;; ++retry, pause *= 2) {
@@ -126,6 +122,23 @@ void replace_file(const path& target, std::string_view bytes, ReplaceOptions opt
     if (retry == kRetries || !may_pass(error)) throw ReplaceError(Step::place, target, error);
     sleep_for(pause);
   }
+}
+
+}  // namespace
+
+void replace_file(const path& target, std::string_view bytes, ReplaceOptions options) {
+  if (options.refuse_link) refuse_link(target);
+  Staged staged(target, bytes, options.mode ? options.mode : present_mode(target),
+                options.may_be_lost);
+  put_in_place(staged, target);
+}
+
+void replace_checked(const path& target, std::string_view bytes, std::optional<mode_t> mode,
+                     const std::function<void()>& check) {
+  Staged staged(target, bytes, mode ? mode : present_mode(target));
+  const auto alone = lock_directory(target.parent_path());
+  check();
+  put_in_place(staged, target);
 }
 
 bool create_file(const path& target, std::string_view bytes, std::optional<mode_t> mode) {

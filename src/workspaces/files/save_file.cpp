@@ -2,14 +2,14 @@
 
 #include <sys/stat.h>
 
+#include <functional>
 #include <system_error>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/failure.h"
-#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
-#include "base/files/replace_file.h"
+#include "base/files/replace_checked.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -61,18 +61,17 @@ void make_directories(const fs::path& directory, const char* failure) {
   if (error) throw Failure(fill_in(failure, directory.string(), os_error(error)));
 }
 
-constexpr const char* kNoDirectory = "Failed to create directory '{}': {}";
-
-void write_file_atomically(const fs::path& path, std::string_view bytes) {
+void write_file_atomically(const fs::path& path, std::string_view bytes,
+                           const std::function<void()>& check) {
   std::error_code ignored;
   const auto status = fs::status(path, ignored);
   if (fs::is_directory(status)) {
     throw Failure(fill_in("Path is a directory, not a file: '{}'", path.string()));
   }
-  make_directories(path.parent_path(), kNoDirectory);
+  make_directories(path.parent_path(), "Failed to create directory '{}': {}");
   try {
-    replace_file(path, bytes,
-                 {.mode = fs::exists(status) ? std::nullopt : std::optional(kOwnerOnly)});
+    replace_checked(path, bytes, fs::exists(status) ? std::nullopt : std::optional(kOwnerOnly),
+                    check);
   } catch (const ReplaceError& error) {
     throw Failure(fill_in(error.step == ReplaceError::Step::write
                               ? "Failed to write temporary file '{}': {}"
@@ -109,11 +108,11 @@ std::string read_file_content(const fs::path& path, bool as_base64) {
 
 void write_file_checked(const fs::path& path, std::string_view bytes,
                         const std::optional<std::string>& expected_hash) {
-  const fs::path directory = path.parent_path();
-  if (expected_hash.value_or("").empty()) make_directories(directory, kNoDirectory);
-  const auto alone = lock_directory(directory);
-  if (expected_hash) check_unchanged(path, *expected_hash);
-  write_file_atomically(path, bytes);
+  const auto check = [&] {
+    if (expected_hash) check_unchanged(path, *expected_hash);
+  };
+  check();  // before any directory is made
+  write_file_atomically(path, bytes, check);
 }
 
 void create_file_with(const fs::path& path, std::string_view bytes, bool overwrite) {
@@ -122,7 +121,7 @@ void create_file_with(const fs::path& path, std::string_view bytes, bool overwri
   if (fs::is_directory(status)) {
     throw Failure(fill_in("Path already exists and is a directory: '{}'", path.string()));
   }
-  if (overwrite) return write_file_atomically(path, bytes);
+  if (overwrite) return write_file_checked(path, bytes, std::nullopt);
   const auto taken = [&] { return Failure(fill_in("File already exists: '{}'", path.string())); };
   if (fs::exists(status)) throw taken();
   ensure_parent_directory(path);

@@ -230,6 +230,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
     }
   }
   Entry entry{open(request, setup, events),
+              request.scope,
               setup.config.workdir,
               setup.connection,
               SessionPolicy(request.permission_policy).shell,
@@ -239,11 +240,21 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   return entry;
 }
 
+// Where nothing is written down of a session, an open one knows where it belongs.
+SessionScope LiveSessions::scope_of(const OpenSessionRequest& request,
+                                    const std::optional<SessionMetadata>& metadata) const {
+  if (metadata || request.scope.names_workspace()) return request.scope;
+  const auto sessions = sessions_.lock();
+  const auto found = sessions->find(request.session_id);
+  return found == sessions->end() ? request.scope : found->second.scope;
+}
+
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
   auto metadata = store_.find_metadata(request.session_id, request.scope);
+  const SessionScope scope = scope_of(request, metadata);
   const auto scratch = store_.engine_sessions() / request.session_id;
   const ExecutionPlace place =
-      execution_place(store_.workspaces(), files_, request.scope, metadata, scratch);
+      execution_place(store_.workspaces(), files_, scope, metadata, scratch);
   // Refuses a session of another workspace: its agent would change files that nobody meant.
   store_.find_native(request.session_id, request.scope);
   CorvaleConfig config = CorvaleConfig::fresh();
@@ -261,8 +272,8 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   auto workspace = workspace_at(place, request.session_id);
   config.workdir = workspace->root();
   if (!place.connection.empty()) config.metadata["connection_id"] = place.connection;
-  const bool is_told = request.scope.names_workspace() || !metadata;
-  const auto& workspace_id = is_told ? request.scope.workspace_id : metadata->workspace_id;
+  const bool is_told = scope.names_workspace() || !metadata;
+  const auto& workspace_id = is_told ? scope.workspace_id : metadata->workspace_id;
   if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
   auto assistant =
       assistant_context(store_.workspaces(), request.assistant, workspace_id, config.workdir);
@@ -436,7 +447,9 @@ KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
     const auto stored = histories_.active_branch(session_id);
     OpenSessionRequest request{.session_id = session_id};
     // Its record knows best where it belongs, and how the user wants it to work.
-    if (!store_.find_metadata(session_id)) {
+    const auto metadata = store_.find_metadata(session_id);
+    models_->propose(session_id, metadata, stored.model);
+    if (!metadata) {
       request.scope.workspace_path = stored.workspace;
       if (!mode(session_id)) request.agent_type = stored.preset_id;
     }

@@ -194,6 +194,7 @@ class LiveSessions {
  private:
   struct Entry {
     std::shared_ptr<LiveSession> session;
+    SessionScope scope;  // that it was opened with
     WorkingDirectory workdir;
     std::string connection;  // to the machine that has it, unless that is this one
     std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
@@ -218,6 +219,8 @@ class LiveSessions {
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
+  SessionScope scope_of(const OpenSessionRequest& request,
+                        const std::optional<SessionMetadata>& metadata) const;
   static void keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup);
   KernelSessionSummary use(LiveSession& session, const EngineModel& model);
   void import_history(const OpenSessionRequest& request, const Setup& setup);

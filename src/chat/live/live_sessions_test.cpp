@@ -56,6 +56,24 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
   EXPECT_EQ(event->payload["error"], "unable to resolve configured model `primary`");
 }
 
+TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
+  config.set("ai.models", parse_json(R"([{"id": "m1", "model_name": "one", "api_key": "k",
+                             "base_url": "http://127.0.0.1:9"},
+                            {"id": "m2", "model_name": "two", "api_key": "k",
+                             "base_url": "http://127.0.0.1:9"}])"),
+             events);
+  auto heard = events.subscribe();
+  for (const char* model : {"m1", "m2"}) {
+    sessions.start_turn({.session_id = "s", .model = model}, model, {"Hi"}, {}, events);
+    while (std::get<0>(wait_for(heard))->name != "agentic://dialog-turn-failed") {
+    }
+  }
+  sessions.close_all();
+  LiveSessions later(config, store, models, usage);
+  const std::string entry = later.histories().tree("s").front().id;
+  EXPECT_EQ(later.switch_branch("s", entry, "", events).model, "two");
+}
+
 TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {
   const auto scope = [&](const char* name) {
     std::filesystem::create_directories(files / name);
@@ -88,6 +106,9 @@ TEST_F(LiveSessionsTest, SaysWhenASessionCanGoOnWhoseMachineHasComeBack) {
   EXPECT_EQ(wait_for(sessions.idle()), "s");
   sessions.open_session(request, events);
   EXPECT_TRUE(sessions.is_open("s"));
+  answers = false;
+  EXPECT_THROW(sessions.open_session({.session_id = "s"}, events), MachineUnreachable)
+      << "it hasn't moved";
 }
 
 // Its record may name the machine by the workspace only.

@@ -123,6 +123,17 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   return {std::move(resolved), usable};
 }
 
+void SessionModels::propose(const std::string& session_id,
+                            const std::optional<SessionMetadata>& session,
+                            const std::string& model) {
+  const Stored stored = Stored::of(session);
+  if (!stored.model.empty() || applied(session_id, stored)) return;
+  if (const auto resolved = catalog_.resolve_model(model)) {
+    const std::string& id = resolved->catalog_model_id;
+    note(session_id, {.reference = id, .model_id = id, .stored = stored});
+  }
+}
+
 EngineModel SessionModels::switch_to(const std::string& session_id, const std::string& model,
                                      const EventBus& events) {
   const auto alone = choosing_.lock(session_id);

@@ -98,6 +98,10 @@ class SessionModels {
                        const std::optional<std::string>& model,
                        const std::optional<std::string>& reasoning_preset, const EventBus& events);
 
+  // Lets turns go on with a model where nobody has chosen any. One that is gone is passed over.
+  void propose(const std::string& session_id, const std::optional<SessionMetadata>& session,
+               const std::string& model);
+
   // Lets turns go on with another model, without storing it. The preset stays, if it can.
   EngineModel switch_to(const std::string& session_id, const std::string& model,
                         const EventBus& events);

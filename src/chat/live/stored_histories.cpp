@@ -58,6 +58,7 @@ StoredHistories::Branch StoredHistories::active_branch(const std::string& sessio
       take(branch.preset_id, header->preset_id);
     }
     if (const auto* mode = entry->kind.as<ModeSwitch>()) take(branch.preset_id, mode->to_preset);
+    if (const auto* model = entry->kind.as<ModelSwitch>()) take(branch.model, model->model_id);
   }
   return branch;
 }

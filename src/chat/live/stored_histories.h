@@ -28,6 +28,7 @@ class StoredHistories {
   struct Branch {
     std::string workspace;
     std::string preset_id;
+    std::string model;
   };
   // Where and how the session was last at work.
   Branch active_branch(const std::string& session_id) const;

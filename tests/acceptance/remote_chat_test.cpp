@@ -127,6 +127,29 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   connect();
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Here I am.");
 
+  // An open session stays there, whatever a command says of its place.
+  Json more{{"sessionId", scope["sessionId"]}, {"text", "Touch"}};
+  model.reply(
+      tool_call("call_7", "ExecCommand", {{"command", "touch open"}, {"description", "Touch"}}));
+  for (const char* answer : {"Touched.", "Followed."}) model.reply(text({answer}));
+  daemon->result("brask_kernel_submit_turn", more);
+  EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], "call_7");
+  more["remoteConnectionId"] = "c1";
+  for (const std::string how : {"steer_turn", "queue_follow_up"}) {
+    more["text"] = how;
+    EXPECT_TRUE(daemon->result("brask_kernel_" + how, more).text());
+  }
+  allow("call_7");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Touched.");
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Followed.");
+  EXPECT_TRUE(std::filesystem::exists(theirs / "open"));
+  std::vector<std::string> said;
+  while (said.empty() || said.back() != "user: queue_follow_up") said = messages(model.request());
+  EXPECT_THAT(said, testing::Contains("user: steer_turn"));
+  more["remoteConnectionId"] = "c2";
+  EXPECT_THAT(write_json(daemon->answer(daemon->call("brask_kernel_steer_turn", more))["error"]),
+              HasSubstr("refusing local execution"));
+
   // What isn't connected isn't replaced by this machine.
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
   EXPECT_THAT(write_json(daemon->answer(daemon->call("start_dialog_turn", scope))["error"]),

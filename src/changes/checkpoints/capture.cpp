@@ -41,6 +41,7 @@ struct Place {
   std::string repository;            // where git keeps what all its working trees share
   std::optional<std::string> fault;  // why it is no whole working tree
 };
+
 Place find_place(const fs::path& workspace) {
   std::string text;
   try {
@@ -63,6 +64,17 @@ Place find_place(const fs::path& workspace) {
   const fs::path root = fs::canonical(rest, error);
   if (error || root != workspace) place.fault = "workspace_not_repository_root";
   return place;
+}
+
+// Why a directory without ".git" is no whole working tree. Asks git only where there may be one
+// around it: that takes a process for each turn.
+std::string why_no_tree(const fs::path& workspace) {
+  std::error_code error;
+  for (fs::path at = workspace;; at = at.parent_path()) {
+    if (fs::exists(at / ".git", error) || fs::exists(at / "HEAD", error)) break;
+    if (at == at.parent_path()) return "not_a_git_workspace";
+  }
+  return find_place(workspace).fault.value_or("workspace_not_repository_root");
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -272,11 +284,16 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     throw Failure("invalid workspace path: workspace is not a directory: " +
                   to_utf8(workspace.native()));
   }
+  if (!fs::exists(workspace / ".git", error)) {
+    return unavailable(workspace, why_no_tree(workspace));
+  }
+  // The next turn waits for this, so all questions are asked at once.
+  auto committer = spawn([&] { return committer_in(workspace); });
+  auto changes = spawn([&] { return working_tree_status(workspace, limits.files); });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
   try {
-    auto committer = spawn([&] { return committer_in(workspace); });  // meanwhile
-    const WorkingTreeStatus status = working_tree_status(workspace, limits.files);
+    const WorkingTreeStatus status = changes.join();
     Capture capture(workspace, limits);
     for (const auto& change : status.changes) capture.add(change);
     CheckpointSnapshot snapshot = std::move(capture).write(

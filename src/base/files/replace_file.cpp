@@ -35,7 +35,8 @@ path temporary_beside(const path& target) {
           "-" + std::to_string(counter++) + std::string(kEnd));
 }
 
-// The new content on its way to its target, removed again unless it gets there.
+// The new content on its way to its target, removed again unless it gets there. It has no name
+// until it is whole, if the file system allows that: so a writer that is killed leaves none behind.
 class Staged {
  public:
   Staged(const path& target, std::string_view bytes, std::optional<mode_t> mode,
@@ -46,6 +47,7 @@ class Staged {
       if (mode) check(::fchmod(file_.get(), *mode));
       write_all(file_.get(), bytes);
       while (!may_be_lost && ::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
+      if (!named_) check(give_name());
     } catch (const std::system_error& error) {
       throw ReplaceError(Step::write, target, error.code().value());
     }
@@ -69,8 +71,17 @@ class Staged {
   Staged(const path& target, mode_t mode)
       : target_(target),
         path_(temporary_beside(target)),
-        file_(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)) {
+        file_(::open((path_.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)),
+        named_(!file_) {
+    if (named_) {
+      file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    }
     if (!file_) throw ReplaceError(Step::write, target, errno);
+  }
+
+  int give_name() const {
+    const std::string file = "/proc/self/fd/" + std::to_string(file_.get());
+    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW);
   }
 
   static void check(int result) {
@@ -80,6 +91,7 @@ class Staged {
   const path& target_;
   const path path_;
   Descriptor file_;
+  const bool named_;  // from the start
   bool replaced_ = false;
 };
 

@@ -1,5 +1,6 @@
 #include "base/files/replace_file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -163,6 +164,30 @@ TEST(ReplaceFile, LeavesAWholeFileWhenItIsKilled) {
     ASSERT_FALSE(left.empty());
     ASSERT_EQ(left, whole(left[0]));
   }
+}
+
+// The system kills whoever writes more than he may.
+TEST(OtherProcess, DISABLED_DiesWhileItWrites) {
+  const rlimit none{}, small{.rlim_cur = 5000, .rlim_max = 5000};
+  ASSERT_EQ(::setrlimit(RLIMIT_CORE, &none), 0);
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+  OtherProcess::report("writes");
+  replace_file(OtherProcess::argument(), std::string(10'000, 'x'));
+  OtherProcess::report("lives on");
+}
+
+TEST(ReplaceFile, LeavesNothingBesideTheFileWhenItIsKilledWhileItWrites) {
+  const TemporaryDirectory directory;
+  if (!Descriptor(::open(directory.path().c_str(), O_WRONLY | O_TMPFILE, 0600))) {
+    GTEST_SKIP() << "this file system has no files without names";
+  }
+  const auto path = directory / "state.json";
+  replace_file(path, "old");
+  OtherProcess other("OtherProcess.DISABLED_DiesWhileItWrites", path);
+  EXPECT_EQ(other.next_report(), "writes");
+  EXPECT_EQ(other.next_report(), "");
+  EXPECT_EQ(content(path), "old");
+  EXPECT_EQ(files_in(directory.path()), 1u);
 }
 
 TEST(ReplaceFile, ForgetsWhatACrashHasLeft) {

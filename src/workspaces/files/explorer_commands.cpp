@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <system_error>
+#include <utility>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
@@ -14,6 +15,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/line_ends.h"
 #include "base/text/os_error.h"
+#include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
 #include "workspaces/files/archive.h"
 #include "workspaces/files/compile_latex.h"
@@ -49,18 +51,34 @@ Json sync_hash(const fs::path& path, const Json& params) {
   return {{"path", first_text(params, kPath)}, {"hash", editor_sync_hash(*bytes)}};
 }
 
+// Shows where a path lies, in the file manager.
 Json reveal(const fs::path& path) {
   std::error_code error;
   if (!fs::exists(fs::status(path, error))) {
     throw Failure(fill_in("Path does not exist: '{}'", path.string()));
   }
-  try {
-    run(tool("open", {"-R", path}), {.time = std::chrono::seconds(10)});
-  } catch (const TimedOut&) {
-    // It shows the path, or says itself why it can't.
-  } catch (const std::system_error& failure) {
-    throw Failure("Failed to launch Finder: " + os_error(failure.code()));
+  std::string url = "file://";
+  for (const fs::path& name : path.relative_path()) url += "/" + percent_encoded(name.native());
+  // Not every desktop has the first, and on some it means something else.
+  const std::pair<const char*, std::vector<std::string>> ways[] = {
+      {"open", {"-R", path}},
+      {"dbus-send",
+       {"--session", "--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+        "org.freedesktop.FileManager1.ShowItems", "array:string:" + url, "string:"}}};
+  bool was_started = false;
+  for (const auto& [program, arguments] : ways) {
+    try {
+      const fs::path file = find_tool(program).value_or(program);
+      const Output output = run(tool(file, arguments), {.time = std::chrono::seconds(10)});
+      if (output.status.success()) return nullptr;
+      was_started = true;
+    } catch (const TimedOut&) {
+      return nullptr;  // it shows the path, or says itself why it can't
+    } catch (const std::system_error& failure) {
+      error = failure.code();
+    }
   }
+  if (!was_started) throw Failure("Failed to launch Finder: " + os_error(error));
   return nullptr;
 }
 

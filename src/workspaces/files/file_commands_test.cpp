@@ -1,5 +1,6 @@
 #include "workspaces/files/file_commands.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
@@ -278,13 +279,27 @@ TEST_F(FileCommandsTest, CountsWhatAWorkspaceConsistsOf) {
   EXPECT_EQ(write_json(record["statistics"]["filesByExtension"]), R"({"md":1,"png":1,"ts":2})");
 }
 
-TEST_F(FileCommandsTest, CompilesLatex) {
-  put("bin/pdflatex",
-      "#!/bin/sh\nfor last; do :; done\ncase $last in *bad.tex) echo wrong; exit 3;;"
-      " esac\nprintf PDF >\"${3#*=}/good.pdf\"\n");
-  ::chmod((files_ / "bin/pdflatex").c_str(), 0755);
-  const std::string before = ::getenv("PATH");
-  ::setenv("PATH", ((files_ / "bin").string() + ":" + before).c_str(), 1);
+// Programs of the user's, as far as tests need them.
+class ToolsOfUserTest : public FileCommandsTest {
+ protected:
+  ToolsOfUserTest() {
+    ::setenv("PATH", ((files_ / "bin").string() + ":" + path_before_).c_str(), 1);
+  }
+  ~ToolsOfUserTest() override { ::setenv("PATH", path_before_.c_str(), 1); }
+
+  void put_program(const std::string& name, const std::string& script) {
+    put("bin/" + name, "#!/bin/sh\n" + script + "\n");
+    ::chmod((files_ / "bin" / name).c_str(), 0755);
+  }
+
+ private:
+  const std::string path_before_ = ::getenv("PATH");
+};
+
+TEST_F(ToolsOfUserTest, CompileLatex) {
+  put_program("pdflatex",
+              "for last do :; done\ncase $last in *bad.tex) echo wrong; exit 3;;"
+              " esac\nprintf PDF >\"${3#*=}/good.pdf\"");
   put("w/good.tex");
   put("w/bad.tex");
   EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/good.tex"})"),
@@ -292,7 +307,20 @@ TEST_F(FileCommandsTest, CompilesLatex) {
   EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/bad.tex"})"),
             "LaTeX compilation failed with exit code 3: wrong\n\n");
   EXPECT_EQ(names_in("w"), "bad.tex good.tex ");
-  ::setenv("PATH", before.c_str(), 1);
+}
+
+TEST_F(ToolsOfUserTest, ShowWhereAFileLies) {
+  const std::string note = "printf '%s\\n' \"$@\" >" + (files_ / "shown").string();
+  put_program("open", note);
+  put_program("dbus-send", note);
+  put("w/a, b");
+  EXPECT_EQ(call("reveal_in_explorer", R"({"path": "$/w/a, b"})"), "null");
+  EXPECT_EQ(read_file(files_ / "shown"), "-R\n" + (files_ / "w/a, b\n").string());
+
+  put_program("open", "echo 'What is -R?' >&2; exit 3");  // opens files, and no more
+  EXPECT_EQ(call("reveal_in_explorer", R"({"path": "$/w/a, b"})"), "null");
+  EXPECT_THAT(*read_file(files_ / "shown"),
+              testing::HasSubstr("file://" + (files_ / "w/a%2C%20b\n").string()));
 }
 
 TEST_F(FileCommandsTest, KeepsPicturesAsFiles) {

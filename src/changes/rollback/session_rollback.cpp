@@ -32,6 +32,8 @@ struct StoredSession {
   StoredMetadata metadata;
   std::vector<StoredTurn> turns;
   std::size_t target = 0;  // the place of the first turn that goes
+  // As the application knows them: a compaction has a turn there, whether it has stored one or not.
+  std::vector<DialogTurnData> shown;
 
   std::uint64_t boundary() const { return turns[target].turn.turn_index; }
   std::span<const StoredTurn> retired() const { return std::span(turns).subspan(target); }
@@ -40,9 +42,30 @@ struct StoredSession {
         std::ranges::find_if(turns, [&](const auto& it) { return it.turn.turn_id == id; });
     return found == turns.end() ? nullptr : &*found;
   }
+  const DialogTurnData* find_shown(std::string_view id) const {
+    const auto found = std::ranges::find(shown, id, &DialogTurnData::turn_id);
+    return found == shown.end() ? nullptr : &*found;
+  }
 };
 
-StoredSession read_session(const fs::path& directory, const RollbackRequest& request) {
+std::vector<DialogTurnData> shown_turns(const StoredSession& session, const fs::path& engine) {
+  std::vector<ViewTurn> outlines;
+  for (const StoredTurn& it : session.turns) {
+    outlines.push_back({.turn = {.turn_id = it.turn.turn_id,
+                                 .turn_index = it.turn.turn_index,
+                                 .timestamp = it.turn.timestamp,
+                                 .kind = it.turn.kind}});
+  }
+  SessionMetadata metadata = session.metadata.file.session;
+  EngineStory::read(engine).show(metadata, outlines, std::nullopt);
+  std::vector<DialogTurnData> turns;
+  for (ViewTurn& it : outlines) turns.push_back(std::move(it.turn));
+  return turns;
+}
+
+// `engine` has what the engine keeps of the session.
+StoredSession read_session(const fs::path& directory, const fs::path& engine,
+                           const RollbackRequest& request) {
   if (fs::exists(fs::symlink_status(directory / "session-revert.json"))) {
     throw Failure("A session revert is already staged or requires recovery");
   }
@@ -68,12 +91,11 @@ StoredSession read_session(const fs::path& directory, const RollbackRequest& req
   if (index && *index != session.boundary()) {
     throw Failure("Rollback target storage index is stale");
   }
-  if (const auto& revision = request.expected_catalog_revision) {
-    std::vector<DialogTurnData> turns;
-    for (const StoredTurn& it : session.turns) turns.push_back(it.turn);
-    if (build_turn_catalog(request.session_id, turns)["revision"].text() != *revision) {
-      throw Failure("Rollback target catalog revision is stale");
-    }
+  session.shown = shown_turns(session, engine);
+  const auto& revision = request.expected_catalog_revision;
+  if (revision &&
+      build_turn_catalog(request.session_id, session.shown)["revision"].text() != *revision) {
+    throw Failure("Rollback target catalog revision is stale");
   }
   return session;
 }
@@ -127,11 +149,11 @@ std::optional<std::string> find_leaf(const fs::path& history, const StoredSessio
   const SessionTree tree = SessionTree::open(history, {});
   for (const SessionEntry* entry : tree.active_branch()) {
     if (!entry->turn_id) continue;
-    const StoredTurn* const turn = session.find(*entry->turn_id);
-    if (!turn || (leaf && turn->turn.turn_index < session.boundary())) {
+    const DialogTurnData* const turn = session.find_shown(*entry->turn_id);
+    if (!turn || (leaf && turn->turn_index < session.boundary())) {
       throw Failure("Kernel branch does not match the persisted history suffix");
     }
-    if (turn->turn.turn_index < session.boundary()) continue;
+    if (turn->turn_index < session.boundary()) continue;
     if (!leaf && !entry->parent_id) throw Failure("Missing preceding kernel entry");
     if (!leaf) leaf = entry->parent_id;
     if (const auto* checkpoint = std::get_if<CheckpointRef>(&entry->kind)) {
@@ -283,7 +305,8 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   journals_.settle(id);
 
   RollbackPlan plan{.session_id = id, .session_dir = *directory / id};
-  const StoredSession session = read_session(plan.session_dir, request);
+  const fs::path engine = sessions_.engine_sessions() / id;
+  const StoredSession session = read_session(plan.session_dir, engine, request);
   check_binding(session.metadata.file.session, scope);
   if (!scope.workspace_path) throw Failure("Session workspace is required for rollback");
   std::error_code error;
@@ -291,7 +314,11 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   if (error) throw Failure("Cannot resolve workspace: " + error.message());
 
   TurnIds named;
-  plan.leaf = find_leaf(sessions_.engine_sessions() / id / "session.jsonl", session, named);
+  plan.leaf = find_leaf(engine / "session.jsonl", session, named);
+  std::vector<std::string> retired;
+  for (const DialogTurnData& turn : session.shown) {
+    if (turn.turn_index >= session.boundary()) retired.push_back(turn.turn_id);
+  }
   std::vector<RetiredEdit> edits;
   std::vector<FileChange> changes;
   const auto places = ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path);
@@ -312,9 +339,9 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   RestorePlan files = plan_rollback(plan.workspace, turns, now, std::move(edits));
   plan.files = std::move(files.changes);
   std::ranges::move(changes, std::back_inserter(plan.files));
-  std::ranges::move(
-      cut_stored_history(plan.session_dir, session.metadata, session.turns, session.boundary()),
-      std::back_inserter(plan.files));
+  std::ranges::move(cut_stored_history(plan.session_dir, session.metadata, session.turns,
+                                       session.boundary(), TurnIds(retired.begin(), retired.end())),
+                    std::back_inserter(plan.files));
   std::vector<CheckpointSnapshot> retired_snapshots;
   if (auto change =
           cut_checkpoints(checkpoints_.index_path(id), session.boundary(), retired_snapshots)) {
@@ -344,14 +371,12 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  JsonArray retired;
-  for (const StoredTurn& it : session.retired()) retired.push_back(it.turn.turn_id);
   return {{"status", "completed"},
           {"sessionId", id},
           {"targetTurnId", request.target_turn_id},
           {"boundaryStorageTurnIndex", session.boundary()},
           {"hiddenTurnCount", retired.size()},
-          {"retiredTurnIds", std::move(retired)},
+          {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
           {"changed", true},
           {"restoredFiles", restored},
           {"transcript", {{"sessionId", id}, {"messages", JsonArray()}}},

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/history/session_tree.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/review/change_recorder.h"
@@ -61,6 +62,29 @@ class RollbackTest : public testing::Test, public SessionHold {
   const RollbackJournals journals{roots};
   std::string id;
 };
+
+// The application may have stored no turn for a compaction, but it shows one.
+TEST_F(RollbackTest, KnowsWhereAChatWasCompacted) {
+  SessionTree tree = SessionTree::open(sessions.engine_sessions() / id / "session.jsonl", {});
+  const auto say = [&](std::uint32_t index) {
+    save(index);
+    tree.append(WireItem{.wire = {{"role", "user"}}}, "t" + std::to_string(index));
+  };
+  say(0);
+  tree.append(CompactionCut{.receipt = CompactionReceipt{.trigger = "manual", .turn_index = 1}},
+              "compaction");
+  say(2);
+  const auto retired = [&](const std::string& turn) {
+    const auto window = sessions.load_window(id, scope(), LastTurns());
+    const std::string revision(*window->catalog["revision"].text());
+    return SessionRollback(sessions, reviews, checkpoints, *this, journals)
+        .roll_back(
+            {.session_id = id, .target_turn_id = turn, .expected_catalog_revision = revision},
+            scope(), events)["retiredTurnIds"];
+  };
+  EXPECT_EQ(retired("t2"), JsonArray{"t2"});
+  EXPECT_EQ(retired("t0"), (JsonArray{"t0", "compaction"}));
+}
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
 class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {

@@ -7,6 +7,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/store/compaction_cards.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/turn_files.h"
@@ -94,6 +95,22 @@ std::optional<StoredMetadata> read_stored_metadata(const fs::path& session_dir) 
   } catch (const JsonError& error) {
     throw MalformedJsonFile(path, error);
   }
+}
+
+std::vector<DialogTurnData> shown_turns(const std::vector<StoredTurn>& turns,
+                                        const StoredMetadata& metadata, const fs::path& engine) {
+  std::vector<ViewTurn> outlines;
+  for (const StoredTurn& it : turns) {
+    outlines.push_back({.turn = {.turn_id = it.turn.turn_id,
+                                 .turn_index = it.turn.turn_index,
+                                 .timestamp = it.turn.timestamp,
+                                 .kind = it.turn.kind}});
+  }
+  SessionMetadata session = metadata.file.session;
+  EngineStory::read(engine).show(session, outlines, std::nullopt);
+  std::vector<DialogTurnData> shown;
+  for (ViewTurn& it : outlines) shown.push_back(std::move(it.turn));
+  return shown;
 }
 
 std::vector<FileChange> cut_stored_history(const fs::path& session_dir,

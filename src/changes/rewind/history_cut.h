@@ -36,6 +36,12 @@ struct StoredMetadata {
 };
 std::optional<StoredMetadata> read_stored_metadata(const std::filesystem::path& session_dir);
 
+// The same turns in short, as the application shows them: each compaction has one, whether that was
+// stored or not. `engine` has what the engine keeps of the session.
+std::vector<DialogTurnData> shown_turns(const std::vector<StoredTurn>& turns,
+                                        const StoredMetadata& metadata,
+                                        const std::filesystem::path& engine);
+
 // What is to happen to the files of a session, so that it has the turns below an index only. The
 // session's "session-revert.json" goes as well. `unstored` are further turns that must not be saved
 // any more.

@@ -29,8 +29,13 @@ struct Target {
   std::optional<std::string> message;  // what the user had said
 };
 
-// Of turns in their order, as the application makes it for itself.
-std::string catalog_revision(const std::vector<StoredTurn>& turns) {
+struct Turns {
+  std::vector<StoredTurn> stored;
+  std::vector<DialogTurnData> shown;  // as shown_turns() has them
+};
+
+// Of turns in their order, by their indexes, as the application makes it for itself.
+std::string catalog_revision(const std::vector<std::uint64_t>& turns) {
   Sha256 hash;
   const auto add = [&](std::uint64_t number) {
     std::string bytes;
@@ -40,7 +45,7 @@ std::string catalog_revision(const std::vector<StoredTurn>& turns) {
   add(turns.size());
   for (std::size_t at = 0; at < turns.size(); ++at) {
     add(at);
-    add(turns[at].turn.turn_index);
+    add(turns[at]);
   }
   return "v2-" + to_hex(hash.digest());
 }
@@ -66,34 +71,40 @@ const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointReco
   return found == checkpoints.end() ? nullptr : &*found;
 }
 
-// Those of the session, if they are what the caller believes.
-std::vector<StoredTurn> read_turns(const fs::path& session_dir,
-                                   const RewindSessionToTurnRequest& request,
-                                   const StoredMetadata& metadata,
-                                   const std::optional<std::string>& workspace_id) {
+// The caller may have read the stored turns, or what is shown of the session.
+bool is_known(const std::string& revision, const Turns& turns) {
+  std::vector<std::uint64_t> stored, shown;
+  for (const StoredTurn& it : turns.stored) stored.push_back(it.turn.turn_index);
+  for (const DialogTurnData& it : turns.shown) shown.push_back(it.turn_index);
+  return revision == catalog_revision(stored) || revision == catalog_revision(shown);
+}
+
+// Those of the session, if they are what the caller believes. `engine` has what the engine keeps.
+Turns read_turns(const fs::path& session_dir, const fs::path& engine,
+                 const RewindSessionToTurnRequest& request, const StoredMetadata& metadata,
+                 const std::optional<std::string>& workspace_id) {
   const auto& of_session = metadata.file.session.workspace_id;
   if (workspace_id && !of_session.value_or("").empty() && of_session != workspace_id) {
     throw Failure("Requested workspace does not match the session workspace");
   }
-  auto turns = read_stored_turns(session_dir, request.session_id);
+  Turns turns{.stored = read_stored_turns(session_dir, request.session_id)};
+  turns.shown = shown_turns(turns.stored, metadata, engine);
   const auto& expected = request.expected_catalog_revision;
-  if (expected && *expected != catalog_revision(turns)) {
-    throw Failure("Session rewind target is stale");
-  }
+  if (expected && !is_known(*expected, turns)) throw Failure("Session rewind target is stale");
   return turns;
 }
 
 Target find_target(const RewindSessionToTurnRequest& request,
                    const TurnCheckpointRecord* checkpoint,
-                   const std::vector<TurnCheckpointRecord>& checkpoints,
-                   const std::vector<StoredTurn>& turns) {
+                   const std::vector<TurnCheckpointRecord>& checkpoints, const Turns& turns) {
   Target target;
   const auto retire = [&](const std::string& id) {
     if (std::ranges::find(target.retired, id) == target.retired.end()) target.retired.push_back(id);
   };
-  const auto stored = std::ranges::find_if(
-      turns, [&](const StoredTurn& it) { return it.turn.turn_id == request.target_turn_id; });
-  if (stored == turns.end()) {
+  const auto stored = std::ranges::find_if(turns.stored, [&](const StoredTurn& it) {
+    return it.turn.turn_id == request.target_turn_id;
+  });
+  if (stored == turns.stored.end()) {
     if (!checkpoint) throw no_checkpoint(request);
     target.index = checkpoint->turn_index;
     for (const TurnCheckpointRecord& it : checkpoints) {
@@ -106,7 +117,9 @@ Target find_target(const RewindSessionToTurnRequest& request,
     target.index = static_cast<std::uint32_t>(stored->turn.turn_index);
     const std::string& said = stored->turn.user_message.content;
     if (!is_blank(said)) target.message = said;
-    for (auto it = stored; it != turns.end(); ++it) retire(it->turn.turn_id);
+    for (const DialogTurnData& it : turns.shown) {
+      if (it.turn_index >= target.index) retire(it.turn_id);
+    }
   }
   retire(request.target_turn_id);
   const auto& expected = request.expected_storage_turn_index;
@@ -174,8 +187,10 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                     .session_dir = directory.value_or(sessions_.engine_sessions()) / id};
   if (checkpoint) plan.workspace = checkpoint->workspace_path;
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
-  const auto turns = metadata ? read_turns(plan.session_dir, request, *metadata, scope.workspace_id)
-                              : std::vector<StoredTurn>();
+  const fs::path engine = sessions_.engine_sessions() / id;
+  const Turns turns =
+      metadata ? read_turns(plan.session_dir, engine, request, *metadata, scope.workspace_id)
+               : Turns();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
   const TurnIds retired(target.retired.begin(), target.retired.end());
 
@@ -185,14 +200,15 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
-    std::ranges::move(cut_stored_history(plan.session_dir, *metadata, turns, target.index, retired),
-                      std::back_inserter(plan.files));
+    std::ranges::move(
+        cut_stored_history(plan.session_dir, *metadata, turns.stored, target.index, retired),
+        std::back_inserter(plan.files));
   }
   std::vector<CheckpointSnapshot> forgotten;
   if (auto change = cut_checkpoints(checkpoint_index, target.index, forgotten)) {
     plan.files.push_back(*std::move(change));
   }
-  const fs::path history = sessions_.engine_sessions() / id / "session.jsonl";
+  const fs::path history = engine / "session.jsonl";
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), retired);
 
   const JsonArray restored(files.plan.restored.begin(), files.plan.restored.end());

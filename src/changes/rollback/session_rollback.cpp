@@ -31,9 +31,8 @@ namespace {
 struct StoredSession {
   StoredMetadata metadata;
   std::vector<StoredTurn> turns;
-  std::size_t target = 0;  // the place of the first turn that goes
-  // As the application knows them: a compaction has a turn there, whether it has stored one or not.
-  std::vector<DialogTurnData> shown;
+  std::size_t target = 0;             // the place of the first turn that goes
+  std::vector<DialogTurnData> shown;  // as shown_turns() has them
 
   std::uint64_t boundary() const { return turns[target].turn.turn_index; }
   std::span<const StoredTurn> retired() const { return std::span(turns).subspan(target); }
@@ -47,21 +46,6 @@ struct StoredSession {
     return found == shown.end() ? nullptr : &*found;
   }
 };
-
-std::vector<DialogTurnData> shown_turns(const StoredSession& session, const fs::path& engine) {
-  std::vector<ViewTurn> outlines;
-  for (const StoredTurn& it : session.turns) {
-    outlines.push_back({.turn = {.turn_id = it.turn.turn_id,
-                                 .turn_index = it.turn.turn_index,
-                                 .timestamp = it.turn.timestamp,
-                                 .kind = it.turn.kind}});
-  }
-  SessionMetadata metadata = session.metadata.file.session;
-  EngineStory::read(engine).show(metadata, outlines, std::nullopt);
-  std::vector<DialogTurnData> turns;
-  for (ViewTurn& it : outlines) turns.push_back(std::move(it.turn));
-  return turns;
-}
 
 // `engine` has what the engine keeps of the session.
 StoredSession read_session(const fs::path& directory, const fs::path& engine,
@@ -91,7 +75,7 @@ StoredSession read_session(const fs::path& directory, const fs::path& engine,
   if (index && *index != session.boundary()) {
     throw Failure("Rollback target storage index is stale");
   }
-  session.shown = shown_turns(session, engine);
+  session.shown = shown_turns(session.turns, session.metadata, engine);
   const auto& revision = request.expected_catalog_revision;
   if (revision &&
       build_turn_catalog(request.session_id, session.shown)["revision"].text() != *revision) {

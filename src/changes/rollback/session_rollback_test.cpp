@@ -47,6 +47,10 @@ class RollbackTest : public testing::Test, public SessionHold {
     return SessionRollback(sessions, reviews, checkpoints, *this, journals)
         .roll_back({.session_id = id, .target_turn_id = turn}, scope(), events);
   }
+  Json rewind(const std::string& turn) {
+    return SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
+        .rewind({.session_id = id, .target_turn_id = turn}, events);
+  }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
 
@@ -71,19 +75,20 @@ TEST_F(RollbackTest, KnowsWhereAChatWasCompacted) {
     tree.append(WireItem{.wire = {{"role", "user"}}}, "t" + std::to_string(index));
   };
   say(0);
-  tree.append(CompactionCut{.receipt = CompactionReceipt{.trigger = "manual", .turn_index = 1}},
+  say(1);
+  tree.append(CompactionCut{.receipt = CompactionReceipt{.trigger = "manual", .turn_index = 2}},
               "compaction");
-  say(2);
-  const auto retired = [&](const std::string& turn) {
-    const auto window = sessions.load_window(id, scope(), LastTurns());
-    const std::string revision(*window->catalog["revision"].text());
-    return SessionRollback(sessions, reviews, checkpoints, *this, journals)
-        .roll_back(
-            {.session_id = id, .target_turn_id = turn, .expected_catalog_revision = revision},
-            scope(), events)["retiredTurnIds"];
-  };
-  EXPECT_EQ(retired("t2"), JsonArray{"t2"});
-  EXPECT_EQ(retired("t0"), (JsonArray{"t0", "compaction"}));
+  say(3);
+  const auto window = sessions.load_window(id, scope(), LastTurns());
+  const Json done = SessionRollback(sessions, reviews, checkpoints, *this, journals)
+                        .roll_back({.session_id = id,
+                                    .target_turn_id = "t3",
+                                    .expected_catalog_revision =
+                                        std::string(*window->catalog["revision"].text())},
+                                   scope(), events);
+  EXPECT_EQ(done["retiredTurnIds"], JsonArray{"t3"});
+  EXPECT_EQ(rewind("t1")["retiredTurnIds"], (JsonArray{"t1", "compaction"}));
+  EXPECT_EQ(roll_back("t0")["retiredTurnIds"], JsonArray{"t0"});
 }
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
@@ -116,8 +121,7 @@ INSTANTIATE_TEST_SUITE_P(Both, WaitingTurn, testing::Bool());
 
 TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
   if (GetParam()) {
-    SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
-        .rewind({.session_id = id, .target_turn_id = "t1"}, events);
+    rewind("t1");
   } else {
     roll_back("t1");
   }

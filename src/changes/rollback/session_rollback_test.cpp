@@ -144,7 +144,9 @@ class WithoutCheckpoints : public RollbackTest, public testing::WithParamInterfa
     work.write("part/file", to);
     record(index, {work / "part/file", {true, false, from}, {true, false, to}});
     capture(index, TurnCheckpointBoundary::after_turn);
-    save(index, {{.tool_items = {{.tool_name = tool, .tool_result = {{.success = true}}}}}});
+    const ToolResultData done{.success = true};
+    save(index, {{.tool_items = {{.tool_name = "WebSearch", .tool_result = done},
+                                 {.tool_name = tool, .tool_result = done}}}});
   }
   // What the file holds in the end.
   std::string after_rollback_to(const std::string& turn) {

@@ -74,7 +74,8 @@ std::string RemoteFiles::read(const std::string& path) const {
 }
 
 std::string write_script(const std::string& path, const WriteRules& rules) {
-  // Beside its place first, with the old file's mode and owner.
+  // Beside its place first, with the old file's mode and owner. Who speaks to somebody who has gone
+  // is killed, so that comes last.
   return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + R"sh(
@@ -84,22 +85,21 @@ r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
 d=${p%/*}
 [ $m = n ] || mkdir -p -- "${d:-/}" || exit
 t=$(mktemp "$d/.brask-transfer.XXXXXXXX") || exit
-leave() { rm -f -- "$t"; exit "$1"; }
-trap 'leave 1' HUP INT TERM
+leave() { rm -f -- "$t"; [ -z "$2" ] || echo "$2" >&2; exit "$1"; }
+trap 'leave 1' HUP INT TERM PIPE
 if [ -e "$p" ]; then
   cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t"
 else
   chmod =rw "$t"
 fi || leave 1
-cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] || { echo 'The file did not arrive whole' >&2; leave 1; }
+cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] || leave 1 'The file did not arrive whole'
 if [ "$h" != any ]; then
   if [ ! -e "$p" ]; then [ -z "$h" ] || leave 65
   elif [ -z "$h" ]; then leave 66
   elif now=$( (sha256sum < "$p" || shasum -a 256 < "$p") 2>/dev/null); then
     [ "${now%% *}" = "$h" ] || leave 67
   else
-    echo 'Nobody can tell whether the file has changed: sha256sum is missing' >&2
-    leave 1
+    leave 1 'Nobody can tell whether the file has changed: sha256sum is missing'
   fi
 fi
 mv -f -- "$t" "$p" || leave 1

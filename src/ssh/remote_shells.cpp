@@ -11,7 +11,7 @@ namespace brask {
 
 namespace {
 
-constexpr std::size_t kMostIdle = 3;  // a server takes only so many at once
+constexpr std::size_t kMost = 4;
 
 // One of the two streams, on which the shell marks where the script's own part begins and ends.
 class Part {
@@ -60,26 +60,54 @@ Failure too_much(std::size_t most) {
   return Failure("Remote response exceeded " + std::to_string(most) + " bytes");
 }
 
-std::unique_ptr<Child> RemoteShells::take_idle() {
-  for (;;) {
-    std::unique_ptr<Child> shell;
-    {
-      const auto idle = idle_.lock();
-      if (idle->empty()) return nullptr;
-      shell = std::move(idle->back());
-      idle->pop_back();
-    }
-    // One that says something now has ended, or is about to.
-    const auto silent =
-        wait_any(ready::to_read(shell->output.get()), shell->end(), at(Clock::now()));
-    if (silent.index() == 2) return shell;
+std::optional<std::unique_ptr<Child>> RemoteShells::Next::try_take() {
+  const auto state = all.state_.lock();
+  if (state->idle.empty() && state->busy >= kMost) return std::nullopt;
+  std::unique_ptr<Child> shell;
+  if (!state->idle.empty()) {
+    shell = std::move(state->idle.back());
+    state->idle.pop_back();
   }
+  ++state->busy;
+  return shell;
 }
+
+// What somebody has taken, until he gives it back, with a shell that can go on or without.
+struct RemoteShells::Place {
+  explicit Place(RemoteShells& shells) : all(shells) {
+    constexpr std::chrono::milliseconds kPatience(500);
+    auto next = wait_any(Next{all}, at(after(kPatience)));
+    is_taken = next.index() == 0;
+    if (is_taken) shell = std::move(std::get<0>(next));
+  }
+  ~Place() {
+    if (!is_taken) return;
+    {
+      const auto state = all.state_.lock();
+      --state->busy;
+      if (can_go_on) state->idle.push_back(std::move(shell));
+    }
+    all.changed_.notify();
+  }
+  Place(const Place&) = delete;
+  Place& operator=(const Place&) = delete;
+
+  RemoteShells& all;
+  std::unique_ptr<Child> shell;
+  bool is_taken = false;
+  bool can_go_on = false;
+};
 
 Output RemoteShells::run(const Command& start, const std::string& script, Duration time,
                          std::size_t most) {
-  std::unique_ptr<Child> shell = take_idle();
-  if (!shell) {
+  Place place(*this);
+  std::unique_ptr<Child>& shell = place.shell;
+  // One that says something before it is asked has ended, or is about to.
+  const auto is_silent = [&] {
+    return wait_any(ready::to_read(shell->output.get()), shell->end(), at(Clock::now())).index() ==
+           2;
+  };
+  if (!shell || !is_silent()) {
     Command command = start;
     command.pipe_input = command.pipe_output = command.pipe_errors = true;
     shell = std::make_unique<Child>(command);
@@ -115,8 +143,7 @@ Output RemoteShells::run(const Command& start, const std::string& script, Durati
   if (is_lost) return {.status = {.code = 255}, .text = text.take(), .errors = errors.take()};
 
   Output output{.status = {.code = text.status()}, .text = text.take(), .errors = errors.take()};
-  const auto idle = idle_.lock();
-  if (idle->size() < kMostIdle) idle->push_back(std::move(shell));
+  place.can_go_on = true;
   return output;
 }
 

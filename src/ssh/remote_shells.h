@@ -3,17 +3,20 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/async/guarded.h"
+#include "base/async/wait.h"
 #include "base/process/run.h"
 
 namespace brask {
 
 Failure too_much(std::size_t most);
 
-// For any number of tasks. Each runs one script after the other, or starts another shell.
+// For any number of tasks. Each shell runs one script after the other. There are only a few, since
+// a server takes only so many at once; who finds all of them busy for long gets one of their own.
 class RemoteShells {
  public:
   // A script that reads no input, to its end; `shell` starts a POSIX shell that takes commands from
@@ -23,9 +26,20 @@ class RemoteShells {
   Output run(const Command& shell, const std::string& script, Duration time, std::size_t most);
 
  private:
-  std::unique_ptr<Child> take_idle();
+  struct State {
+    std::vector<std::unique_ptr<Child>> idle;
+    std::size_t busy = 0;
+  };
+  struct Place;
+  // The source of a shell that waits, or of leave to start one.
+  struct Next {
+    RemoteShells& all;
+    std::optional<std::unique_ptr<Child>> try_take();
+    Wake wake() const { return {.signal = &all.changed_}; }
+  };
 
-  Guarded<std::vector<std::unique_ptr<Child>>> idle_;
+  Guarded<State> state_;
+  Signal changed_;
 };
 
 }  // namespace brask

@@ -1,7 +1,10 @@
 #include "ssh/ssh_commands.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <map>
 
+#include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -96,6 +99,42 @@ std::vector<RemoteListeningPort> ports_in(std::string_view text) {
   }
   std::ranges::stable_sort(all, {}, &RemoteListeningPort::port);
   return all;
+}
+
+std::string_view last_name(std::string_view path) {
+  while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+  return path == "/" ? path : path.substr(path.rfind('/') + 1);
+}
+
+// What lies on this machine, with links followed: directories first.
+Json tree_here(const std::filesystem::path& path, std::uint64_t depth) {
+  std::error_code error;
+  const auto status = std::filesystem::status(path, error);
+  if (!std::filesystem::exists(status)) {
+    throw Failure("Failed to inspect '" + to_utf8(path.native()) + "': " + os_error(error));
+  }
+  const std::string text = to_utf8(path.native());
+  const bool is_dir = std::filesystem::is_directory(status);
+  Json node{{"name", last_name(text)}, {"path", text}, {"isDir", is_dir}};
+  if (!is_dir) return node;
+  std::map<std::pair<bool, std::string>, Json> children;
+  if (depth > 0) {
+    for (std::filesystem::directory_iterator it(path, error), end; !error && it != end;
+         it.increment(error)) {
+      throw_if_cancelled();
+      try {
+        Json child = tree_here(it->path(), depth - 1);
+        children.emplace(std::pair(child["isDir"] == false, it->path().filename()),
+                         std::move(child));
+      } catch (const Failure&) {
+        continue;  // a link to nowhere
+      }
+    }
+  }
+  JsonArray all;
+  for (auto& [order, child] : children) all.push_back(std::move(child));
+  node["children"] = std::move(all);
+  return node;
 }
 
 }  // namespace
@@ -228,18 +267,25 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
   add("remote_read_dir", [](const RemoteFiles& files, const std::string& path, const Json&) {
     return list_of(files.list(path));
   });
-  add("remote_get_tree", [](const RemoteFiles& files, const std::string& path, const Json&) {
+  router.add("remote_get_tree", [&](Call& call) {
+    const std::string connection = connection_id(call), path = call.deciding_text("path");
+    const CommandTarget target = connections.target(connection);
+    if (target.is_this_machine()) {
+      constexpr std::uint64_t kDeepest = 8;
+      return tree_here(path, std::min(call.params()["depth"].natural().value_or(2), kDeepest));
+    }
     // One level; the application asks for the next when somebody opens it.
-    std::string_view name = path;
-    while (name.size() > 1 && name.ends_with('/')) name.remove_suffix(1);
-    if (name != "/") name = name.substr(name.rfind('/') + 1);
+    const RemoteFiles files(target);
     JsonArray children;
     for (const RemoteFileEntry& entry : files.list(path)) {
       Json child{{"name", entry.name}, {"path", entry.path}, {"isDir", entry.is_dir}};
       if (entry.is_dir) child["children"] = JsonArray();
       children.push_back(std::move(child));
     }
-    return Json{{"name", name}, {"path", path}, {"isDir", true}, {"children", std::move(children)}};
+    return Json{{"name", last_name(path)},
+                {"path", path},
+                {"isDir", true},
+                {"children", std::move(children)}};
   });
   add("remote_create_dir",
       [](const RemoteFiles& files, const std::string& path, const Json& params) {
@@ -262,7 +308,16 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     const std::string connection = connection_id(call), command = call.deciding_text("command");
     const CommandTarget target = connections.target(connection);
     const Output output = target.run(target.job(command), kPatience);
-    return Json(JsonArray{to_utf8(output.text), to_utf8(output.errors), output.status.code});
+    std::string errors = to_utf8(output.errors);
+    if (output.status.code == kLostConnection) {
+      if (const std::size_t own = errors.rfind(kOwnStatus); own != errors.npos) {
+        errors.erase(own, kOwnStatus.size() + 1);
+      } else {
+        connections.doubt(connection);
+        errors += "The connection to '" + connection + "' was lost while the command ran\n";
+      }
+    }
+    return Json(JsonArray{to_utf8(output.text), errors, output.status.code});
   });
 }
 

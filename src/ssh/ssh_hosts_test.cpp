@@ -8,6 +8,9 @@
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/rpc/answer_of.h"
+#include "base/text/trim.h"
+#include "ssh/remote_files.h"
+#include "ssh/ssh_commands.h"
 #include "ssh/test_machine.h"
 #include "workspaces/files/file_commands.h"
 
@@ -30,6 +33,7 @@ class SshHostsTest : public testing::Test, public TestMachine {
       all.active = all.entries.back();
     });
     add_file_commands(router_, routing_, catalog_);
+    add_remote_file_commands(router_, connections_);
     add_remote_transfer_commands(router_, connections_, transfers_);
   }
 
@@ -172,6 +176,43 @@ TEST_F(SshHostsTest, ATransferEndsWhenItIsCancelled) {
   EXPECT_THAT(ask("remote_download_to_local_path", R"({"connectionId": "c1", "transferId": "t",
       "localPath": "$/x", "remotePath": "$/no"})"),
               testing::HasSubstr("exit status: 1"));
+}
+
+TEST_F(SshHostsTest, ALostConnectionLeavesNoHalfFile) {
+  std::ofstream(files / "app/tool") << "old";
+  const CommandTarget there = connections_.target("c1");
+  const std::string carrier(trim(there.read("", "echo $PPID")));
+  Command write = there.command(write_script(files / "app/tool", {.size = 100}));
+  write.pipe_input = true;
+  const Child writer(write);
+  write_all(writer.input.get(), "new");
+  const auto wait_for_files = [&](std::size_t count) {
+    while (count_in(files / "app") != count) sleep_for(std::chrono::milliseconds(5));
+  };
+  wait_for_files(2);
+  const std::string kill =
+      R"({"connectionId": "c1", "command": "kill -9 )" + carrier + "; sleep 9\"}";
+  EXPECT_EQ(ask("remote_execute", kill),
+            R"(["","The connection to 'c1' was lost while the command ran\n",255])");
+  wait_for_files(1);
+  EXPECT_EQ(read_file(files / "app/tool"), "old");
+  EXPECT_EQ(ask("remote_execute", R"({"connectionId": "c1", "command": "echo a; exit 255"})"),
+            R"(["a\n","",255])");
+}
+
+TEST_F(SshHostsTest, ShowsATreeOfThisMachine) {
+  connections_.connect({.id = "here", .host = "Local"});
+  std::filesystem::create_directories(files / "app/b/c/d");
+  std::filesystem::create_symlink("nowhere", files / "app/b/gone");
+  std::ofstream(files / "app/a") << "a";
+  const std::string a = R"({"isDir":false,"name":"a","path":"$/a"})";
+  EXPECT_EQ(ask("remote_get_tree", R"({"connectionId": "here", "path": "$"})"),
+            R"({"children":[{"children":[{"children":[],"isDir":true,"name":"c","path":"$/b/c"}],)"
+            R"("isDir":true,"name":"b","path":"$/b"},)" +
+                a + R"(],"isDir":true,"name":"app","path":"$"})");
+  EXPECT_EQ(ask("remote_get_tree", R"({"connectionId": "here", "path": "$/a", "depth": 9})"), a);
+  EXPECT_EQ(ask("remote_get_tree", R"({"connectionId": "here", "path": "$/no"})"),
+            "Failed to inspect '$/no': No such file or directory (os error 2)");
 }
 
 }  // namespace

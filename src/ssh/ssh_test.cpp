@@ -191,6 +191,15 @@ TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
   EXPECT_THROW(after_restart.target("c1"), Failure);
 }
 
+TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {
+  const CommandTarget there = connections.target("c1");
+  std::vector<Task<Output>> busy;
+  for (int i = 0; i < 6; ++i) {
+    busy.push_back(spawn([&] { return there.run("sleep 100", {}, std::chrono::hours(1)); }));
+  }
+  EXPECT_EQ(there.read("", "echo there"), "there\n");
+}
+
 TEST_F(SshTest, StaysEndedWhateverIsUnderWay) {
   const std::string carrier = connections.target("c1").read("", "echo $PPID");
   const auto signal = [&](int number) { ::kill(static_cast<pid_t>(std::stol(carrier)), number); };

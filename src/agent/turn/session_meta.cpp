@@ -95,11 +95,19 @@ std::string status_line(const SessionMeta& meta, std::optional<std::uint64_t> co
 }
 
 void delete_engine_session(const std::filesystem::path& session) {
+  // Somebody else may be deleting the same.
+  const auto remove = [](const std::filesystem::path& path) {
+    std::error_code error;
+    do {
+      std::filesystem::remove_all(path, error);
+    } while (error == std::errc::no_such_file_or_directory);
+    if (error) throw std::filesystem::filesystem_error("cannot remove", path, error);
+  };
   for (const char* name : {"session.jsonl", "outputs", "subagents", ".state", "transcript.json",
                            "transcript.json.bak"}) {
-    std::filesystem::remove_all(session / name);
+    remove(session / name);
   }
-  std::filesystem::remove_all(CallTrace::directory_of(session));
+  remove(CallTrace::directory_of(session));
   std::error_code not_empty;
   std::filesystem::remove(session, not_empty);
 }

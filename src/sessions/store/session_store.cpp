@@ -249,9 +249,20 @@ void SessionStore::save_metadata(SessionMetadata session,
         if (stored->relationship) session.relationship = stored->relationship;
       }
     }
+    if (is_new && was_deleted(session.session_id, session.created_at)) return;
     metadata_.write(directory, session);
   }
   if (is_new) emit_session_created(events, session);
+}
+
+void SessionStore::note_deletion(const std::string& session_id) {
+  deletions_.lock()->put(session_id, now());
+}
+
+bool SessionStore::was_deleted(const std::string& session_id, std::uint64_t began_at) {
+  const auto deletions = deletions_.lock();
+  const std::uint64_t* at = deletions->find(session_id);
+  return at && began_at <= *at;
 }
 
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
@@ -260,6 +271,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
   close_(session_id);
   // Else a new session of that id would go on with the old conversation.
   delete_engine_session(engine_sessions_ / session_id);
+  note_deletion(session_id);
   if (!directory) return;
   {
     const auto lock = metadata_.lock(*directory);
@@ -290,6 +302,7 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     const auto lock = metadata_.lock(directory);
     // Others may have taken one out of the archive, or put one in, since.
     std::ranges::set_intersection(closed, archived(), std::back_inserter(ids));
+    std::ranges::for_each(ids, [this](const std::string& id) { note_deletion(id); });
     metadata_.remove(directory, ids);
   }
   for (const std::string& id : ids) {

@@ -101,7 +101,8 @@ class SessionStore {
                       const EventBus& events);
 
   // Stores a turn as it is now, and keeps the metadata up to date. Makes the session if
-  // there is none. A turn that has ended stays so, however late an older state of it comes.
+  // there is none, but brings back none that was deleted since the turn began. A turn that has
+  // ended stays so, however late an older state of it comes.
   void save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events);
 
   // The engine has finished a turn. If that isn't stored yet, it will be as finished.
@@ -182,6 +183,11 @@ class SessionStore {
                         std::string_view title, bool by_user);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
+  // Notes that the session is being deleted, and whether something that began at that time went
+  // with it. A window may still save such things, as when the end of its last turn is told.
+  void note_deletion(const std::string& session_id);
+  bool was_deleted(const std::string& session_id, std::uint64_t began_at);
+
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
   std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
                                             DialogTurnData& turn, const SessionScope& scope);
@@ -199,6 +205,8 @@ class SessionStore {
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
   CloseSession close_ = [](const auto&) {};
   Guarded<std::deque<Completion>> completions_;  // the latest ones
+  using Deletions = BoundedLruMap<std::string, std::uint64_t>;
+  Guarded<Deletions> deletions_{Deletions(1000)};  // when that was
   TurnOutlines outlines_;
   using Stories = BoundedLruMap<std::string, KnownStory>;
   Guarded<Stories> stories_{Stories(16)};

@@ -8,6 +8,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/time/wall_clock.h"
 #include "settings/workspace_directories.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
@@ -83,6 +84,33 @@ TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
   EXPECT_EQ(index_of(directory)["metadata_file_count"], Json(1));
   EXPECT_EQ(failure_of([&] { store.rename_session(plan.session_id, "x", scope); }),
             "Session not found: '" + plan.session_id + "'");
+}
+
+// The end of its last turn makes the application save that turn.
+TEST_F(SessionStoreTest, BringsNoDeletedSessionBackForALateSave) {
+  const auto start = static_cast<std::uint64_t>(unix_milliseconds());
+  DialogTurnData turn{.turn_id = "t1", .timestamp = start};
+  for (const bool archived : {false, true}) {
+    SessionMetadata session = create(store, "Plan", scope);
+    turn.session_id = session.session_id;
+    store.save_turn(turn, scope, events);
+    if (archived) {
+      store.set_archived(session.session_id, scope, true);
+      store.delete_archived(scope, events);
+    } else {
+      store.delete_session(session.session_id, scope, events);
+    }
+    heard();
+    store.save_turn(turn, scope, events);
+    store.save_metadata(session, {}, scope, events);
+    EXPECT_THAT(heard(), ElementsAre());
+    EXPECT_FALSE(fs::exists(directory / session.session_id));
+  }
+
+  // Who goes on talking there has a new session.
+  turn.timestamp = start + 60'000;
+  store.save_turn(turn, scope, events);
+  EXPECT_EQ(store.list_sessions(scope).size(), 1u);
 }
 
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {

@@ -121,7 +121,9 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
   store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
-  store_.set_closer([this](const std::string& session_id) { forget(session_id); });
+  store_.set_closer([this](const std::string& session_id) {
+    return std::make_shared<Closed>(forget(session_id));
+  });
 }
 
 LiveSessions::~LiveSessions() { close_all(); }
@@ -599,7 +601,7 @@ void LiveSessions::end(const std::string& session_id) {
   const auto gone = sessions_.lock()->extract(session_id);
 }
 
-void LiveSessions::forget(const std::string& session_id) {
+LiveSessions::Closed LiveSessions::forget(const std::string& session_id) {
   for (const Forget& drop : std::vector(*dropping_.lock())) drop(session_id);
   close(session_id);
   for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
@@ -609,6 +611,10 @@ void LiveSessions::forget(const std::string& session_id) {
   permissions_->revoke(session_id, {}, {}, {});
   models_->forget(session_id);
   chosen_modes_.lock()->erase(session_id);
+  // Somebody may have opened it again meanwhile.
+  auto alone = opening_.lock(session_id);
+  end(session_id);
+  return alone;
 }
 
 void LiveSessions::close_all() {

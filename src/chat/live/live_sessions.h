@@ -226,7 +226,7 @@ class LiveSessions {
   void import_history(const OpenSessionRequest& request, const Setup& setup);
   void restore_mode(const std::string& session_id, const SessionScope& scope);
   void end(const std::string& session_id);
-  void forget(const std::string& session_id);
+  Closed forget(const std::string& session_id);
   void close_idle(const std::string& except);
   // Of that turn or, without one, of all; gives the first of them.
   std::optional<std::string> cancel_arriving(const std::string& session_id,

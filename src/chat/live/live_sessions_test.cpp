@@ -4,6 +4,7 @@
 
 #include "agent/turn/kernel_extension.h"
 #include "agent/workspace/local_workspace.h"
+#include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "chat/live/execution_place.h"
@@ -88,6 +89,19 @@ TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {
   EXPECT_FALSE(sessions.is_open(id));
   open_in(scope("mine/"));
   EXPECT_THROW(open_in(scope("other")), Failure);
+}
+
+// Another window deletes it as well, while a third still opens it.
+TEST_F(LiveSessionsTest, CanBeDeletedWhateverElseHappens) {
+  const OpenSessionRequest request{.session_id = "s"};
+  for (int i = 0; i < 20; ++i) {
+    sessions.open_session(request, events);
+    auto opening = spawn([&] { sessions.open_session(request, events); });
+    auto deleting = spawn([&] { store.delete_session("s", {}, events); });
+    EXPECT_NO_THROW(store.delete_session("s", {}, events));
+    EXPECT_NO_THROW(deleting.join());
+    EXPECT_NO_THROW(opening.join());
+  }
 }
 
 TEST_F(LiveSessionsTest, SaysWhenASessionCanGoOnWhoseMachineHasComeBack) {

@@ -268,7 +268,7 @@ bool SessionStore::was_deleted(const std::string& session_id, std::uint64_t bega
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
                                   const EventBus& events) {
   const auto directory = find_directory(session_id, scope);
-  close_(session_id);
+  auto closed = close_(session_id);
   // Else a new session of that id would go on with the old conversation.
   delete_engine_session(engine_sessions_ / session_id);
   note_deletion(session_id);
@@ -277,6 +277,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     const auto lock = metadata_.lock(*directory);
     metadata_.remove(*directory, {&session_id, 1});
   }
+  closed.reset();
   emit_session_deleted(events, session_id);
   metadata_.sweep(*directory);
 }

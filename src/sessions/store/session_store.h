@@ -156,8 +156,9 @@ class SessionStore {
   // Says whether the engine of this process is at work on a turn. To be given before
   // anyone else uses the store.
   void set_turn_liveness(HistoryRepair::IsAlive is_alive) { is_alive_ = std::move(is_alive); }
-  // Ends all that is done in a session, which is about to be deleted. To be given as early.
-  using CloseSession = std::function<void(const std::string& session_id)>;
+  // Ends all that is done in a session, which is about to be deleted. Nobody opens it as long as
+  // the result exists. To be given as early.
+  using CloseSession = std::function<std::shared_ptr<void>(const std::string& session_id)>;
   void set_closer(CloseSession close) { close_ = std::move(close); }
 
  private:
@@ -203,7 +204,7 @@ class SessionStore {
   const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();
   TurnWriter writer_;
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
-  CloseSession close_ = [](const auto&) {};
+  CloseSession close_ = [](const auto&) { return nullptr; };
   Guarded<std::deque<Completion>> completions_;  // the latest ones
   using Deletions = BoundedLruMap<std::string, std::uint64_t>;
   Guarded<Deletions> deletions_{Deletions(1000)};  // when that was

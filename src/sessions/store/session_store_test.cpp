@@ -224,7 +224,10 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   const auto draft = create(store, "", scope);
   create(store, "Other", scope);
   std::vector<std::string> closed;
-  store.set_closer([&](const std::string& id) { closed.push_back(id); });
+  store.set_closer([&](const std::string& id) {
+    closed.push_back(id);
+    return nullptr;
+  });
   EXPECT_EQ(store.archive_all(scope), 2u);
   EXPECT_EQ(store.archive_all(scope), 0u);
   store.set_archived(plan.session_id, {}, false);

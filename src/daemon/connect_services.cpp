@@ -98,6 +98,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
+  lifecycle.stop.push_back({"The search servers", [&] { services.indexes.close(); }});
   lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
   lifecycle.stop.push_back(
       {"Files from and to other machines", [&] { services.remote_transfers.close(); }});

@@ -75,7 +75,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_worktree_commands(router, services.worktrees, services.file_routing);
   add_workspace_commands(router, services.workspaces);
   add_file_search_commands(router, services.file_searches, services.file_routing);
-  add_index_commands(router, services.config, services.file_routing);
+  add_index_commands(router, services.config, services.file_routing, services.indexes);
   add_watch_commands(router, services.file_watch, services.file_routing);
   add_transfer_commands(router, services.transfers, services.workspaces, services.file_routing);
   add_file_commands(router, services.file_routing, services.workspaces);

@@ -39,6 +39,7 @@
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
 #include "workspaces/search/file_search_commands.h"
+#include "workspaces/search/workspace_index.h"
 #include "workspaces/transfers/transfer_commands.h"
 #include "workspaces/watching/file_watch.h"
 
@@ -66,6 +67,7 @@ struct Services {
   const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
   const UserPlaces places{roots};
   FileSearches file_searches;
+  OpenedIndexes indexes;
   Transfers transfers;
   FileWatch file_watch;
   SessionStore sessions{workspaces};

@@ -209,6 +209,13 @@ ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params, const fs
                                                                                     program);
 }
 
+void end_managed_server(const fs::path& storage_root) {
+  with_io_errors([&] {
+    const auto starting = lock_starts(storage_root / kStateFile);
+    end_server(storage_root / kStateFile);
+  });
+}
+
 bool remove_managed_storage(const fs::path& storage_root) {
   return with_io_errors([&] {
     if (!fs::is_directory(storage_root)) return false;

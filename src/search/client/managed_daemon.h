@@ -28,6 +28,10 @@ ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params,
 ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params,
                                 const std::filesystem::path& program = {});
 
+// Ends the server of a storage root, if there is one. Whoever needs it again gets a new one. Throws
+// Failure.
+void end_managed_server(const std::filesystem::path& storage_root);
+
 // Ends the server of a storage root, and deletes all that is there. False when there was nothing.
 // Throws Failure.
 bool remove_managed_storage(const std::filesystem::path& storage_root);

@@ -17,6 +17,7 @@ constexpr const char* kNoCommit = "requires a Git worktree with a HEAD commit";
 struct Place {
   const ConfigStore& settings;
   const FileRouting& routing;
+  OpenedIndexes& indexes;
 };
 
 // The directory that a command is for, if it can have an index.
@@ -30,7 +31,7 @@ std::string indexable_root(const std::string& command, const Json& params, const
 Json repo_status(const Json& params, const Place& place) {
   const std::string root = indexable_root("search_get_repo_status", params, place);
   try {
-    const WorkspaceIndex index(place.settings, root);
+    const WorkspaceIndex index = place.indexes.open(place.settings, root);
     const auto status = index.status();
     Json task;
     try {
@@ -52,7 +53,7 @@ Json build(const Json& params, const Place& place, bool rebuild) {
   const std::string root =
       indexable_root(rebuild ? "search_rebuild_index" : "search_build_index", params, place);
   try {
-    const WorkspaceIndex index(place.settings, root);
+    const WorkspaceIndex index = place.indexes.open(place.settings, root);
     const auto task = index.start_build(rebuild);
     return {{"task", view_of(task)}, {"repoStatus", view_of(index.status())}};
   } catch (const Failure& failure) {
@@ -72,8 +73,9 @@ bool is_listed(const WorkspaceCatalog& catalog, const std::string& id) {
 
 }  // namespace
 
-void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing) {
-  const Place place{settings, routing};
+void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing,
+                        OpenedIndexes& indexes) {
+  const Place place{settings, routing, indexes};
   router.add("search_get_repo_status",
              [place](Call& call) { return repo_status(call.params(), place); });
   router.add("search_build_index",

@@ -4,10 +4,12 @@
 #include "base/rpc/router.h"
 #include "settings/config/config_store.h"
 #include "workspaces/files/file_routing.h"
+#include "workspaces/search/workspace_index.h"
 
 namespace brask {
 
-void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing);
+void add_index_commands(Router& router, const ConfigStore& settings, const FileRouting& routing,
+                        OpenedIndexes& indexes);
 
 // The index of a workspace goes when the user has taken it out of all his lists. To be called when
 // the commands for that are there.

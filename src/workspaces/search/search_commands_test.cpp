@@ -19,7 +19,7 @@ class SearchCommandsTest : public testing::Test {
  protected:
   SearchCommandsTest() {
     add_file_search_commands(router_, searches_, routing_);
-    add_index_commands(router_, settings_, routing_);
+    add_index_commands(router_, settings_, routing_, indexes_);
     repository_.write("a.txt", "one\n");
     repository_.write("b/one", "two\n");
   }
@@ -38,6 +38,7 @@ class SearchCommandsTest : public testing::Test {
       workspace_ext_state_path(StorageRoots::from_user_root(home_.path()))};
   const FileRouting routing_{workspaces_, remote_};
   FileSearches searches_;
+  OpenedIndexes indexes_;
   Router router_;
 };
 
@@ -105,13 +106,23 @@ TEST_F(SearchCommandsTest, BuildAnIndex) {
   const auto is_there = [&] {
     status = parse_json(ask("search_get_repo_status", {}));
     const auto phase = status["repoStatus"]["phase"].text();
-    return phase == "ready" || phase == "tracking_changes";
+    return (phase == "ready" || phase == "tracking_changes") && status["activeTask"].is_null();
   };
   while (!is_there()) sleep_for(std::chrono::milliseconds(20));
   const auto index = repository_ / ".brask/search/quarrix-index";
   EXPECT_TRUE(std::filesystem::exists(index / "base-snapshot"));
 
-  // It goes with the workspace, and so does its server.
+  // The server ends with the daemon, and the index stays.
+  const auto server = [&] {
+    return static_cast<pid_t>(search::read_state_file(index / "daemon-state.json").pid);
+  };
+  const pid_t first = server();
+  indexes_.close();
+  EXPECT_FALSE(is_alive(first));
+  while (!is_there()) sleep_for(std::chrono::milliseconds(20));
+  EXPECT_NE(server(), first);
+
+  // Both go with the workspace.
   add_workspace_commands(router_, workspaces_);
   router_.add("remove_recent_workspace", [&](Call&) {
     CatalogUpdate update = workspaces_.begin_catalog_update();
@@ -123,10 +134,10 @@ TEST_F(SearchCommandsTest, BuildAnIndex) {
   ask("open_workspace", {{"path", repository_.path().string()}});
   ask("remove_recent_workspace", {});
   EXPECT_TRUE(std::filesystem::exists(index));
-  const auto server = search::read_state_file(index / "daemon-state.json").pid;
+  const pid_t last = server();
   ask("close_workspace", {});
   EXPECT_FALSE(std::filesystem::exists(index));
-  EXPECT_FALSE(is_alive(static_cast<pid_t>(server)));
+  EXPECT_FALSE(is_alive(last));
 }
 
 }  // namespace

@@ -113,6 +113,7 @@ void remove_workspace_index(const fs::path& given) {
 
 WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given) {
   const fs::path root = normalized_root(given);
+  storage_ = index_directory(root);
   const auto program = find_server_program();
   try {
     // The server would ignore its own folder only, and a second line would follow later.
@@ -161,6 +162,27 @@ search::protocol::TaskStatus WorkspaceIndex::start_build(bool rebuild) const {
   return ask<response::TaskStarted>(address_, request::BaseSnapshotBuild{{repo_id_}},
                                     "Failed to start index build")
       .task;
+}
+
+void WorkspaceIndex::end_idle_server() const {
+  if (!status().active_task_id) search::end_managed_server(storage_);
+}
+
+WorkspaceIndex OpenedIndexes::open(const ConfigStore& settings, const fs::path& root) {
+  const WorkspaceIndex index(settings, root);
+  opened_.lock()->insert_or_assign(root, index);
+  return index;
+}
+
+void OpenedIndexes::close() {
+  for (const auto& [root, index] : std::exchange(*opened_.lock(), {})) {
+    try {
+      index.end_idle_server();
+    } catch (const Failure& failure) {
+      log(LogLevel::debug, "quarrix",
+          "Workspace search daemon shutdown skipped: " + std::string(failure.what()));
+    }
+  }
 }
 
 }  // namespace brask

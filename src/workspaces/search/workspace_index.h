@@ -2,9 +2,11 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 
+#include "base/async/guarded.h"
 #include "search/protocol/status.h"
 #include "settings/config/config_store.h"
 
@@ -29,9 +31,23 @@ class WorkspaceIndex {
   // Returns when the server has begun.
   search::protocol::TaskStatus start_build(bool rebuild) const;
 
+  // Ends the server, unless it is at work.
+  void end_idle_server() const;
+
  private:
+  std::filesystem::path storage_;
   std::string address_;
   std::string repo_id_;
+};
+
+// All that were opened here, so that no server stays behind when the daemon ends.
+class OpenedIndexes {
+ public:
+  WorkspaceIndex open(const ConfigStore& settings, const std::filesystem::path& root);
+  void close();
+
+ private:
+  Guarded<std::map<std::filesystem::path, WorkspaceIndex>> opened_;
 };
 
 }  // namespace brask

@@ -14,6 +14,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/sanitize_identifier.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -70,10 +71,8 @@ std::optional<std::string> store_image(const std::string& id, const Json& image,
   const auto type = picture.type ? picture.type : first_text(image, {"mime_type", "mimeType"});
   const std::string name = first_text(image, {"image_name", "imageName"}).value_or("image.png");
 
-  std::string plain(first_characters(id, 64));
-  std::ranges::replace_if(
-      plain, [](char c) { return !is_plain(c); }, '_');
-  const fs::path path = directory / (plain + "-" + new_hex_id() + "." + extension_of(type, name));
+  const fs::path path =
+      directory / (sanitize_identifier(id) + "-" + new_hex_id() + "." + extension_of(type, name));
   std::error_code error;
   fs::create_directories(directory, error);
   if (error) throw Failure("Failed to create image attachment dir: " + os_error(error));

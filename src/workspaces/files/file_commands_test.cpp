@@ -325,9 +325,9 @@ TEST_F(ToolsOfUserTest, ShowWhereAFileLies) {
 
 TEST_F(FileCommandsTest, KeepsPicturesAsFiles) {
   const Json stored = parse_json(call("upload_image_contexts", R"({"images": [
-      {"id": "a/b", "data_url": "data:image/JPEG;base64,YW J-"}, {"imagePath": "/x"}, 7]})"));
+      {"id": "a/ü", "data_url": "data:image/JPEG;base64,YW J-"}, {"imagePath": "/x"}, 7]})"));
   const path file = *(*stored.array())[0]["image_path"].text();
-  EXPECT_TRUE(file.filename().string().starts_with("a_b-"));
+  EXPECT_TRUE(file.filename().string().starts_with("a__-"));
   EXPECT_EQ(file.extension(), ".jpg");
   std::string name = names_in("images");
   EXPECT_EQ(read_file(files_ / "images" / name.substr(0, name.size() - 1)), "ab~");

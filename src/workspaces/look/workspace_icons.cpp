@@ -12,9 +12,8 @@
 #include "base/files/saved_document.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/utf8.h"
+#include "base/text/sanitize_identifier.h"
 
 namespace brask {
 
@@ -78,13 +77,7 @@ namespace {
 using IconFile = SavedDocument<WorkspaceIconSnapshot>;
 
 IconFile file_of(const std::filesystem::path& directory, const std::string& workspace_id) {
-  std::string name(first_characters(workspace_id, 64));
-  std::string plain;
-  for (const char32_t c : characters_of(name)) {
-    const bool kept = c < 0x80 && (std::isalnum(static_cast<int>(c)) || c == '-' || c == '_');
-    plain += kept ? static_cast<char>(c) : '_';
-  }
-  return IconFile(directory / (plain + ".json"));
+  return IconFile(directory / (sanitize_identifier(workspace_id) + ".json"));
 }
 
 std::string color_of(const Json& wanted) {

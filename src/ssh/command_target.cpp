@@ -159,7 +159,8 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
 
 // Servers and containers forward no signals. What they do is to close the input, so somebody there
-// waits for that.
+// waits for that. Programs such as "timeout" make a group of their own in the job's session; not
+// every machine can kill a session. Some shells take "--" for a process.
 Command CommandTarget::job(const std::string& line, const std::string& directory,
                            const Environment& environment) const {
   std::string script;
@@ -180,7 +181,8 @@ if command -v setsid >/dev/null; then setsid "$@" 3<&- & else "$@" 3<&- & fi
 job=$!
 {
   while read -r nothing; do :; done
-  kill -KILL -- "-$job" || kill -KILL "$job"
+  pkill -KILL -s "$job"
+  kill -KILL "-$job" || kill -KILL "$job"
 } <&3 >/dev/null 2>&1 &
 guard=$!
 exec 3<&-

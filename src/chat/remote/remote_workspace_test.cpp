@@ -8,6 +8,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/process/process_group.h"
 #include "ssh/test_machine.h"
 
 namespace brask {
@@ -29,8 +30,6 @@ class RemoteWorkspaceTest : public testing::Test, public TestMachine {
     return workspace->exec_command(
         {.command = command, .output_path = files / "said", .timeout_secs = seconds});
   }
-  // Whether a process runs there that only a command of ours can have started.
-  bool is_running(pid_t process) { return ::kill(process, 0) == 0; }
 
   SshConnections connections{StorageRoots::from_user_root(files.path())};
   std::optional<RemoteWorkspacePort> workspace;
@@ -122,12 +121,12 @@ TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
   EXPECT_EQ(exec("exit 255").exit_code, 255);
 
   const auto process = [&] { return static_cast<pid_t>(std::stol(*read_file(files / "id"))); };
-  const std::string lasting = "echo $$ > '" + (files / "id").string() + "'; sleep 300 | cat";
+  const std::string lasting = "timeout 300 sh -c 'echo $$ > ../id; exec sleep 300' | cat";
   const auto ends = [&] {
-    for (int tries = 0; tries < 200 && is_running(process()); ++tries) {
+    for (int tries = 0; tries < 200 && is_alive(process()); ++tries) {
       sleep_for(std::chrono::milliseconds(20));
     }
-    return !is_running(process());
+    return !is_alive(process());
   };
   const ExecResult late = exec("echo before; " + lasting, 1);
   EXPECT_TRUE(late.timed_out);

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
+#include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/is_within.h"
 #include "base/files/rename.h"
@@ -43,12 +44,40 @@ void ensure_not_copying_into_itself(const fs::path& source, const fs::path& dest
   }
 }
 
-// Refuses anything but regular files, since the others may never end, and a file onto itself.
-void copy_regular_file(const fs::path& source, const fs::path& destination,
-                       fs::copy_options options) {
+// The copy gets its name when it is whole, so that a full disk leaves no part of one, and costs no
+// file that was there. Refuses anything but regular files, since the others may never end.
+std::error_code copy_whole(const fs::path& source, const fs::path& destination, bool as_new) {
+  const fs::path staged = destination.parent_path() / (".brask-copy-" + new_hex_id() + ".tmp");
+  std::error_code error;
+  fs::copy_file(source, staged, error);
+  if (!error && as_new) {
+    try {
+      rename_to_new(staged, destination);
+    } catch (const std::system_error& failure) {
+      error = failure.code();
+    }
+  } else if (!error) {
+    fs::rename(staged, destination, error);
+  }
+  std::error_code gone;
+  if (error) fs::remove(staged, gone);
+  return error;
+}
+
+void copy_regular_file(const fs::path& source, const fs::path& destination) {
   throw_if_cancelled();
   std::error_code error;
-  fs::copy_file(source, destination, options, error);
+  if (!fs::exists(destination, error)) {
+    error = copy_whole(source, destination, false);
+  } else if (fs::is_regular_file(destination, error) &&
+             !fs::equivalent(source, destination, error) && !error) {
+    // A link stays, and what it names is replaced.
+    const fs::path place = fs::canonical(destination, error);
+    if (!error) error = copy_whole(source, place, false);
+  } else {
+    // Says why not.
+    fs::copy_file(source, destination, fs::copy_options::overwrite_existing, error);
+  }
   if (error) {
     throw Failure(fill_in("Failed to copy '{}' to '{}': {}", source.string(), destination.string(),
                           os_error(error)));
@@ -77,7 +106,7 @@ void copy_directory_recursive(const fs::path& source, const fs::path& destinatio
     } else if (entry->is_directory()) {
       copy_directory_recursive(entry->path(), copy);
     } else {
-      copy_regular_file(entry->path(), copy, fs::copy_options::overwrite_existing);
+      copy_regular_file(entry->path(), copy);
     }
   }
   if (error) throw failure("Failed to read directory '{}': {}", source, error);
@@ -109,7 +138,7 @@ bool copy_to_new_name(const fs::path& source, const fs::path& destination, bool 
     copy_directory_recursive(source, destination);
     return true;
   }
-  fs::copy_file(source, destination, fs::copy_options::none, error);
+  error = copy_whole(source, destination, true);
   if (error == std::errc::file_exists) return false;
   if (error) throw Failure(os_error(error));
   return true;
@@ -143,7 +172,7 @@ void copy_path(const fs::path& source, const fs::path& destination) {
     ensure_not_copying_into_itself(source, destination);
     copy_directory_recursive(source, destination);
   } else {
-    copy_regular_file(source, destination, fs::copy_options::overwrite_existing);
+    copy_regular_file(source, destination);
   }
 }
 

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 #include <set>
 
@@ -156,6 +158,26 @@ TEST_F(FileCommandsTest, NothingOfAnotherMachineTouchesThisOne) {
   put("user/workspace_ext_state.json", "{");
   EXPECT_TRUE(call("delete_file", R"({"path": "$/srv/a"})")
                   .starts_with("Cannot verify workspace ownership in '$/user/"));
+}
+
+// As on a full disk.
+TEST_F(FileCommandsTest, LeavesNothingOfACopyThatHasNoRoom) {
+  put("w/large", std::string(100'000, 'x'));
+  put("w/old", "dear");
+  std::filesystem::create_directory(files_ / "w/d");
+  ::signal(SIGXFSZ, SIG_IGN);
+  rlimit whole;
+  ::getrlimit(RLIMIT_FSIZE, &whole);
+  const rlimit little{.rlim_cur = 50'000, .rlim_max = whole.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &little);
+  const std::string copied = call("copy_file", R"({"from": "$/w/large", "to": "$/w/old"})");
+  const std::string pasted =
+      call("paste_files", R"({"sourcePaths": ["$/w/large"], "targetDirectory": "$/w/d"})");
+  ::setrlimit(RLIMIT_FSIZE, &whole);
+  EXPECT_TRUE(copied.starts_with("Failed to copy '$/w/large' to '$/w/old': ")) << copied;
+  EXPECT_TRUE(pasted.ends_with(R"("successCount":0})")) << pasted;
+  EXPECT_EQ(read_file(files_ / "w/old"), "dear");
+  EXPECT_EQ(names_in("w") + names_in("w/d"), "d large old ");
 }
 
 TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {

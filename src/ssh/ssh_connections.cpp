@@ -75,6 +75,8 @@ void tell_shared(const CommandTarget& target, const char* what) {
   }
 }
 
+bool is_refusal(std::string_view said) { return said.find("Permission denied") != said.npos; }
+
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(25)) {
@@ -107,7 +109,15 @@ ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& c
   CommandTarget alone = target;
   alone.ssh->shared.clear();
   alone.shells = nullptr;
-  return probe(alone, config);
+  try {
+    return probe(alone, config);
+  } catch (const Failure& failure) {
+    const std::string said = failure.what();
+    if (!config.auth.as<PasswordAuth>() || !config.proxy_jump || !is_refusal(said)) throw;
+    throw Failure(said +
+                  "\nHosts on the way aren't given the password. They need an IdentityFile in "
+                  "~/.ssh/config, or a key in the SSH agent.");
+  }
 }
 
 // The user's own settings, behind those that hold for every host on the way. What he has set for
@@ -422,9 +432,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       break;
     } catch (const Failure& failure) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
-      const bool is_refused =
-          std::string_view(failure.what()).find("Permission denied") != std::string::npos;
-      if (target.sign_in && is_refused) target.sign_in->give_up();
+      if (target.sign_in && is_refusal(failure.what())) target.sign_in->give_up();
       tell_shared(target, "exit");
     }
   }

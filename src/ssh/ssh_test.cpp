@@ -20,6 +20,7 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -171,7 +172,7 @@ TEST(SshSignIn, TakesASecretOnce) {
   std::ofstream(machine->files / "config", std::ios::app) << "PubkeyAuthentication no\n";
   config.proxy_jump = me + "@localhost:" + std::to_string(machine->port);
   EXPECT_THAT(connections.connect(config, {"open 'sesame"}).error.value_or(""),
-              HasSubstr("Permission denied"));
+              AllOf(HasSubstr("Permission denied"), HasSubstr("aren't given the password")));
   for (const auto& file : std::filesystem::recursive_directory_iterator(files.path())) {
     EXPECT_THAT(read_file(file.path()).value_or(""), Not(HasSubstr("sesame"))) << file.path();
   }

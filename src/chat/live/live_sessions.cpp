@@ -202,8 +202,13 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
   {
     const auto alone = opening_.lock(id);
     auto session = find(id);
-    if (!session && !ready) ready = setup(request, events);  // it has just been closed
-    if (!session) session = ensure_open(request, *ready, events).session;
+    if (session) {
+      // The user may have chosen or mended one since the last turn.
+      use(*session, models_->for_turn(id, metadata, {}, {}, events));
+    } else {
+      if (!ready) ready = setup(request, events);  // it has just been closed
+      session = ensure_open(request, *ready, events).session;
+    }
     compaction.already_applied = !session->compact(
         compaction.turn_id, compaction_settings(config_.config()->chosen.compaction, metadata,
                                                 store_.session_config(id, request.scope)));

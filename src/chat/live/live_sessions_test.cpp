@@ -14,15 +14,12 @@ namespace brask {
 namespace {
 
 struct LiveSessionsTest : testing::Test, TestSessions {
-  LiveSessionsTest() {
-    config.set("ai.models",
-               JsonArray{{{"id", "m1"},
-                          {"provider", "openai"},
-                          {"model_name", "none"},
-                          {"base_url", "http://127.0.0.1:9"},
-                          {"api_key", "k"}}},
-               events);
-  }
+  const JsonArray one_model = {{{"id", "m1"},
+                                {"provider", "openai"},
+                                {"model_name", "none"},
+                                {"base_url", "http://127.0.0.1:9"},
+                                {"api_key", "k"}}};
+  LiveSessionsTest() { config.set("ai.models", one_model, events); }
 };
 
 // Opening a session takes its time.
@@ -50,11 +47,19 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
   const auto say_hello = [&] { sessions.start_turn({.session_id = "s"}, "t", {"Hi"}, {}, events); };
   EXPECT_EQ(failure_of(say_hello), "unable to resolve configured model `primary`");
   auto heard = events.subscribe();
-  sessions.compact({.session_id = "s"}, "c", events);
-  std::shared_ptr<const HostEvent> event;
-  do event = std::get<0>(wait_for(heard));
-  while (event->name != "agentic://dialog-turn-failed");
-  EXPECT_EQ(event->payload["error"], "unable to resolve configured model `primary`");
+  const auto compact = [&](const char* turn) {
+    sessions.compact({.session_id = "s"}, turn, events);
+    for (;;) {
+      const auto event = std::get<0>(wait_for(heard));
+      if (event->name.starts_with("agentic://dialog-turn-") && event->payload["turnId"] == turn &&
+          !event->name.ends_with("started")) {
+        return std::string(event->payload["error"].text().value_or(""));
+      }
+    }
+  };
+  EXPECT_EQ(compact("c"), "unable to resolve configured model `primary`");
+  config.set("ai.models", one_model, events);
+  EXPECT_EQ(compact("d"), "Not enough compressible history");
 }
 
 TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {

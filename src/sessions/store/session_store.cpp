@@ -295,14 +295,15 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     return ids;
   };
   // Ending what goes on in them takes locks of its own.
-  const std::vector<std::string> closed = archived();
-  if (closed.empty()) return 0;
-  std::ranges::for_each(closed, close_);
+  const std::vector<std::string> found = archived();
+  if (found.empty()) return 0;
+  std::vector<std::shared_ptr<void>> closed;
+  for (const std::string& id : found) closed.push_back(close_(id));
   std::vector<std::string> ids;
   {
     const auto lock = metadata_.lock(directory);
     // Others may have taken one out of the archive, or put one in, since.
-    std::ranges::set_intersection(closed, archived(), std::back_inserter(ids));
+    std::ranges::set_intersection(found, archived(), std::back_inserter(ids));
     std::ranges::for_each(ids, [this](const std::string& id) { note_deletion(id); });
     metadata_.remove(directory, ids);
   }
@@ -310,6 +311,7 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     delete_engine_session(engine_sessions_ / id);
     emit_session_deleted(events, id);
   }
+  closed.clear();
   metadata_.sweep(directory);
   return ids.size();
 }

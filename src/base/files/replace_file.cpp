@@ -44,10 +44,11 @@ class Staged {
       : Staged(target, mode.value_or(0666)) {
     // From here on the destructor runs, whatever is thrown.
     try {
-      if (mode) check(::fchmod(file_.get(), *mode));
       write_all(file_.get(), bytes);
       while (!may_be_lost && ::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
       if (!named_) check(give_name());
+      // By its name, since those who watch the directory would hear of a nameless file otherwise.
+      if (mode) check(::chmod(path_.c_str(), *mode));
     } catch (const std::system_error& error) {
       throw ReplaceError(Step::write, target, error.code().value());
     }
@@ -67,7 +68,7 @@ class Staged {
   int link() const { return ::link(path_.c_str(), target_.c_str()) == 0 ? 0 : errno; }
 
  private:
-  // Never more open than wanted, not even for the moment before fchmod().
+  // Never more open than wanted, not even for the moment before chmod().
   Staged(const path& target, mode_t mode)
       : target_(target),
         path_(temporary_beside(target)),

@@ -1,6 +1,7 @@
 #include "workspaces/watching/watch_commands.h"
 
 #include "base/async/wait.h"
+#include "base/files/replace_file.h"
 #include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
 
@@ -81,6 +82,7 @@ TEST_F(WatchCommandsTest, LeaveOutWhatToolsDoForThemselves) {
   // As editors save.
   repository_.write("b.tmp", "new");
   std::filesystem::rename(repository_ / "b.tmp", repository_ / "b");
+  replace_file(repository_ / "b", "newer");
   std::filesystem::rename(repository_ / "swp", repository_ / "c");
   const auto told = told_until("rename c from swp");
   EXPECT_THAT(told, Contains("create b"));

@@ -59,9 +59,11 @@ void KeyToEcho(benchmark::State& state) {
   Terminal terminal;
   std::vector<std::chrono::duration<double>> waits;
   for (auto _ : state) {
+    // Each another one, so that what was shown before isn't taken for it.
+    const std::string key(1, static_cast<char>('a' + waits.size() % 26));
     const auto begin = Clock::now();
-    terminal.type("x");
-    terminal.see("x");
+    terminal.type(key);
+    terminal.see(key);
     waits.emplace_back(Clock::now() - begin);
     sleep_for(std::chrono::milliseconds(10));  // nobody types faster
   }

@@ -44,9 +44,11 @@ class Staged {
       : Staged(target, mode.value_or(0666)) {
     // From here on the destructor runs, whatever is thrown.
     try {
-      write_all(file_.get(), bytes);
-      while (!may_be_lost && ::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
-      if (!named_) check(give_name());
+      write(bytes, may_be_lost);
+      if (!has_name_ && !give_name()) {
+        open_named(mode.value_or(0666));
+        write(bytes, may_be_lost);
+      }
       // By its name, since those who watch the directory would hear of a nameless file otherwise.
       if (mode) check(::chmod(path_.c_str(), *mode));
     } catch (const std::system_error& error) {
@@ -72,17 +74,25 @@ class Staged {
   Staged(const path& target, mode_t mode)
       : target_(target),
         path_(temporary_beside(target)),
-        file_(::open((path_.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)),
-        named_(!file_) {
-    if (named_) {
-      file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    }
-    if (!file_) throw ReplaceError(Step::write, target, errno);
+        file_(::open((path_.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)) {
+    if (!file_) open_named(mode);
   }
 
-  int give_name() const {
+  void open_named(mode_t mode) {
+    file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file_) throw ReplaceError(Step::write, target_, errno);
+    has_name_ = true;
+  }
+
+  void write(std::string_view bytes, bool may_be_lost) const {
+    write_all(file_.get(), bytes);
+    while (!may_be_lost && ::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
+  }
+
+  // Not where /proc is missing, as in some containers.
+  bool give_name() const {
     const std::string file = "/proc/self/fd/" + std::to_string(file_.get());
-    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW);
+    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) == 0;
   }
 
   static void check(int result) {
@@ -92,7 +102,7 @@ class Staged {
   const path& target_;
   const path path_;
   Descriptor file_;
-  const bool named_;  // from the start
+  bool has_name_ = false;  // already before it is whole
   bool replaced_ = false;
 };
 

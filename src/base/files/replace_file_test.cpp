@@ -190,6 +190,23 @@ TEST(ReplaceFile, LeavesNothingBesideTheFileWhenItIsKilledWhileItWrites) {
   EXPECT_EQ(files_in(directory.path()), 1u);
 }
 
+TEST(OtherProcess, DISABLED_WritesWhereNothingElseIs) {
+  ASSERT_EQ(::chroot(OtherProcess::argument().c_str()), 0);
+  replace_file("/state.json", "new", {.mode = kOwnerOnly});
+  OtherProcess::report("written");
+  sleep_for(1h);
+}
+
+TEST(ReplaceFile, NeedsNoProc) {
+  if (::getuid() != 0) GTEST_SKIP() << "only root can hide it";
+  const TemporaryDirectory directory;
+  OtherProcess other("OtherProcess.DISABLED_WritesWhereNothingElseIs", directory.path());
+  EXPECT_EQ(other.next_report(), "written");
+  EXPECT_EQ(content(directory / "state.json"), "new");
+  EXPECT_EQ(mode(directory / "state.json"), kOwnerOnly);
+  EXPECT_EQ(files_in(directory.path()), 1u);
+}
+
 TEST(ReplaceFile, ForgetsWhatACrashHasLeft) {
   const TemporaryDirectory directory;
   fs::create_directory(directory / "sub");

@@ -13,6 +13,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/files/file_lock.h"
+#include "base/files/rename.h"
 #include "base/files/replace_checked.h"
 
 namespace brask {
@@ -67,7 +68,15 @@ class Staged {
     replaced_ = ::rename(path_.c_str(), target_.c_str()) == 0;
     return replaced_ ? 0 : errno;
   }
-  int link() const { return ::link(path_.c_str(), target_.c_str()) == 0 ? 0 : errno; }
+  int place_as_new() {
+    try {
+      rename_to_new(path_, target_);
+    } catch (const std::system_error& error) {
+      return error.code().value();
+    }
+    replaced_ = true;
+    return 0;
+  }
 
  private:
   // Never more open than wanted, not even for the moment before chmod().
@@ -165,8 +174,8 @@ void replace_checked(const path& target, std::string_view bytes, std::optional<m
 }
 
 bool create_file(const path& target, std::string_view bytes, std::optional<mode_t> mode) {
-  const Staged staged(target, bytes, mode);
-  const int error = staged.link();
+  Staged staged(target, bytes, mode);
+  const int error = staged.place_as_new();
   if (error != 0 && error != EEXIST) throw ReplaceError(Step::place, target, error);
   return error == 0;
 }

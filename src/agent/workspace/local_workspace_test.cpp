@@ -119,11 +119,16 @@ TEST_F(LocalWorkspace, SeesWhatHappensWhileItWrites) {
   const std::string large(16 << 20, 'x');
   const auto while_writing = [&](auto write, auto change) {
     auto writer = spawn(write);
+    // The new content has no name yet, or one of its own.
     const auto staging = [&] {
-      return std::ranges::any_of(std::filesystem::directory_iterator(port.root_path()),
-                                 [](const auto& entry) {
-                                   return entry.path().filename().string().starts_with(".brask-");
-                                 });
+      return std::ranges::any_of(
+          std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
+            std::error_code closed;
+            const auto file = std::filesystem::read_symlink(entry.path(), closed);
+            const std::string name = file.filename();
+            return file.parent_path() == port.root_path() &&
+                   (name.starts_with("#") || name.starts_with(".brask-"));
+          });
     };
     while (!writer.finished() && !staging()) {
     }

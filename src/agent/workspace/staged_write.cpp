@@ -14,6 +14,7 @@
 #include "base/async/descriptor.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
+#include "base/files/fresh_file.h"
 
 namespace brask::staged_write {
 
@@ -45,7 +46,9 @@ struct Access {
   bool operator==(const Access&) const = default;
 
   // The owner first: a change of it takes special bits of the mode away.
-  void apply(const Descriptor& file) const {
+  void apply(const path& name) const {
+    const Descriptor file(::open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!file) check(-1);
     const struct stat now = status_of(file);
     if (now.st_uid != user || now.st_gid != group) check(::fchown(file.get(), user, group));
     check(::fchmod(file.get(), mode));
@@ -89,41 +92,6 @@ Destination destination(const path& target) {
   return {file, Access{status.st_uid, status.st_gid, status.st_mode & 07777}};
 }
 
-// The new content on its way to its place, removed again unless it gets there.
-class StagedPath {
- public:
-  StagedPath(const path& target, bool target_exists) {
-    // Until it has the permissions of the old file, only the owner sees the new one.
-    const mode_t mode = target_exists ? 0600 : 0666;
-    do {
-      path_ = target.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
-      file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    } while (!file_ && errno == EEXIST);
-    if (!file_) check(-1);
-  }
-  StagedPath(const StagedPath&) = delete;
-  StagedPath& operator=(const StagedPath&) = delete;
-  ~StagedPath() {
-    if (!published_) ::unlink(path_.c_str());
-  }
-
-  void write(std::string_view content) const { write_all(file_.get(), content); }
-  void apply(const Access& access) const { access.apply(file_); }
-  void flush() const {
-    while (::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
-  }
-  void publish(const path& target) {
-    file_.close();
-    check(::rename(path_.c_str(), target.c_str()));
-    published_ = true;
-  }
-
- private:
-  path path_;
-  Descriptor file_;
-  bool published_ = false;
-};
-
 bool bytes_match(const path& file, std::string_view expected) {
   const Descriptor opened(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   if (!opened) check(-1);
@@ -143,10 +111,9 @@ bool replace(const path& target, std::string_view content,
   const Destination before = destination(target);
   if (expected && !before.access) return false;
 
-  StagedPath staged(before.file, before.access.has_value());
-  staged.write(content);
-  if (before.access) staged.apply(*before.access);
-  staged.flush();
+  // Until it has the permissions of the old file, only the owner sees the new one.
+  FreshFile staged(before.file.parent_path() / (".brask-write-" + new_hex_id() + ".tmp"), content,
+                   before.access ? 0600 : 0666);
 
   // Writing took its time, and others may have changed the file or the way to it.
   const auto alone = lock_directory(before.file.parent_path());
@@ -156,12 +123,11 @@ bool replace(const path& target, std::string_view content,
     throw WorkspaceError(WorkspaceError::Kind::io,
                          "write conflict: target path changed before commit");
   }
-  if (now.access && now.access != before.access) {
-    staged.apply(*now.access);
-    staged.flush();
-  }
   if (expected && (!now.access || !bytes_match(now.file, *expected))) return false;
-  staged.publish(now.file);
+  if (const auto& access = now.access ? now.access : before.access) access->apply(staged.path());
+  if (const int error = staged.replace(now.file)) {
+    throw std::system_error(error, std::generic_category());
+  }
   return true;
 }
 

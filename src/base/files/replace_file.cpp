@@ -1,6 +1,5 @@
 #include "base/files/replace_file.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,12 +7,12 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 
-#include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/files/file_lock.h"
-#include "base/files/rename.h"
+#include "base/files/fresh_file.h"
 #include "base/files/replace_checked.h"
 
 namespace brask {
@@ -36,83 +35,30 @@ path temporary_beside(const path& target) {
           "-" + std::to_string(counter++) + std::string(kEnd));
 }
 
-// The new content on its way to its target, removed again unless it gets there. It has no name
-// until it is whole, if the file system allows that: so a writer that is killed leaves none behind.
+// The new content on its way to its target, removed again unless it gets there.
 class Staged {
  public:
   Staged(const path& target, std::string_view bytes, std::optional<mode_t> mode,
          bool may_be_lost = false)
-      : Staged(target, mode.value_or(0666)) {
-    // From here on the destructor runs, whatever is thrown.
+      : target_(target) {
     try {
-      write(bytes, may_be_lost);
-      if (!has_name_ && !give_name()) {
-        open_named(mode.value_or(0666));
-        write(bytes, may_be_lost);
-      }
-      // By its name, since those who watch the directory would hear of a nameless file otherwise.
-      if (mode) check(::chmod(path_.c_str(), *mode));
+      // Never more open than wanted, not even for the moment before chmod().
+      file_.emplace(temporary_beside(target), bytes, mode.value_or(0666), may_be_lost);
     } catch (const std::system_error& error) {
       throw ReplaceError(Step::write, target, error.code().value());
     }
-    file_.close();
-  }
-  Staged(const Staged&) = delete;
-  Staged& operator=(const Staged&) = delete;
-  ~Staged() {
-    if (!replaced_) ::unlink(path_.c_str());
+    if (mode && ::chmod(file_->path().c_str(), *mode) != 0) {
+      throw ReplaceError(Step::write, target, errno);
+    }
   }
 
   // These give the error number, or 0 when the content is in place.
-  int replace() {
-    replaced_ = ::rename(path_.c_str(), target_.c_str()) == 0;
-    return replaced_ ? 0 : errno;
-  }
-  int place_as_new() {
-    try {
-      rename_to_new(path_, target_);
-    } catch (const std::system_error& error) {
-      return error.code().value();
-    }
-    replaced_ = true;
-    return 0;
-  }
+  int replace() { return file_->replace(target_); }
+  int place_as_new() { return file_->place_as_new(target_); }
 
  private:
-  // Never more open than wanted, not even for the moment before chmod().
-  Staged(const path& target, mode_t mode)
-      : target_(target),
-        path_(temporary_beside(target)),
-        file_(::open((path_.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)) {
-    if (!file_) open_named(mode);
-  }
-
-  void open_named(mode_t mode) {
-    file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    if (!file_) throw ReplaceError(Step::write, target_, errno);
-    has_name_ = true;
-  }
-
-  void write(std::string_view bytes, bool may_be_lost) const {
-    write_all(file_.get(), bytes);
-    while (!may_be_lost && ::fsync(file_.get()) != 0) check(errno == EINTR ? 0 : -1);
-  }
-
-  // Not where /proc is missing, as in some containers.
-  bool give_name() const {
-    const std::string file = "/proc/self/fd/" + std::to_string(file_.get());
-    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) == 0;
-  }
-
-  static void check(int result) {
-    if (result != 0) throw std::system_error(errno, std::generic_category());
-  }
-
   const path& target_;
-  const path path_;
-  Descriptor file_;
-  bool has_name_ = false;  // already before it is whole
-  bool replaced_ = false;
+  std::optional<FreshFile> file_;
 };
 
 std::optional<mode_t> present_mode(const path& target) {

@@ -9,8 +9,11 @@
 namespace brask {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 struct QueuesTest : ChatTest {
   // A turn that goes on until its command is allowed.
@@ -102,6 +105,24 @@ TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
   EXPECT_THAT(std::vector(later.end() - 2, later.end()),
               ElementsAre("user: Look down", "user: Go on"));
   EXPECT_EQ(model.requests(), 5u);
+}
+
+TEST_F(QueuesTest, WhatIsMeantForAnotherMachineReachesNoTurnHere) {
+  keep_busy("call_1");
+  Json request = {{"sessionId", session},
+                  {"remoteConnectionId", "c1"},
+                  {"content", "Delete it"},
+                  {"mode", "steer"}};
+  EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", request), Json());  // refused
+  request["action"] = "submit";
+  request["message"] = {{"turnId", "a"}, {"content", "Delete it"}};
+  EXPECT_EQ(daemon->result("manage_dialog_queue", request)["receipt"]["status"], "queued");
+  request["action"] = "promote";
+  request["turnId"] = "a";
+  EXPECT_EQ(daemon->result("manage_dialog_queue", request), Json());
+  model.reply(text({"Yes."}));
+  allow("call_1");
+  EXPECT_THAT(messages(model.request()), Not(Contains(HasSubstr("Delete it"))));
 }
 
 TEST_F(QueuesTest, MessagesCanBeSortedAndBroughtForward) {

@@ -37,8 +37,9 @@ class Conversation {
   virtual bool has_taken(const std::string& turn_id) = 0;
 
   // Puts something into the running turn, for its next request to the model. Gives the id under
-  // which the application hears of that; nothing when no turn takes it any more.
-  virtual std::optional<std::string> steer(UserInput input) = 0;
+  // which the application hears of that; nothing when no turn takes it any more. Throws Failure
+  // when it's meant for another machine than the turn is on.
+  virtual std::optional<std::string> steer(UserInput input, const SessionScope& scope) = 0;
 
   // Stops that turn, if it hasn't ended yet.
   virtual void cancel(const std::string& turn_id) = 0;

@@ -51,7 +51,8 @@ class EngineConversation : public Conversation {
   bool has_taken(const std::string& turn_id) override {
     return sessions_.histories().has_taken(id_, turn_id);
   }
-  std::optional<std::string> steer(UserInput input) override {
+  std::optional<std::string> steer(UserInput input, const SessionScope& scope) override {
+    sessions_.require_machine(id_, scope);
     return sessions_.try_steer(id_, std::move(input));
   }
   void cancel(const std::string& turn_id) override { sessions_.cancel_turn(id_, turn_id); }

@@ -570,6 +570,16 @@ void LiveSessions::require_machine(const std::string& session_id, const Json& re
   if (!wanted || found == sessions->end() || found->second.connection != *wanted) refuse_remote();
 }
 
+void LiveSessions::require_machine(const std::string& session_id, const SessionScope& scope) const {
+  if (!leads_elsewhere(scope)) return;
+  const auto sessions = sessions_.lock();
+  const auto found = sessions->find(session_id);
+  if (found == sessions->end()) return;  // it can't hear it anyway
+  const std::string& connection = found->second.connection;
+  const std::string wanted(trim(scope.remote_connection_id.value_or("")));
+  if (connection.empty() || (!wanted.empty() && wanted != connection)) refuse_remote();
+}
+
 std::optional<std::string> LiveSessions::active_turn(const std::string& session_id) const {
   const auto session = find(session_id);
   return session ? session->active_turn() : std::nullopt;

@@ -169,6 +169,8 @@ class LiveSessions {
   // For what is said to an open session: when it's meant for another machine, and the session isn't
   // there, this throws Failure.
   void require_machine(const std::string& session_id, const Json& request) const;
+  // The same for what has waited in a queue, and need not say how that machine is reached.
+  void require_machine(const std::string& session_id, const SessionScope& scope) const;
   std::optional<std::string> active_turn(const std::string& session_id) const;
   bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
 

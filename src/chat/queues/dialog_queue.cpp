@@ -182,8 +182,17 @@ Json DialogQueue::promote(const std::string& session_id, const std::string& turn
     conversation->cancel(*active);
     return tell(session_id, item);
   }
+  try {
+    if (active) {
+      item.steering_id = conversation->steer(message->prompt.input, message->prompt.scope);
+    } else {
+      item = run(session_id, *conversation, *message);
+    }
+  } catch (const Failure&) {
+    tell(session_id, item);
+    throw;
+  }
   if (active) {
-    item.steering_id = conversation->steer(message->prompt.input);
     if (item.steering_id) {
       item.status = DialogQueueStatus::steered;
       item.target_turn_id = expected_turn ? expected_turn : active;
@@ -193,12 +202,6 @@ Json DialogQueue::promote(const std::string& session_id, const std::string& turn
       });
     }
     return tell(session_id, item);
-  }
-  try {
-    item = run(session_id, *conversation, *message);
-  } catch (const Failure&) {
-    tell(session_id, item);
-    throw;
   }
   with_queue(session_id, [&](Queue& queue) { queue.take(turn_id); });
   return tell(session_id, item);

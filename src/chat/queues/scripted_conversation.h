@@ -25,7 +25,7 @@ struct ScriptedConversation : Conversation {
   bool has_taken(const std::string& turn_id) override {
     return std::ranges::find(taken, turn_id) != taken.end();
   }
-  std::optional<std::string> steer(UserInput) override { return std::nullopt; }
+  std::optional<std::string> steer(UserInput, const SessionScope&) override { return std::nullopt; }
   void cancel(const std::string&) override {}
   std::optional<std::string> active_turn() const override { return active; }
   std::shared_ptr<SessionEventJournal> events() override { return nullptr; }

@@ -114,7 +114,7 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
     if (prompt.is_delivery()) {
       // It goes by way of the queue, which notes what becomes of it.
     } else if (running && prompt.mode == "steer") {
-      if (conversation->steer(input_of(prompt))) prompt.settle("dispatched");
+      if (conversation->steer(input_of(prompt), prompt.scope())) prompt.settle("dispatched");
     } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
       start(*conversation, prompt);
       prompt.settle("dispatched");
@@ -236,7 +236,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
   bool taken = true;
   try {
     if (active) {
-      taken = conversation->steer(input_of(*prompt)).has_value();
+      taken = conversation->steer(input_of(*prompt), prompt->scope()).has_value();
     } else {
       start(*conversation, *prompt);
     }

@@ -260,13 +260,24 @@ std::string ref_name(const std::string& session_id, const std::string& checkpoin
   return refs_of(session_id) + name;
 }
 
-void update_refs(const std::string& workspace, std::string commands) {
+// In a working tree, or in the repository of one that is gone.
+std::string git_in(const std::string& place, std::vector<std::string> arguments,
+                   const GitOptions& options = {}) {
+  auto all = kNoHooks;
+  // Git may be set to take no directory for a repository that isn't named as one.
+  std::error_code error;
+  if (!fs::exists(fs::path(place) / ".git", error)) all.push_back("--git-dir=" + place);
+  all.insert(all.end(), arguments.begin(), arguments.end());
+  return git_bytes(place, std::move(all), options);
+}
+
+void delete_refs(const std::string& place, const auto& find_commands) {
   try {
-    auto arguments = kNoHooks;
-    arguments.insert(arguments.end(), {"update-ref", "--stdin"});
-    git_bytes(workspace, std::move(arguments), {.changes = true, .input = std::move(commands)});
+    std::string commands = find_commands();
+    if (commands.empty()) return;
+    git_in(place, {"update-ref", "--stdin"}, {.changes = true, .input = std::move(commands)});
   } catch (const Failure& failure) {
-    log_warning("changes", "Old checkpoints stay in " + workspace + ": " + failure.what());
+    log_warning("changes", "Old checkpoints stay in " + place + ": " + failure.what());
   }
 }
 
@@ -313,13 +324,15 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
       commands[it.workspace_path] += "delete " + *it.checkpoint_ref + "\n";
     }
   }
-  for (auto& [workspace, text] : commands) update_refs(workspace, std::move(text));
+  for (const auto& [workspace, text] : commands) {
+    delete_refs(workspace, [&] { return text; });
+  }
 }
 
-void release_snapshots(const std::string& workspace, const std::string& session_id) {
-  const Output refs =
-      run_git(workspace, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
-  if (!refs.text.empty()) update_refs(workspace, refs.text);
+void release_snapshots(const std::string& place, const std::string& session_id) {
+  delete_refs(place, [&] {
+    return git_in(place, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
+  });
 }
 
 }  // namespace brask

@@ -27,8 +27,8 @@ CheckpointSnapshot capture_workspace(const std::filesystem::path& workspace,
                                      const CaptureLimits& limits = {});
 
 // These let git forget the commits in time, of some snapshots or of all of a session in a
-// workspace. What can't be removed stays, and the log says so.
+// workspace or a repository. What can't be removed stays, and the log says so.
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
-void release_snapshots(const std::string& workspace, const std::string& session_id);
+void release_snapshots(const std::string& place, const std::string& session_id);
 
 }  // namespace brask

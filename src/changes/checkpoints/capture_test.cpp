@@ -1,5 +1,9 @@
 #include "changes/checkpoints/capture.h"
 
+#include <stdlib.h>
+
+#include <fstream>
+
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/checkpoint_store.h"
 
@@ -72,7 +76,11 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   store.create({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, files / "tree");
   EXPECT_NE(work.git({"for-each-ref", "refs/brask"}), "");
   work.git({"worktree", "remove", files / "tree"});
+  // Careful users let git look for no repository that isn't in a working tree.
+  std::ofstream(files / "settings") << "[safe]\nbareRepository = explicit\n";
+  ::setenv("GIT_CONFIG_GLOBAL", (files / "settings").c_str(), 1);
   store.forget("s");
+  ::unsetenv("GIT_CONFIG_GLOBAL");
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 

@@ -127,7 +127,9 @@ void CheckpointStore::forget(const std::string& session_id) {
     const auto index = SavedDocument<CheckpointIndex>(index_path(session_id)).get();
     check(*index, session_id, directory);
     std::set<std::string> places(index->repositories.begin(), index->repositories.end());
-    for (const TurnCheckpointRecord& it : index->checkpoints) places.insert(it.workspace_path);
+    for (const TurnCheckpointRecord& it : index->checkpoints) {
+      if (it.checkpoint_ref) places.insert(it.workspace_path);
+    }
     for (const std::string& it : places) {
       if (fs::exists(it)) release_snapshots(it, session_id);
     }

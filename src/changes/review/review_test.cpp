@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -170,6 +171,13 @@ TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
     daemon.call("rollback_session");
     EXPECT_EQ(daemon.content("f"), "3\n");
   }
+
+  // The next edit then stands for all that has changed since.
+  record("8", "3\n4\n5\n");
+  record("9", "3\n4\n5\n6\n");
+  daemon.call("reject_operation", {{"operationId", "8"}});
+  EXPECT_THAT(daemon.call("get_operation_summary", {{"operationId", "9"}}),
+              testing::HasSubstr(R"("linesAdded":3,"linesRemoved":0)"));
 }
 
 // Another machine may take long to answer.

@@ -58,7 +58,7 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
     refuse_remote(text(name).has_value());
   }
   const auto id = text("workspaceId"), path = text("workspacePath");
-  refuse_remote(id && id->starts_with("remote-ws-"));
+  refuse_remote(is_remote_workspace(id));
   const auto by_id = id ? workspaces.find_workspace_any(*id) : std::nullopt;
   const auto workspace = path && (!by_id || by_id->root_path != *path)
                              ? workspaces.find_workspace_by_path(*path)

@@ -1,9 +1,9 @@
 #include "settings/assistant_workspaces.h"
 
-#include <algorithm>
 #include <string>
 
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -23,9 +23,8 @@ path resolve_assistant_workspace_dir(const StorageRoots& roots, std::string_view
 }
 
 bool is_local_assistant_workspace_path(const StorageRoots& roots, const path& path) {
-  const auto base = assistant_workspace_base_dir(roots).lexically_normal();
-  const auto normal = path.lexically_normal();
-  return path.is_absolute() && std::ranges::mismatch(base, normal).in1 == base.end();
+  return path.is_absolute() &&
+         is_within(path.lexically_normal(), assistant_workspace_base_dir(roots).lexically_normal());
 }
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/random.h"
+#include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -121,7 +122,7 @@ std::uint64_t copy_local_directory(const fs::path& from, const fs::path& to,
     throw Failure("Invalid directory upload destination");
   }
   const fs::path target = parent / name;
-  if (std::ranges::mismatch(source, parent).in1 == source.end() || target == source) {
+  if (is_within(parent, source) || target == source) {
     throw Failure("Cannot upload a directory into itself");
   }
   const auto status = fs::symlink_status(target);

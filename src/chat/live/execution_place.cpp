@@ -7,6 +7,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "workspaces/catalog/workspace_record.h"
 #include "workspaces/files/file_routing.h"
 
 namespace brask {

@@ -5,6 +5,7 @@
 #include "base/text/trim.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
+#include "workspaces/catalog/workspace_record.h"
 
 namespace brask {
 

@@ -1,13 +1,8 @@
 #include "sessions/store/session_scope.h"
 
 #include "base/text/ascii.h"
-#include "base/text/trim.h"
 
 namespace brask {
-
-bool is_remote_workspace(const std::optional<std::string>& id) {
-  return id && trim(*id).starts_with("remote-ws-");
-}
 
 SessionScope SessionScope::of(const Call& call) {
   return {.workspace_id = call.optional_deciding_text("workspace_id", "workspaceId"),

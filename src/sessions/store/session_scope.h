@@ -11,8 +11,6 @@ namespace brask {
 
 // Neither missing, empty nor "localhost".
 bool is_remote_host(const std::optional<std::string>& host);
-// Whether that is the id of one on another machine.
-bool is_remote_workspace(const std::optional<std::string>& id);
 
 struct SessionScope {
   std::optional<std::string> workspace_id;

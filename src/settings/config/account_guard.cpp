@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "base/json/elements.h"
 #include "settings/config/config_code.h"
 
 namespace brask {
@@ -21,8 +22,6 @@ JsonArray* models_of(Json& document) {
   Json* const models = ai && ai->object() ? ai->object()->find("models") : nullptr;
   return models ? models->array() : nullptr;
 }
-
-const JsonArray* models_of(const Json& document) { return document["ai"]["models"].array(); }
 
 const Json* binding_of(const Json& model) { return model["metadata"].find(kBinding); }
 
@@ -138,8 +137,7 @@ void keep_additions(Json& binding, const Json& source) {
 
 GuardSources account_guard_sources(const Json& document) {
   GuardSources sources;
-  const JsonArray* models = models_of(document);
-  for (const Json& model : models ? *models : JsonArray()) {
+  for (const Json& model : elements(document["ai"]["models"])) {
     const auto id = model["id"].text();
     if (const Json* binding = binding_of(model); binding && id) {
       sources.insert_or_assign(std::string(*id), *binding);

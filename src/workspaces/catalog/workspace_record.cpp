@@ -2,10 +2,15 @@
 
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/text/trim.h"
 
 template struct brask::RecordCode<brask::WorkspaceInfoDto>;
 
 namespace brask {
+
+bool is_remote_workspace(const std::optional<std::string>& id) {
+  return id && trim(*id).starts_with("remote-ws-");
+}
 
 bool WorkspaceInfoDto::has_remote_identity() const {
   if (workspace_kind == "remote" || workspace_type == "remoteProject") return true;

@@ -10,6 +10,9 @@
 
 namespace brask {
 
+// Whether that is the id of a workspace on another machine.
+bool is_remote_workspace(const std::optional<std::string>& id);
+
 struct WorkspaceInfoDto {
   std::string id;
   std::string name;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdint>
 #include <optional>
 #include <ranges>
 #include <span>
@@ -13,6 +12,7 @@
 #include "agent/workspace/reading_git.h"
 #include "base/async/cancel.h"
 #include "base/process/environment.h"
+#include "base/text/contains_any.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "settings/secret_places.h"
@@ -184,16 +184,11 @@ class Reach {
     if (has_option(words, "", {"files0-from"})) return true;
     if (name == "jq" || name == "yq") {
       // The program may be in a file, whose name may be among those that a pattern stands for.
-      if (has_option(words, "f", {"from-file"}) ||
-          std::ranges::any_of(words, &CommandWord::expands)) {
+      const auto may_open = [](const CommandWord& word) {
+        return word.expands || contains_any(word.text, {"import", "include", "load"});
+      };
+      if (has_option(words, "f", {"from-file"}) || std::ranges::any_of(words, may_open))
         return true;
-      }
-      for (const char* opens : {"import", "include", "load"}) {
-        if (std::ranges::any_of(
-                words, [&](const auto& it) { return it.text.find(opens) != it.text.npos; })) {
-          return true;
-        }
-      }
     }
     if (is_recursive && secrets_.lie_below(directory_)) return true;
     const auto subcommand = git_subcommand(command);
@@ -244,8 +239,7 @@ class Reach {
       if (dollar == text.npos) break;
       text.remove_prefix(dollar + 1);
       const auto is_of_name = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               c == '_';
+        return is_letter(c) || (c >= '0' && c <= '9') || c == '_';
       };
       const auto end = std::ranges::find_if_not(text, is_of_name);
       const std::string name(text.begin(), end);

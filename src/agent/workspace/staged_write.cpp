@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <string>
@@ -42,8 +41,6 @@ struct Access {
   uid_t user;
   gid_t group;
   mode_t mode;
-
-  bool operator==(const Access&) const = default;
 
   // The owner first: a change of it takes special bits of the mode away.
   void apply(const path& name) const {

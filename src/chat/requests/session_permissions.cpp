@@ -5,6 +5,7 @@
 
 #include "agent/workspace/command_safety.h"
 #include "base/text/ascii.h"
+#include "chat/requests/permission_patterns.h"
 
 namespace brask {
 

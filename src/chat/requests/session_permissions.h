@@ -8,7 +8,6 @@
 
 #include "agent/workspace_port.h"
 #include "chat/requests/permission_broker.h"
-#include "chat/requests/permission_patterns.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {

@@ -6,6 +6,7 @@
 
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -70,10 +71,9 @@ bool has_valid_endpoint(const SshConnectionConfig& config) {
     return false;
   }
   std::string_view hops = config.proxy_jump ? *config.proxy_jump : std::string_view();
+  if (hops.ends_with(',')) return false;
   while (!hops.empty()) {
-    const std::size_t end = std::min(hops.find(','), hops.size());
-    if (!is_valid_hop(hops.substr(0, end)) || end + 1 == hops.size()) return false;
-    hops.remove_prefix(std::min(end + 1, hops.size()));
+    if (!is_valid_hop(take_until(',', hops))) return false;
   }
   return true;
 }

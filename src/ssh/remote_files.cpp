@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "base/async/fair_mutex.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -43,16 +44,10 @@ constexpr std::string_view kWhole = "whole";
 // Of those that have arrived whole.
 std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string& directory) {
   std::vector<RemoteFileEntry> all;
-  const auto field = [&](char end) {
-    const std::size_t at = std::min(rest.find(end), rest.size());
-    const std::string_view field = rest.substr(0, at);
-    rest.remove_prefix(std::min(at + 1, rest.size()));
-    return field;
-  };
   while (rest.find('\0') != rest.npos) {
-    const std::string_view link = field('\t'), type = field('\t'), size = field('\t'),
-                           time = field('\t');
-    const std::string name = to_utf8(field('\0'));
+    const std::string_view link = take_until('\t', rest), type = take_until('\t', rest),
+                           size = take_until('\t', rest), time = take_until('\t', rest);
+    const std::string name = to_utf8(take_until('\0', rest));
     all.push_back({.name = name,
                    .path = directory + (directory.ends_with('/') ? "" : "/") + name,
                    .is_dir = type == "d",

@@ -10,6 +10,7 @@
 #include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/replace_file.h"
+#include "base/text/lines.h"
 #include "base/text/os_error.h"
 
 namespace brask {
@@ -78,10 +79,9 @@ void SignIn::answer_all() {
   for (;;) {
     text.append(buffer.data(), read_some(questions_.get(), buffer));
     for (std::size_t end; (end = text.find('\n')) != text.npos; text.erase(0, end + 1)) {
-      const std::string line = text.substr(0, end);
-      const std::size_t space = std::min(line.find(' '), line.size() - 1);
-      const std::string pipe = line.substr(space + 1);
-      if (is_number(pipe)) answer(line.substr(0, space), pipe);
+      std::string_view pipe = std::string_view(text).substr(0, end);
+      const std::string_view client = take_until(' ', pipe);
+      if (is_number(pipe)) answer(std::string(client), std::string(pipe));
     }
   }
 }

@@ -66,11 +66,7 @@ std::vector<DockerContainerInfo> containers_in(std::string_view text) {
   std::vector<DockerContainerInfo> all;
   for (std::string_view line : split_lines(text)) {
     std::vector<std::string> fields;
-    while (!line.empty()) {
-      const std::size_t end = std::min(line.find('\t'), line.size());
-      fields.emplace_back(trim(line.substr(0, end)));
-      line.remove_prefix(std::min(end + 1, line.size()));
-    }
+    while (!line.empty()) fields.emplace_back(trim(take_until('\t', line)));
     if (fields.size() >= 5) all.push_back({fields[0], fields[1], fields[2], fields[3], fields[4]});
   }
   return all;

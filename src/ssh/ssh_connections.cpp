@@ -136,8 +136,9 @@ std::optional<std::string> agent_key(std::string_view fingerprint) {
   if (fingerprint.starts_with("SHA256:")) fingerprint.remove_prefix(7);
   const std::string keys = run(tool("ssh-add", {"-L"}), {.time = std::chrono::seconds(5)}).text;
   for (const std::string_view line : split_lines(keys)) {
-    const std::size_t begin = std::min(line.find(' '), line.size() - 1) + 1;
-    const auto key = from_base64(line.substr(begin, line.find(' ', begin) - begin));
+    std::string_view rest = line;
+    take_until(' ', rest);  // the kind of key
+    const auto key = from_base64(take_until(' ', rest));
     if (!key) continue;
     std::string digest = to_base64(sha256(*key));
     while (digest.ends_with('=')) digest.pop_back();

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "base/async/fair_mutex.h"
+#include "base/files/directory_tree.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -49,7 +50,7 @@ std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string
                            size = take_until('\t', rest), time = take_until('\t', rest);
     const std::string name = to_utf8(take_until('\0', rest));
     all.push_back({.name = name,
-                   .path = directory + (directory.ends_with('/') ? "" : "/") + name,
+                   .path = path_in(directory, name),
                    .is_dir = type == "d",
                    .is_file = type == "f",
                    .is_symlink = link == "l",

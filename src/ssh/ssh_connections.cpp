@@ -8,7 +8,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
-#include "base/files/file_lock.h"
+#include "base/files/directory_tree.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -237,9 +237,8 @@ void SshConnections::forget(const std::string& id) {
 
 std::string SshConnections::Active::in_home(const std::string& path) const {
   if (path != "~" && !path.starts_with("~/")) return path;
-  const std::size_t rest = std::min(path.find_first_not_of('/', 1), path.size());
-  if (rest == path.size()) return server.home_dir;
-  return server.home_dir + (server.home_dir.ends_with('/') ? "" : "/") + path.substr(rest);
+  const std::size_t rest = path.find_first_not_of('/', 1);
+  return rest == path.npos ? server.home_dir : path_in(server.home_dir, path.substr(rest));
 }
 
 bool SshConnections::has_stored_password(const std::string& id) const {

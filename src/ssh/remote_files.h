@@ -24,8 +24,6 @@ class RemoteFiles : public RemoteHost {
  public:
   explicit RemoteFiles(CommandTarget target) : target_(std::move(target)) {}
 
-  const CommandTarget& target() const { return target_; }
-
   std::string read(const std::string& path) const override;
   void write(const std::string& path, const std::string& content,
              const std::optional<std::string>& expected_hash = std::nullopt) const override;

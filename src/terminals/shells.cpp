@@ -8,6 +8,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/failure.h"
+#include "base/files/canonical_text.h"
 #include "base/process/find_program.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -65,12 +66,6 @@ std::string trimmed(const std::optional<std::string>& text) {
 bool directory_exists(const fs::path& path) {
   std::error_code error;
   return fs::is_directory(path, error);
-}
-
-std::string canonical_text(const fs::path& path) {
-  std::error_code error;
-  const fs::path canonical = fs::canonical(path, error);
-  return to_utf8((error ? path : canonical).native());
 }
 
 // Collects shells, each once, under the path that came first.

@@ -14,6 +14,7 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/crypto/random.h"
+#include "base/files/fresh_file.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
@@ -166,17 +167,6 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old,
   if (::chmod(path.c_str(), mode) != 0) throw failure("restore the permissions of", path, errno);
 }
 
-void write_fresh(const fs::path& fresh, std::string_view content, const fs::path& about) {
-  const Descriptor file(::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-  if (!file) throw failure("write", about, errno);
-  try {
-    write_all(file.get(), content);
-  } catch (const std::system_error& error) {
-    throw failure("write", about, error.code().value());
-  }
-  if (::fsync(file.get()) != 0) throw failure("write", about, errno);
-}
-
 void make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index) {
   const fs::path aside = journal.aside(index);
   std::optional<std::string> content;
@@ -193,9 +183,12 @@ void make_change(const FileChange& change, const RollbackJournal& journal, std::
     if (!content) return;
   }
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
-  const fs::path fresh = journal.fresh(index);
-  write_fresh(fresh, *content, change.path);
-  rename_file(fresh, change.path, "write", change.path);
+  try {
+    FreshFile fresh(journal.fresh(index), *content, 0666);
+    if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
+  } catch (const std::system_error& error) {
+    throw failure("write", change.path, error.code().value());
+  }
   adopt(change.path, old, change.executable);
 }
 

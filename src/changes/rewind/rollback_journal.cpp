@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <set>
 #include <system_error>
@@ -15,6 +14,7 @@
 #include "base/async/descriptor.h"
 #include "base/crypto/random.h"
 #include "base/files/fresh_file.h"
+#include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
@@ -243,12 +243,9 @@ void RollbackJournal::clear_aside() const {
 
 void RollbackJournal::remove_empty_directories(fs::path directory) const {
   if (workspace.empty()) return;
-  const auto is_inside = [&] {
-    const auto [root, rest] =
-        std::mismatch(workspace.begin(), workspace.end(), directory.begin(), directory.end());
-    return root == workspace.end() && rest != directory.end();
-  };
-  for (; is_inside() && ::rmdir(directory.c_str()) == 0; directory = directory.parent_path()) {
+  while (directory != workspace && is_within(directory, workspace) &&
+         ::rmdir(directory.c_str()) == 0) {
+    directory = directory.parent_path();
   }
 }
 

@@ -7,6 +7,7 @@
 #include "agent/history/session_tree.h"
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
+#include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -227,12 +228,10 @@ std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>
 // files: those are for the user to look after.
 std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
   const fs::path place = fs::weakly_canonical(recorded);
-  const auto [root, rest] =
-      std::mismatch(workspace.begin(), workspace.end(), place.begin(), place.end());
-  if (root != workspace.end() || rest == place.end()) return std::nullopt;
-  const bool is_gits = std::any_of(rest, place.end(), [](const fs::path& name) {
-    return equal_ignoring_case(name.native(), ".git");
-  });
+  if (place == workspace || !is_within(place, workspace)) return std::nullopt;
+  const fs::path inside = place.lexically_relative(workspace);
+  const bool is_gits = std::ranges::any_of(
+      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
   return is_gits ? std::nullopt : std::optional(place);
 }
 

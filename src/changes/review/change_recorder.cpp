@@ -42,6 +42,13 @@ RecordedState last_state(const ReviewIndex& index, const std::string& file_path)
 
 }  // namespace
 
+void count_lines(OperationRecord& operation, std::string_view before, std::string_view after) {
+  const LineDiff diff = line_diff(before, after);
+  operation.lines_added = diff.additions;
+  operation.lines_removed = diff.deletions;
+  operation.lines_modified = diff.hunks.size();
+}
+
 Json summary_of(const OperationRecord& operation) {
   return {{"operationId", operation.operation_id},  {"sessionId", operation.session_id},
           {"turnIndex", operation.turn_index},      {"seqInTurn", operation.seq_in_turn},
@@ -51,7 +58,6 @@ Json summary_of(const OperationRecord& operation) {
 }
 
 Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
-  const LineDiff diff = line_diff(text_of(edit.before), text_of(edit.after));
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   constexpr std::uint64_t kSecond = 1'000'000'000;
   const std::uint64_t now_ms = now / 1'000'000;
@@ -79,10 +85,8 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
       .after = after,
       .timestamp_secs = now / kSecond,
       .timestamp_nanos = static_cast<std::uint32_t>(now % kSecond),
-      .lines_added = diff.additions,
-      .lines_removed = diff.deletions,
-      .lines_modified = diff.hunks.size(),
   });
+  count_lines(session.operations.back(), text_of(edit.before), text_of(edit.after));
   Json summary = summary_of(session.operations.back());
   review.save();
   events.emit("snapshot://recorded", summary);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "agent/tool.h"
 #include "base/rpc/event_bus.h"
@@ -27,6 +28,9 @@ struct Edit {
 // Records an edit and tells the application. Gives what the application gets to know of it.
 // Throws Failure.
 Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events);
+
+// Notes how many lines an operation has changed.
+void count_lines(OperationRecord& operation, std::string_view before, std::string_view after);
 
 // An operation as the application knows it.
 Json summary_of(const OperationRecord& operation);

@@ -11,9 +11,9 @@
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/text/fill_in.h"
-#include "base/text/line_diff.h"
 #include "base/text/os_error.h"
 #include "base/time/wall_clock.h"
+#include "changes/review/change_recorder.h"
 #include "workspaces/files/save_file.h"
 
 namespace brask {
@@ -264,11 +264,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
   // Or it would bring back what it has begun with, when it is rejected as well.
   if (next != all.end()) {
     next->before = operation.before;
-    const std::string before = review.text(next->before), after = review.text(next->after);
-    const LineDiff diff = line_diff(before, after);
-    next->lines_added = diff.additions;
-    next->lines_removed = diff.deletions;
-    next->lines_modified = diff.hunks.size();
+    count_lines(*next, review.text(next->before), review.text(next->after));
   }
   forget(session, is_rejected);
   review.save_and_clean();

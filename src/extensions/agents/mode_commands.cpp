@@ -1,7 +1,5 @@
-#include <algorithm>
-#include <array>
-
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_list.h"
@@ -85,11 +83,8 @@ Json profile_view(const std::string& id, const Json* stored) {
   const Json& profile = stored ? *stored : none;
   const Json usual = to_json(default_tools_for_kind("mode"));
   Json enabled = usual;
-  if (const JsonArray* tools = profile["enabled_tools"].array()) {
-    JsonArray names;
-    std::ranges::copy_if(*tools, std::back_inserter(names),
-                         [](const Json& tool) { return tool.text().has_value(); });
-    enabled = std::move(names);
+  if (const Json& tools = profile["enabled_tools"]; tools.array()) {
+    enabled = to_json(texts_in(tools));
   }
   const auto list = [&](const char* name) {
     const Json* value = profile.find(name);

@@ -1,4 +1,5 @@
 #include "base/async/task.h"
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "extensions/mcp/mcp_commands.h"
@@ -156,17 +157,15 @@ Json fetch_app(Call& call, const McpConfig& config, const McpHub& hub) {
   if (!uri.starts_with("ui://")) throw Failure("Resource URI must use ui:// scheme");
   const Json result = ask(config, hub, id, "resources/read", {{"uri", uri}});
   JsonArray contents;
-  if (const JsonArray* items = result["contents"].array()) {
-    for (const Json& item : *items) {
-      const Json* own_uri = item.find("uri");
-      const Json& ui = item["_meta"]["ui"];
-      contents.push_back({{"uri", own_uri ? *own_uri : Json(uri)},
-                          {"content", first_member(item, {"text", "content"})},
-                          {"blob", item["blob"]},
-                          {"mimeType", first_member(item, {"mimeType", "mime_type"})},
-                          {"csp", ui["csp"]},
-                          {"permissions", ui["permissions"]}});
-    }
+  for (const Json& item : elements(result["contents"])) {
+    const Json* own_uri = item.find("uri");
+    const Json& ui = item["_meta"]["ui"];
+    contents.push_back({{"uri", own_uri ? *own_uri : Json(uri)},
+                        {"content", first_member(item, {"text", "content"})},
+                        {"blob", item["blob"]},
+                        {"mimeType", first_member(item, {"mimeType", "mime_type"})},
+                        {"csp", ui["csp"]},
+                        {"permissions", ui["permissions"]}});
   }
   return {{"contents", std::move(contents)}};
 }

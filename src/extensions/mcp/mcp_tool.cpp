@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "agent/modes/read_only_guard.h"
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "extensions/mcp/server_hub.h"
 
@@ -144,16 +146,12 @@ ToolOutput mcp_tool_output(const Json& result) {
   ToolOutput output{.structured = result};
   output.is_error = first_member(result, {"isError", "is_error"}).boolean().value_or(false);
   std::vector<std::string> lines;
-  if (const JsonArray* content = result["content"].array()) {
-    for (const Json& item : *content) add_item(item, output, lines);
-  }
+  for (const Json& item : elements(result["content"])) add_item(item, output, lines);
+  output.text = joined(lines, "\n");
   if (lines.empty()) {
     const Json* structured = result.find("structuredContent");
     output.text = result.text() ? std::string(*result.text())
                                 : write_json_pretty(structured ? *structured : result);
-  }
-  for (const std::string& line : lines) {
-    output.text += (&line == &lines.front() ? "" : "\n") + line;
   }
   return output;
 }

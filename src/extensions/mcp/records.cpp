@@ -1,5 +1,6 @@
 #include "extensions/mcp/records.h"
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 
@@ -21,8 +22,7 @@ std::optional<std::string> text_of(const Json& value) {
 template <class Info, class Read>
 std::vector<Info> read_items(const Json& items, Read read) {
   std::vector<Info> all;
-  if (!items.array()) return all;
-  for (const Json& item : *items.array()) {
+  for (const Json& item : elements(items)) {
     if (std::optional<Info> info = read(item)) all.push_back(*std::move(info));
   }
   return all;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 
 namespace brask {
@@ -66,6 +67,7 @@ McpServerEntry read_mcp_server_entry(const std::string& id, const Json& entry) {
       .enabled = entry["enabled"].boolean().value_or(true),
       .auto_start = first_member(entry, {"autoStart", "auto_start"}).boolean().value_or(false),
       .command = trimmed_text(entry["command"]),
+      .arguments = texts_in(entry["args"]),
       .environment = environment_of(entry["env"]),
       .directory = trimmed_text(first_member(entry, {"workingDirectory", "cwd"})).value_or(""),
       .inherit_environment = entry["inheritParentEnvironment"].boolean().value_or(true),
@@ -74,11 +76,6 @@ McpServerEntry read_mcp_server_entry(const std::string& id, const Json& entry) {
           entry["oauth"].boolean().value_or(entry["oauth"].object() != nullptr)),
       .xaa = !entry["xaa"].is_null()};
   it.transport = transport_of(entry, it);
-  if (const JsonArray* arguments = entry["args"].array()) {
-    for (const Json& argument : *arguments) {
-      if (const auto text = argument.text()) it.arguments.emplace_back(*text);
-    }
-  }
   read_headers(entry, it);
   const Json& limits = entry["timeouts"];
   read_limit(limits["startupMs"], it.limits.startup);

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "extensions/mode_word.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_switches.h"
@@ -43,8 +45,7 @@ class LoadSkillTool final : public KernelTool {
     }
     const auto skill = std::ranges::find(skills_, name, &SkillInfo::name);
     if (skill == skills_.end()) {
-      std::string known;
-      for (const SkillInfo& it : skills_) known += (known.empty() ? "" : ", ") + it.name;
+      const auto known = joined(std::views::transform(skills_, &SkillInfo::name), ", ");
       return ToolOutput::error(fill_in("Unknown skill `{}`. Available: {}", name, known));
     }
     const std::filesystem::path path = std::filesystem::path(skill->path) / "SKILL.md";

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/turn/session_meta.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -222,7 +223,7 @@ void SessionStore::save_metadata(SessionMetadata session,
   validate_session_id(session.session_id);
   if (fields && fields->empty()) throw Failure("At least one session metadata field is required");
   const auto fill_in = [](std::optional<std::string>& member, const auto& text) {
-    if (!member && text && !is_blank(*text)) member = trim(*text);
+    if (!member) member = filled(text);
   };
   fill_in(scope.workspace_id, session.workspace_id);
   fill_in(scope.workspace_path, session.workspace_path);

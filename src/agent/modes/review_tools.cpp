@@ -11,6 +11,7 @@
 #include "agent/workspace/reading_git.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -79,13 +80,8 @@ class GitInspectTool final : public KernelTool {
     constexpr std::size_t kMostCharacters = 48'000;
     const auto subcommand = arguments["subcommand"].text();
     if (!subcommand) refuse("GitInspect requires `subcommand`");
-    std::vector<std::string> words;
-    if (const JsonArray* given = arguments["args"].array()) {
-      for (const Json& it : *given) {
-        if (const auto text = it.text()) words.emplace_back(*text);
-      }
-    }
-    const std::string command = build_readonly_git_command(*subcommand, words);
+    const std::string command =
+        build_readonly_git_command(*subcommand, texts_in(arguments["args"]));
     const auto kept = context.permissions
                           ? context.permissions->kept_files("Read", ".", context.agent)
                           : PermissionPort::FileTest();

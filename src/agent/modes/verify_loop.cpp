@@ -7,6 +7,7 @@
 #include "base/async/guarded.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -108,13 +109,8 @@ class ConfigureVerifyChecksTool final : public KernelTool {
 
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
     const auto state = state_->lock();
-    if (const JsonArray* wanted = arguments["commands"].array()) {
-      std::vector<std::string> commands;
-      for (const Json& it : *wanted) {
-        if (const auto text = it.text()) commands.emplace_back(*text);
-      }
-      state->set_commands(commands);
-    }
+    const Json& commands = arguments["commands"];
+    if (commands.array()) state->set_commands(texts_in(commands));
     if (const auto rounds = arguments["max_rounds"].natural()) state->set_max_rounds(*rounds);
     const Json answer{{"commands", to_json(state->commands)},
                       {"maxRounds", state->max_rounds},

@@ -9,6 +9,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -191,15 +192,9 @@ Json call_spec() {
 
 // The names of a request for certain tools.
 std::vector<std::string> wanted_names(const Json& arguments) {
-  std::vector<std::string> names;
-  if (const JsonArray* list = arguments["names"].array()) {
-    for (const Json& name : *list) {
-      if (const auto text = name.text()) names.emplace_back(*text);
-    }
-  } else if (const auto name = arguments["name"].text()) {
-    names.emplace_back(*name);
-  }
-  return names;
+  const Json& names = arguments["names"];
+  if (names.array()) return texts_in(names);
+  return texts_in(JsonArray{arguments["name"]});
 }
 
 // Whether a tool has all words of a query.

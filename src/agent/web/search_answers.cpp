@@ -11,6 +11,7 @@
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
+#include "base/text/lines.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -57,9 +58,7 @@ std::string unwrap(const std::string& link) {
       std::string_view(link).substr(std::min(link.find('?'), link.size() - 1) + 1);
   query = query.substr(0, query.find('#'));
   while (!query.empty()) {
-    const std::size_t end = std::min(query.find('&'), query.size());
-    const std::string_view pair = query.substr(0, end);
-    query.remove_prefix(std::min(end + 1, query.size()));
+    const std::string_view pair = take_until('&', query);
     if (!pair.starts_with("uddg=")) continue;
     const std::string target = decode_form(pair.substr(5));
     if (target.starts_with("http://") || target.starts_with("https://")) return target;

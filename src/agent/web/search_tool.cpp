@@ -10,6 +10,7 @@
 #include "base/async/task.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -81,11 +82,7 @@ std::vector<const Source*> sources_of(const Json& arguments) {
     for (const Json& name : *list) add(name.text().value_or(""));
   } else {
     std::string_view names = first_member(arguments, {"sources", "source"}).text().value_or("");
-    while (!names.empty()) {
-      const std::size_t end = std::min(names.find(','), names.size());
-      add(names.substr(0, end));
-      names.remove_prefix(std::min(end + 1, names.size()));
-    }
+    while (!names.empty()) add(take_until(',', names));
   }
   if (sources.empty()) add("web");
   return sources;

@@ -8,6 +8,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/in_quotes.h"
+#include "base/text/lines.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -29,9 +30,8 @@ const std::vector<std::string> kMemoryFiles{"--", ":(top,glob)MEMORY.md", ":(top
 std::vector<std::string> split_at_zero(std::string_view text) {
   std::vector<std::string> parts;
   while (!text.empty()) {
-    const std::size_t end = std::min(text.find('\0'), text.size());
-    if (end > 0) parts.emplace_back(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
+    const std::string_view part = take_until('\0', text);
+    if (!part.empty()) parts.emplace_back(part);
   }
   return parts;
 }

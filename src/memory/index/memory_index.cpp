@@ -12,6 +12,7 @@
 #include "base/files/json_file.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "memory/index/part_search.h"
@@ -112,9 +113,8 @@ constexpr std::string_view kIsPreferred = "e.scope IN ('project','assistant')";
 std::vector<std::string> split_tags(std::string_view tags) {
   std::vector<std::string> all;
   while (!tags.empty()) {
-    const std::size_t end = std::min(tags.find(kBetween), tags.size());
-    if (end > 0) all.emplace_back(tags.substr(0, end));
-    tags.remove_prefix(std::min(end + 1, tags.size()));
+    const std::string_view tag = take_until(kBetween, tags);
+    if (!tag.empty()) all.emplace_back(tag);
   }
   return all;
 }

@@ -127,8 +127,6 @@ void read_entries(const pugi::xml_node& node, std::size_t limit, SearchHits& hit
 
 }  // namespace
 
-std::string encode_query(std::string_view text) { return percent_encoded(text); }
-
 SearchHits parse_duckduckgo_html(std::string_view page, std::size_t limit) {
   static const RE2 link(
       "(?is)<a[^>]*class=\"[^\"]*result__a[^\"]*\"[^>]*href=\"([^\"]+)\"[^>]*>(.*?)</a>|"
@@ -177,7 +175,7 @@ SearchHits parse_wikipedia_json(const Json& answer, std::size_t limit) {
     std::string name = text_of(item["title"]);
     std::ranges::replace(name, ' ', '_');
     hits.push_back({.title = text_of(item["title"]),
-                    .url = "https://en.wikipedia.org/wiki/" + encode_query(name),
+                    .url = "https://en.wikipedia.org/wiki/" + percent_encoded(name),
                     .snippet = strip_tags_inline(text_of(item["snippet"])),
                     .source = "web:wikipedia",
                     .published = day_of(item["timestamp"])});

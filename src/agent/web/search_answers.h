@@ -33,9 +33,6 @@ struct SearchHit {
 };
 using SearchHits = std::vector<SearchHit>;
 
-// All but letters, digits and "-_.~" as "%" and two digits.
-std::string encode_query(std::string_view text);
-
 SearchHits parse_duckduckgo_html(std::string_view page, std::size_t limit);
 SearchHits parse_wikipedia_json(const Json& answer, std::size_t limit);
 SearchHits parse_github_repos_json(const Json& answer, std::size_t limit);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "agent/web/download.h"
+#include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -95,7 +96,7 @@ SearchAnswer search_external(const HttpClient& client, const SearchProvider& pro
       name = "searxng";
       request = get(provider.endpoint +
                     (provider.endpoint.find('?') == std::string::npos ? "?q=" : "&q=") +
-                    encode_query(query) + "&format=json");
+                    percent_encoded(query) + "&format=json");
   }
   return answer_of([&] {
     const Json answer =
@@ -110,7 +111,7 @@ SearchAnswer search_web(const HttpClient& client, const SearchEndpoints& endpoin
   const std::string instead = "; fell back to wikipedia";
   std::string note;
   try {
-    HttpRequest request = get(endpoints.duckduckgo + "?q=" + encode_query(query));
+    HttpRequest request = get(endpoints.duckduckgo + "?q=" + percent_encoded(query));
     request.headers.emplace_back("Accept", "text/html,application/xhtml+xml");
     const std::string page =
         ask(client, std::move(request),
@@ -125,7 +126,7 @@ SearchAnswer search_web(const HttpClient& client, const SearchEndpoints& endpoin
   const SearchAnswer second = answer_of([&] {
     const Json answer = ask_for_json(
         client,
-        get(endpoints.wikipedia + "?action=query&list=search&srsearch=" + encode_query(query) +
+        get(endpoints.wikipedia + "?action=query&list=search&srsearch=" + percent_encoded(query) +
             "&srlimit=" + std::to_string(limit) + "&format=json"),
         {.request_failed = "wikipedia failed (", .status = "wikipedia HTTP", .end = ")"});
     return parse_wikipedia_json(answer, limit);
@@ -136,7 +137,7 @@ SearchAnswer search_web(const HttpClient& client, const SearchEndpoints& endpoin
 
 SearchAnswer search_github(const HttpClient& client, const SearchEndpoints& endpoints,
                            const std::string& query, std::size_t limit) {
-  HttpRequest request = get(endpoints.github + "?q=" + encode_query(query) +
+  HttpRequest request = get(endpoints.github + "?q=" + percent_encoded(query) +
                             "&per_page=" + std::to_string(limit) + "&sort=stars&order=desc");
   request.headers.emplace_back("Accept", "application/vnd.github+json");
   const char* token = std::getenv("GITHUB_TOKEN");
@@ -155,11 +156,12 @@ SearchAnswer search_github(const HttpClient& client, const SearchEndpoints& endp
 SearchAnswer search_arxiv(const HttpClient& client, const SearchEndpoints& endpoints,
                           const std::string& query, std::size_t limit) {
   return answer_of([&] {
-    const std::string feed = ask(client,
-                                 get(endpoints.arxiv + "?search_query=all:" + encode_query(query) +
-                                     "&start=0&max_results=" + std::to_string(limit) +
-                                     "&sortBy=relevance&sortOrder=descending"),
-                                 {"arxiv request failed: ", "arxiv HTTP", "arxiv read error: "});
+    const std::string feed =
+        ask(client,
+            get(endpoints.arxiv + "?search_query=all:" + percent_encoded(query) +
+                "&start=0&max_results=" + std::to_string(limit) +
+                "&sortBy=relevance&sortOrder=descending"),
+            {"arxiv request failed: ", "arxiv HTTP", "arxiv read error: "});
     return parse_arxiv_atom_xml(feed, limit);
   });
 }

@@ -1,7 +1,6 @@
 #include "agent/modes/plan_session.h"
 
 #include <algorithm>
-#include <charconv>
 #include <deque>
 
 #include "agent/tools/file_mutation.h"
@@ -10,6 +9,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -243,12 +243,8 @@ std::string answer_text(const Json& answer) {
 // Which question an answer belongs to: it's named by the question, or by its place.
 std::string question_of(const std::string& key, std::size_t place, std::size_t answers,
                         const std::vector<std::string>& questions) {
-  std::string_view digits = key;
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::uint64_t index = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), index);
-  if (!digits.empty() && error == std::errc() && end == digits.data() + digits.size()) {
-    return index < questions.size() ? questions[index] : key;
+  if (const auto index = parse_number<std::uint64_t>(key)) {
+    return *index < questions.size() ? questions[*index] : key;
   }
   const bool is_question = std::ranges::find(questions, key) != questions.end();
   return !is_question && answers == questions.size() ? questions[place] : key;

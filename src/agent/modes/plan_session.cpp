@@ -6,6 +6,7 @@
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/async/guarded.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -264,10 +265,8 @@ class PlanSessionExtension final : public KernelExtension {
     const JsonObject* answers = result["answers"].object();
     if (output.is_error || !answers || !equal_ignoring_case(tool, "AskUserQuestion")) return;
     std::vector<std::string> questions;
-    if (const JsonArray* asked = arguments["questions"].array()) {
-      for (const Json& it : *asked) {
-        if (const auto text = it["question"].text()) questions.emplace_back(trim(*text));
-      }
+    for (const Json& it : elements(arguments["questions"])) {
+      if (const auto text = it["question"].text()) questions.emplace_back(trim(*text));
     }
     constexpr std::size_t kMostAnswers = 32;
     const auto state = state_->lock();

@@ -5,6 +5,7 @@
 #include "agent/subagents/child_agents.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/crypto/random.h"
+#include "base/json/elements.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -171,7 +172,7 @@ std::vector<std::string> wanted_tasks(const Json& arguments, std::string_view to
   };
   for (const char* name : {"task_id", "bg_task_id"}) add(arguments[name]);
   for (const char* name : {"task_ids", "bg_task_ids"}) {
-    if (const JsonArray* several = arguments[name].array()) std::ranges::for_each(*several, add);
+    std::ranges::for_each(elements(arguments[name]), add);
   }
   if (ids.empty()) refuse(fill_in("{} requires `task_id` or non-empty `task_ids`", tool));
   return ids;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "models/reasoning/reasoning_projection.h"
@@ -164,10 +165,8 @@ ConfiguredModels::ConfiguredModels(const Json& ai)
     : providers(parse_providers(ai["providers"])),
       summaries(summaries_of(ai["models"])),
       proxy(parse_proxy(ai["proxy"])) {
-  if (const auto* entries = ai["models"].array()) {
-    for (const Json& entry : *entries) {
-      if (auto model = parse_model(entry, providers)) models.push_back(std::move(*model));
-    }
+  for (const Json& entry : elements(ai["models"])) {
+    if (auto model = parse_model(entry, providers)) models.push_back(std::move(*model));
   }
   const Json& slots = first_member(ai, {"default_models", "defaultModels"});
   for (const char* slot : {"primary", "fast", "economy"}) {

@@ -2,15 +2,14 @@
 
 #include <utility>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 
 namespace brask {
 
 ModelSummaries summaries_of(const Json& entries) {
   ModelSummaries summaries;
-  const JsonArray* models = entries.array();
-  if (!models) return summaries;
-  for (const Json& model : *models) {
+  for (const Json& model : elements(entries)) {
     const auto text = [&](MemberNames names) { return filled_deciding_text(model, names); };
     const auto tokens = [&](MemberNames names) -> std::optional<std::uint32_t> {
       const auto count = first_natural(model, names);

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "models/providers/gateway_probe.h"
 #include "models/providers/image_probe.h"
@@ -29,10 +30,8 @@ Json shown_model(const Json& entry, const ConfiguredModels& configured,
                                                   model_name, route ? route->base_url : base_url);
 
   JsonArray capabilities;
-  if (const JsonArray* written = entry["capabilities"].array()) {
-    for (const Json& capability : *written) {
-      if (capability.text()) capabilities.push_back(capability);
-    }
+  for (const Json& capability : elements(entry["capabilities"])) {
+    if (capability.text()) capabilities.push_back(capability);
   }
   if (capabilities.empty()) capabilities = {"text_chat"};
   JsonObject shown = {{"id", *id},
@@ -61,11 +60,9 @@ Json model_catalog(const ConfigStore& settings, const PublicCatalogService& know
   const ConfiguredModels configured(ai);
   const auto catalog = known.current().catalog;
   JsonArray models;
-  if (const JsonArray* entries = ai["models"].array()) {
-    for (const Json& entry : *entries) {
-      if (Json shown = shown_model(entry, configured, *catalog); !shown.is_null()) {
-        models.push_back(std::move(shown));
-      }
+  for (const Json& entry : elements(ai["models"])) {
+    if (Json shown = shown_model(entry, configured, *catalog); !shown.is_null()) {
+      models.push_back(std::move(shown));
     }
   }
   JsonObject defaults;

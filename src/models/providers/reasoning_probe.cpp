@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/async/task.h"
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
@@ -104,17 +105,13 @@ std::string error_text(std::string_view body) {
   add((error.find("message") ? error["message"] : error).text().value_or(""));
   add(reply["message"].text().value_or(""));
   add(reply["detail"].text().value_or(""));
-  if (const JsonArray* faults = reply["detail"].array()) {
-    for (const Json& fault : *faults) {
-      add(fault["msg"].text().value_or(""));
-      std::string place;
-      if (const JsonArray* steps = fault["loc"].array()) {
-        for (const Json& step : *steps) {
-          if (step.text()) place += (place.empty() ? "" : ".") + std::string(*step.text());
-        }
-      }
-      add(place);
+  for (const Json& fault : elements(reply["detail"])) {
+    add(fault["msg"].text().value_or(""));
+    std::string place;
+    for (const Json& step : elements(fault["loc"])) {
+      if (step.text()) place += (place.empty() ? "" : ".") + std::string(*step.text());
     }
+    add(place);
   }
   return text.empty() ? std::string(body) : text;
 }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "models/reasoning/reasoning_projection.h"
@@ -89,11 +90,9 @@ AIModelConfig described_model(const Json& description, std::string_view provider
       text(first_member(description, {"custom_request_body_mode", "customRequestBodyMode"}));
   model.category = from_word<ModelCategory>(description["category"].text().value_or(""))
                        .value_or(ModelCategory::general_chat);
-  if (const JsonArray* capabilities = description["capabilities"].array()) {
-    for (const Json& word : *capabilities) {
-      const auto capability = from_word<ModelCapability>(word.text().value_or(""));
-      if (capability) model.capabilities.push_back(*capability);
-    }
+  for (const Json& word : elements(description["capabilities"])) {
+    const auto capability = from_word<ModelCapability>(word.text().value_or(""));
+    if (capability) model.capabilities.push_back(*capability);
   }
 
   static const Json kNone;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "models/wire/attempt_error.h"
 
@@ -19,10 +20,8 @@ const Json& reasoning_of(const Json& message) {
 // What stands in a text, or in the parts of a list.
 std::string text_of(const Json& content) {
   std::string text(content.text().value_or(""));
-  if (const JsonArray* parts = content.array()) {
-    for (const Json& part : *parts) {
-      text += part.text() ? *part.text() : part["text"].text().value_or("");
-    }
+  for (const Json& part : elements(content)) {
+    text += part.text() ? *part.text() : part["text"].text().value_or("");
   }
   return text;
 }

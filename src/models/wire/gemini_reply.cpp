@@ -1,5 +1,6 @@
 #include "models/wire/gemini_reply.h"
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 
 namespace brask {
@@ -66,9 +67,7 @@ void StreamedGeminiReply::take(const Json& event) {
   if (stop_reason_) return;
   stop_reason_ = stop_reason_in(event);
   if (stop_reason_) watchdog_.progress();
-  if (const JsonArray* parts = first_candidate(event)["content"]["parts"].array()) {
-    for (const Json& part : *parts) take_part(part);
-  }
+  for (const Json& part : elements(first_candidate(event)["content"]["parts"])) take_part(part);
 }
 
 void StreamedGeminiReply::take_part(const Json& part) {

@@ -291,10 +291,9 @@ MemoryConsolidationDiff MemorySnapshots::diff(const std::string& id) const {
 }
 
 std::optional<std::string> MemorySnapshots::last_consolidation() const {
-  const auto is_one = [&] {
-    return git({"log", "-1", "--format=%s"}).text.starts_with(kConsolidation);
-  };
-  if (!exists() || !is_one()) return std::nullopt;
+  if (!exists() || !git({"log", "-1", "--format=%s"}).text.starts_with(kConsolidation)) {
+    return std::nullopt;
+  }
   check_ours();
   return has_changes() ? std::nullopt : std::optional(head());
 }

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -42,7 +41,7 @@ std::string_view login_of(std::string_view url) {
 }
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return std::isalnum(static_cast<unsigned char>(c)) && !is_digit(c); }
+bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
 
 bool is_in_word(std::string_view text, std::size_t at) {
   return at < text.size() && (is_letter(text[at]) || is_digit(text[at]));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <system_error>
 
+#include "base/files/directory_tree.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -21,8 +22,7 @@ std::string real_path(const std::filesystem::path& path) {
 }
 
 bool is_at_or_below(std::string_view path, std::string_view place) {
-  return path.starts_with(place) &&
-         (path.size() == place.size() || place == "/" || path[place.size()] == '/');
+  return path == place || is_below(place, path);
 }
 
 }  // namespace

@@ -41,16 +41,6 @@ bool names_device(std::string_view name) {
   return std::ranges::count(kNumbers, std::string_view(stem).substr(3)) > 0;
 }
 
-bool has_control_character(std::string_view name) {
-  for (std::size_t i = 0; i < name.size(); ++i) {
-    const auto byte = static_cast<unsigned char>(name[i]);
-    if (byte < 0x20 || byte == 0x7f) return true;
-    // U+0080 to U+009F
-    if (byte == 0xc2 && static_cast<unsigned char>(name[i + 1]) < 0xa0) return true;
-  }
-  return false;
-}
-
 bool plain(std::string_view name) {
   return !name.empty() && !name.ends_with('.') && !name.ends_with(' ') &&
          name.find_first_of("<>:\"/\\|?*") == name.npos && !has_control_character(name) &&

@@ -52,7 +52,7 @@ bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
 // Whether it means itself to a shell, outside quotes.
 bool is_plain(std::string_view character) {
   const char c = character[0];
-  if (character.size() > 1) return !is_blank(character) && !has_control(character);
+  if (character.size() > 1) return !is_blank(character) && !has_control_character(character);
   return is_letter(c) || (c >= '0' && c <= '9') ||
          std::string_view("+-./:=@_").find(c) != std::string_view::npos;
 }
@@ -116,7 +116,7 @@ std::string manual_trust_command(std::string_view path) {
     const auto character = first_characters(rest, 1);
     rest.remove_prefix(character.size());
     plain = plain && is_plain(character);
-    special = special || has_control(character) ||
+    special = special || has_control_character(character) ||
               std::string_view("\"$`\\%!").find(character) != std::string_view::npos;
   }
   std::string command = "git config --global --add safe.directory ";

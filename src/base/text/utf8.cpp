@@ -61,15 +61,7 @@ Sequence first_sequence(std::string_view bytes) {
 
 }  // namespace
 
-bool has_control(std::string_view text) {
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    const unsigned char c = text[at];
-    if (c < 0x20 || c == 0x7F) return true;
-    // Those from U+0080 to U+009F begin with this byte, as others do.
-    if (c == 0xC2 && static_cast<unsigned char>(text[at + 1]) < 0xA0) return true;
-  }
-  return false;
-}
+bool has_control(std::string_view text) { return has_control_character(text); }
 
 bool is_utf8(std::string_view bytes) {
   for (;;) {
@@ -131,6 +123,7 @@ bool has_control_character(std::string_view text) {
   for (std::size_t at = 0; at < text.size(); ++at) {
     const auto byte = static_cast<unsigned char>(text[at]);
     if (byte < 0x20 || byte == 0x7F) return true;
+    // Those from U+0080 to U+009F begin with this byte, as others do.
     if (byte == 0xC2 && at + 1 < text.size() && static_cast<unsigned char>(text[at + 1]) < 0xA0) {
       return true;
     }

@@ -16,6 +16,7 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/net/http_client.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -100,7 +101,7 @@ StoredAccountIdentity read_identity(const std::filesystem::path& path) {
 }  // namespace
 
 std::optional<std::string> MarketMe::user_id() const {
-  if (user.account_id && !is_blank(*user.account_id)) return std::string(trim(*user.account_id));
+  if (auto id = filled(user.account_id)) return id;
   if (user.github_id > 0) return std::to_string(user.github_id);
   if (const auto login = trim(user.login); !login.empty()) return std::string(login);
   return std::nullopt;

@@ -16,12 +16,6 @@ namespace brask {
 
 namespace {
 
-// The first of the names that is a text decides; when that is blank, nothing is said.
-std::optional<std::string> said(const Json& request, MemberNames names) {
-  const auto text = deciding_text(request, names);
-  return text ? trimmed_text(Json(*text)) : std::nullopt;
-}
-
 constexpr MemberNames kAgentNames = {"agentType", "agent_type"};
 constexpr MemberNames kWorkspaceNames = {"workspaceId", "workspace_id"};
 constexpr MemberNames kConnectionNames = {"remoteConnectionId", "remote_connection_id"};
@@ -31,7 +25,7 @@ constexpr MemberNames kPathNames = {"workspacePath", "workspace_path", "projectW
 
 void refuse_external(const Call& call, const std::string& session, SessionStore& sessions) {
   const auto names_one = [](const Json& request) {
-    return said(request, kAgentNames).value_or("").starts_with("acp:");
+    return filled_deciding_text(request, kAgentNames).value_or("").starts_with("acp:");
   };
   if (!names_one(call.params()) && !names_one(call.params()["message"]) &&
       !is_external_session(session, sessions.find_metadata(session, SessionScope::of(call)))) {
@@ -48,17 +42,17 @@ QueuedDialog read_message(const Call& call) {
   const Json& message = request["message"];
   if (!message.object()) throw Failure("Missing 'message' object for submit");
   const auto either = [&](MemberNames names) {
-    const auto text = said(request, names);
-    return text ? text : said(message, names);
+    const auto text = filled_deciding_text(request, names);
+    return text ? text : filled_deciding_text(message, names);
   };
   const Json& metadata = first_member(message, {"metadata", "userMessageMetadata"});
   const std::string content(message["content"].text().value_or(""));
-  const auto display = said(message, {"displayContent", "display_content"});
-  const auto agent = said(message, kAgentNames);
+  const auto display = filled_deciding_text(message, {"displayContent", "display_content"});
+  const auto agent = filled_deciding_text(message, kAgentNames);
 
   QueuedDialog queued;
   DialogQueueItem& item = queued.item;
-  item.turn_id = said(message, {"turnId", "turn_id"}).value_or(new_uuid());
+  item.turn_id = filled_deciding_text(message, {"turnId", "turn_id"}).value_or(new_uuid());
   const std::string shown = display.value_or(content);
   item.display_content = first_characters(shown, kLongestPreview);
   item.preview_truncated = item.display_content.size() < shown.size();
@@ -67,20 +61,21 @@ QueuedDialog read_message(const Call& call) {
   }
   item.agent_type = agent.value_or("Standard");
   item.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
-  item.origin = said(message, {"origin"});
-  if (!item.origin) item.origin = said(metadata, {"origin"});
+  item.origin = filled_deciding_text(message, {"origin"});
+  if (!item.origin) item.origin = filled_deciding_text(metadata, {"origin"});
 
-  auto preset = said(metadata, {"kernelPreset", "kernel_preset"});
-  queued.prompt = {.turn_id = item.turn_id,
-                   .input = {content, extract_image_parts(message)},
-                   .shown_text = display,
-                   .scope = {.workspace_id = either(kWorkspaceNames),
-                             .workspace_path = either(kPathNames),
-                             .remote_connection_id = either(kConnectionNames),
-                             .remote_ssh_host = either(kHostNames)},
-                   .agent_type = preset ? preset : agent,
-                   .model = said(message, {"modelId", "model_id", "modelName", "model_name"}),
-                   .metadata = metadata.is_null() ? std::nullopt : std::optional(metadata)};
+  auto preset = filled_deciding_text(metadata, {"kernelPreset", "kernel_preset"});
+  queued.prompt = {
+      .turn_id = item.turn_id,
+      .input = {content, extract_image_parts(message)},
+      .shown_text = display,
+      .scope = {.workspace_id = either(kWorkspaceNames),
+                .workspace_path = either(kPathNames),
+                .remote_connection_id = either(kConnectionNames),
+                .remote_ssh_host = either(kHostNames)},
+      .agent_type = preset ? preset : agent,
+      .model = filled_deciding_text(message, {"modelId", "model_id", "modelName", "model_name"}),
+      .metadata = metadata.is_null() ? std::nullopt : std::optional(metadata)};
   return queued;
 }
 
@@ -149,17 +144,18 @@ void check_delivery(const BraskTurnQueuePrompt& prompt, SessionStore& sessions) 
 
 BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
   const Json& request = call.params();
-  BraskTurnQueuePrompt prompt{.id = new_uuid(),
-                              .session_id = call.deciding_text("sessionId", "session_id"),
-                              .content = std::string(request["content"].text().value_or("")),
-                              .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
-                              .origin = call.optional_deciding_text("origin"),
-                              .composer_draft = read_draft(request),
-                              .workspace_id = said(request, kWorkspaceNames),
-                              .workspace_path = said(request, {"workspacePath", "workspace_path"}),
-                              .remote_connection_id = said(request, kConnectionNames),
-                              .remote_ssh_host = said(request, kHostNames),
-                              .requires_remote_workspace = names_other_machine(request)};
+  BraskTurnQueuePrompt prompt{
+      .id = new_uuid(),
+      .session_id = call.deciding_text("sessionId", "session_id"),
+      .content = std::string(request["content"].text().value_or("")),
+      .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+      .origin = call.optional_deciding_text("origin"),
+      .composer_draft = read_draft(request),
+      .workspace_id = filled_deciding_text(request, kWorkspaceNames),
+      .workspace_path = filled_deciding_text(request, {"workspacePath", "workspace_path"}),
+      .remote_connection_id = filled_deciding_text(request, kConnectionNames),
+      .remote_ssh_host = filled_deciding_text(request, kHostNames),
+      .requires_remote_workspace = names_other_machine(request)};
   if (const auto* images = first_member(request, {"imageContexts", "image_contexts"}).array()) {
     prompt.image_contexts = *images;
   }

@@ -28,17 +28,10 @@ bool is_conversation_in(const SessionMetadata& session, const std::string& works
 
 bool is_here(const SessionMetadata& session) {
   const Json target = session.execution_target.value_or(session.custom("executionTarget"));
-  if (session.remote_connection_id || is_remote_host(session.remote_ssh_host) ||
-      is_remote_host(session.workspace_hostname) || target["kind"] == "remote") {
-    return false;
-  }
-  try {
-    refuse_other_machines({{"projectWorkspaceId", session.project_workspace_id}});
-    refuse_other_machines(target);
-  } catch (const Failure&) {
-    return false;
-  }
-  return true;
+  return !session.remote_connection_id && !is_remote_host(session.remote_ssh_host) &&
+         !is_remote_host(session.workspace_hostname) && target["kind"] != "remote" &&
+         !names_other_machine({{"projectWorkspaceId", session.project_workspace_id}}) &&
+         !names_other_machine(target);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
+#include "base/text/filled.h"
 #include "base/text/utf8.h"
 #include "workspaces/catalog/workspace_record.h"
 #include "workspaces/files/file_routing.h"
@@ -22,11 +23,11 @@ using Text = std::optional<std::string>;
 constexpr MemberNames kConnection = {"connectionId", "connection_id", "remoteConnectionId",
                                      "remote_connection_id"};
 
-bool says_something(const Text& text) { return text && !is_blank(*text); }
-
 Text first_of(std::initializer_list<Text> texts) {
-  const auto found = std::ranges::find_if(texts, says_something);
-  return found == texts.end() ? std::nullopt : Text(trim(**found));
+  for (const Text& text : texts) {
+    if (Text said = filled(text)) return said;
+  }
+  return std::nullopt;
 }
 
 // A directory of another machine, as the application has written it down.
@@ -69,7 +70,7 @@ using Records = std::vector<const RemoteRecord*>;
 Records with_id(const std::vector<RemoteRecord>& all, const Text& id) {
   Records found;
   for (const RemoteRecord& it : all) {
-    if (says_something(id) && std::ranges::find(it.ids, id) != it.ids.end()) found.push_back(&it);
+    if (filled(id) && std::ranges::find(it.ids, id) != it.ids.end()) found.push_back(&it);
   }
   return found;
 }
@@ -138,9 +139,9 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouti
   Records found = with_id(all, scope.workspace_id);
   if (found.empty()) found = with_id(all, stored.workspace_id);
   if (!root && !found.empty()) root = found.front()->root;
-  bool is_remote =
-      !found.empty() || leads_elsewhere(scope) || says_something(stored.remote_connection_id) ||
-      is_remote_host(stored.remote_ssh_host) || is_remote_workspace(stored.workspace_id);
+  bool is_remote = !found.empty() || leads_elsewhere(scope) ||
+                   filled(stored.remote_connection_id) || is_remote_host(stored.remote_ssh_host) ||
+                   is_remote_workspace(stored.workspace_id);
   if (!root && !is_remote) {
     own = workspaces.get_active();
     root = own_root();
@@ -176,7 +177,7 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouti
 }
 
 bool leads_elsewhere(const SessionScope& scope) {
-  return says_something(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
+  return filled(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
          is_remote_workspace(scope.workspace_id);
 }
 

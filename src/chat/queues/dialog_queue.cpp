@@ -39,6 +39,12 @@ std::optional<QueuedDialog> DialogQueue::Queue::take(const std::string& turn_id)
   return taken;
 }
 
+void DialogQueue::Queue::settle(const DialogQueueItem& item) {
+  ++revision;
+  take(item.turn_id);
+  keep_receipt(item);
+}
+
 void DialogQueue::Queue::keep_receipt(const DialogQueueItem& item) {
   receipts.erase(item.turn_id);
   make_room(receipts, kMostReceipts, [](const DialogQueueItem& it) {
@@ -116,16 +122,13 @@ Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
   return tell(session_id, run(session_id, *conversation, std::move(message)));
 }
 
-// Throws Failure when it can't be run; then the queue is as it was.
+// It waits no more then. Throws Failure when it can't be run; then the queue is as it was.
 DialogQueueItem DialogQueue::run(const std::string& session_id, Conversation& conversation,
                                  QueuedDialog message) {
   conversation.start(std::move(message.prompt));
   message.item.status = DialogQueueStatus::started;
   message.item.reason.reset();
-  with_queue(session_id, [&](Queue& queue) {
-    ++queue.revision;
-    queue.keep_receipt(message.item);
-  });
+  with_queue(session_id, [&](Queue& queue) { queue.settle(message.item); });
   return std::move(message.item);
 }
 
@@ -183,27 +186,17 @@ Json DialogQueue::promote(const std::string& session_id, const std::string& turn
     return tell(session_id, item);
   }
   try {
-    if (active) {
-      item.steering_id = conversation->steer(message->prompt.input, message->prompt.scope);
-    } else {
-      item = run(session_id, *conversation, *message);
-    }
+    if (!active) return tell(session_id, run(session_id, *conversation, *message));
+    item.steering_id = conversation->steer(message->prompt.input, message->prompt.scope);
   } catch (const Failure&) {
     tell(session_id, item);
     throw;
   }
-  if (active) {
-    if (item.steering_id) {
-      item.status = DialogQueueStatus::steered;
-      item.target_turn_id = expected_turn ? expected_turn : active;
-      with_queue(session_id, [&](Queue& queue) {
-        queue.take(turn_id);
-        queue.keep_receipt(item);
-      });
-    }
-    return tell(session_id, item);
+  if (item.steering_id) {
+    item.status = DialogQueueStatus::steered;
+    item.target_turn_id = expected_turn ? expected_turn : active;
+    with_queue(session_id, [&](Queue& queue) { queue.settle(item); });
   }
-  with_queue(session_id, [&](Queue& queue) { queue.take(turn_id); });
   return tell(session_id, item);
 }
 
@@ -224,22 +217,19 @@ void DialogQueue::drain(const std::string& session_id) {
     } catch (const MachineUnreachable& unreachable) {
       item.status = DialogQueueStatus::blocked;
       item.reason = unreachable.reason;
+      with_queue(session_id, [&](Queue& queue) {
+        ++queue.revision;
+        queue.keep_receipt(item);
+        queue.waiting.front().item = item;
+      });
+      tell(session_id, std::move(item));
+      return;
     } catch (const std::exception& error) {
       item.status = DialogQueueStatus::failed;
       item.reason = error.what();
+      with_queue(session_id, [&](Queue& queue) { queue.settle(item); });
     }
-    const bool waits = item.status == DialogQueueStatus::blocked;
-    with_queue(session_id, [&](Queue& queue) {
-      ++queue.revision;
-      queue.keep_receipt(item);
-      if (waits) {
-        queue.waiting.front().item = item;
-      } else {
-        queue.take(item.turn_id);
-      }
-    });
     tell(session_id, std::move(item));
-    if (waits) return;
   }
 }
 

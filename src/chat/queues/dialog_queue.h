@@ -65,6 +65,8 @@ class DialogQueue {
     // Takes it out of those that wait, if it does.
     std::optional<QueuedDialog> take(const std::string& turn_id);
     void keep_receipt(const DialogQueueItem& item);
+    // It waits no more: notes what has become of it.
+    void settle(const DialogQueueItem& item);
   };
   using Queues = BoundedLruMap<std::string, std::unique_ptr<Queue>>;
 

@@ -14,5 +14,6 @@ inline std::span<const Json> elements(const Json& value) {
   const JsonArray* all = value.array();
   return all ? std::span<const Json>(*all) : std::span<const Json>();
 }
+std::span<const Json> elements(Json&& gone) = delete;  // before the loop begins
 
 }  // namespace brask

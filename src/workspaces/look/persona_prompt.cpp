@@ -215,9 +215,9 @@ void make_missing_files(const fs::path& root) {
   }
 }
 
-std::optional<std::string> read_persona(const fs::path& path) {
+std::optional<std::string> read_persona(const fs::path& path, const SecretPlaces& secrets) {
   // An assistant may come from anybody, with links.
-  if (SecretPlaces().hold(path)) {
+  if (secrets.hold(path)) {
     log_warning("workspaces", "Persona file holds keys or passwords: " + path.string());
     return std::nullopt;
   }
@@ -237,10 +237,11 @@ std::optional<std::string> read_persona(const fs::path& path) {
 std::optional<std::string> persona_prompt(const fs::path& root) {
   ignore_our_folder(root);
   make_missing_files(root);
+  const SecretPlaces secrets;
   std::string files;
   bool has_bootstrap = false;
   for (const PersonaFile& file : kFiles) {
-    const auto text = read_persona(root / file.name);
+    const auto text = read_persona(root / file.name, secrets);
     if (!text) continue;
     has_bootstrap = has_bootstrap || file.first_text == kBootstrap;
     files += fill_in("<persona_file name=\"{}\" description=\"{}\">\n{}\n</persona_file>\n",

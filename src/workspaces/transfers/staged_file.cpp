@@ -48,6 +48,7 @@ StagedFile::~StagedFile() {
 }
 
 void StagedFile::append(std::string_view bytes) {
+  is_flushed_ = false;
   std::uint64_t end = size_;
   while (!bytes.empty()) {
     // At its place: what a write that failed has left is written over.
@@ -61,8 +62,10 @@ void StagedFile::append(std::string_view bytes) {
 }
 
 void StagedFile::flush() {
+  if (is_flushed_) return;
   check(::ftruncate(file_, static_cast<off_t>(size_)), staging_);
   check(::fsync(file_), staging_);
+  is_flushed_ = true;
 }
 
 void StagedFile::publish(bool as_new) {

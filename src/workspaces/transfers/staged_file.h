@@ -30,7 +30,8 @@ class StagedFile {
   // Behind what is there. When it fails the file is as before: std::system_error.
   void append(std::string_view bytes);
 
-  // Brings what is written to the disk, which may take long. Throws std::system_error.
+  // Brings what is written to the disk, which may take long; publish() needn't then. Throws
+  // std::system_error.
   void flush();
 
   // Safe on the disk, and in the place of its destination, whose rights it takes over. May be tried
@@ -43,6 +44,7 @@ class StagedFile {
   std::optional<FileLock> lock_;  // has the file open, too
   int file_ = -1;
   std::uint64_t size_ = 0;
+  bool is_flushed_ = false;
   bool is_published_ = false;
 };
 

@@ -45,6 +45,8 @@ void search(benchmark::State& state, FileHits (*find)(const FileSearch&, const s
   }
 }
 BENCHMARK_CAPTURE(search, names, search_names, "none_of_them", {})->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(search, names_by_expression, search_names, "none_\\w+m", {.is_regex = true})
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(search, contents, search_contents, "none_of_them", {})
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(search, expression, search_contents, "none_\\w+m", {.is_regex = true})

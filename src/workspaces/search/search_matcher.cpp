@@ -253,6 +253,7 @@ std::size_t SearchMatcher::find_candidate(std::string_view text, std::size_t fro
 
 std::optional<SearchMatcher::Match> SearchMatcher::find(std::string_view line) const {
   if (rules_.is_regex) {
+    if (find_candidate(line, 0) == line.npos) return std::nullopt;
     const std::u32string characters = characters_of(line);
     for (const Branch& branch : branches_) {
       const auto found = find_in_branch(branch, characters);

@@ -25,6 +25,7 @@ using std::chrono::seconds;
 constexpr std::size_t kMostConnections = 256;
 // How long one may stay without a request. Browsers and the like open them in advance.
 constexpr seconds kIdle(75);
+constexpr seconds kFirstWord(1);
 
 [[noreturn]] void fail(const char* call) {
   throw std::system_error(errno, std::generic_category(), call);
@@ -92,6 +93,8 @@ class HttpServer::Connection {
 
  private:
   void serve_requests() {
+    // Who has just come isn't one of those that only keep a connection, however many there are.
+    wait_any(ready::to_read(socket_.get()), server_.ending_.until(true), at(after(kFirstWord)));
     while (!received_.empty() || wait_for_request()) {
       HttpRequestParser parser(server_.settings_.most_body);
       try {

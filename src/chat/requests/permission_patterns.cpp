@@ -8,6 +8,7 @@
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
 #include "base/text/ascii.h"
+#include "base/text/escaped.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "search/files/glob.h"
@@ -59,14 +60,8 @@ SeenPath without_links(const std::string& file, RealPaths& paths) {
 
 bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }
 
-std::string escaped(std::string_view text) {
-  std::string pattern;
-  for (const char c : text) {
-    if (std::string_view("*?[]{}\\").find(c) != std::string_view::npos) pattern += '\\';
-    pattern += c;
-  }
-  return pattern;
-}
+// A pattern that means nothing but the text.
+std::string pattern_of(std::string_view text) { return escaped(text, "*?[]{}\\"); }
 
 bool is_in_home(std::string_view pattern) { return pattern == "~" || pattern.starts_with("~/"); }
 
@@ -96,10 +91,10 @@ std::vector<std::string> places(const std::string& file, const WorkingDirectory&
 // The pattern for a path, laid out as paths are.
 std::string path_pattern(std::string_view pattern, RealPaths& paths) {
   std::string text(pattern);
-  if (is_in_home(text)) text.replace(0, 1, escaped(paths.of("~").native()));
+  if (is_in_home(text)) text.replace(0, 1, pattern_of(paths.of("~").native()));
   while (text.starts_with("./")) text.erase(0, 2);
   if (text.starts_with("..")) {
-    text = (path(escaped(paths.root().text)) / text).lexically_normal();
+    text = (path(pattern_of(paths.root().text)) / text).lexically_normal();
   }
   return std::string(without_last_slashes(text));
 }
@@ -109,7 +104,7 @@ std::string pattern_without_links(std::string_view pattern, RealPaths& paths) {
   pattern = without_last_slashes(pattern);
   const std::string_view name = named_part(pattern);
   if (name.empty()) return path_pattern(pattern, paths);
-  return escaped(paths.of(whole_named_part(pattern, paths.root())).native())
+  return pattern_of(paths.of(whole_named_part(pattern, paths.root())).native())
       .append(pattern.substr(name.size()));
 }
 
@@ -327,8 +322,8 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
   if (!file) return resource_of(intent);
   const path written = as_written(*file, root).file;
   const auto directory = path_below(path(root.text).lexically_normal(), written.parent_path());
-  if (!directory) return escaped(written.native());
-  return directory->empty() ? "." : escaped(*directory);
+  if (!directory) return pattern_of(written.native());
+  return directory->empty() ? "." : pattern_of(*directory);
 }
 
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,

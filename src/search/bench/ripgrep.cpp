@@ -5,6 +5,7 @@
 
 #include "base/files/replace_file.h"
 #include "base/process/run.h"
+#include "base/text/escaped.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -17,14 +18,7 @@ namespace brask::search {
 namespace {
 
 // The line of an ignore file that stands for this path alone.
-std::string ignore_line(std::string_view path) {
-  std::string line = "/";
-  for (const char c : path) {
-    if (std::string_view("*?[]{}\\ ").find(c) != std::string_view::npos) line += '\\';
-    line += c;
-  }
-  return line + "\n";
-}
+std::string ignore_line(std::string_view path) { return "/" + escaped(path, "*?[]{}\\ ") + "\n"; }
 
 std::filesystem::path ignore_file(const BuildConfig& build) {
   return build.storage_root / "bench-rg-exclude.ignore";

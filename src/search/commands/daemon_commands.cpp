@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/text/escaped.h"
 #include "search/client/bridge.h"
 #include "search/client/daemon_client.h"
 #include "search/commands/build_command.h"
@@ -89,14 +90,7 @@ struct GlobArgs : RepoArgs<protocol::GlobParams> {
 };
 
 // A regular expression that matches nothing but the text.
-std::string escaped(std::string_view text) {
-  std::string pattern;
-  for (const char c : text) {
-    if (std::string_view("\\.+*?()|[]{}^$#&-~").find(c) != std::string_view::npos) pattern += '\\';
-    pattern += c;
-  }
-  return pattern;
-}
+std::string pattern_of(std::string_view text) { return escaped(text, "\\.+*?()|[]{}^$#&-~"); }
 
 struct SearchArgs : RepoArgs<protocol::SearchParams> {
   std::string pattern;
@@ -131,7 +125,7 @@ struct SearchArgs : RepoArgs<protocol::SearchParams> {
     query.patterns.insert(query.patterns.end(), more_patterns.begin(), more_patterns.end());
     for (const std::string& each : query.patterns) {
       if (&each != &query.patterns.front()) query.pattern += '|';
-      query.pattern += query.fixed_strings ? escaped(each) : each;
+      query.pattern += query.fixed_strings ? pattern_of(each) : each;
     }
     if (!more_patterns.empty()) query.pattern = "(?:" + query.pattern + ")";
     query.search_mode = count_matches ? Mode::count_matches

@@ -7,7 +7,9 @@
 #include <optional>
 #include <string>
 
+#include "chat/live/turn_result.h"
 #include "chat/live/user_input.h"
+#include "chat/requests/permission_broker.h"
 #include "sessions/events/session_event_journal.h"
 #include "sessions/store/session_scope.h"
 
@@ -21,7 +23,14 @@ struct ConversationPrompt {
   SessionScope scope = {};
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
+  std::optional<std::string> reasoning_preset = {};
   std::optional<Json> metadata = {};  // of the message
+  // What the turn may do without asking. It belongs to this turn alone, and replaces only what
+  // would ask: a session that may do no more than read stays so.
+  std::optional<DaemonPermissionMode> permission = {};
+  // Is set once when the turn is over, however it ended: also when it is dropped before it begins,
+  // or with its session.
+  std::shared_ptr<WatchedTurn> result = {};
 };
 
 // For any thread.

@@ -44,8 +44,10 @@ class EngineConversation : public Conversation {
     sessions_.start_turn({.session_id = id_,
                           .scope = std::move(prompt.scope),
                           .agent_type = std::move(prompt.agent_type),
-                          .model = std::move(prompt.model)},
-                         prompt.turn_id, std::move(prompt.input), std::move(told), events_);
+                          .model = std::move(prompt.model),
+                          .reasoning_preset = std::move(prompt.reasoning_preset)},
+                         prompt.turn_id, std::move(prompt.input), std::move(told), events_,
+                         std::move(prompt.result));
   }
 
   bool has_taken(const std::string& turn_id) override {

@@ -12,6 +12,21 @@ namespace brask {
 
 template struct RecordCode<KernelSessionSummary>;
 
+namespace {
+
+TurnResult::End end_of(TerminalStatus status) {
+  switch (status) {
+    case TerminalStatus::completed:
+      return TurnResult::End::completed;
+    case TerminalStatus::cancelled:
+      return TurnResult::End::cancelled;
+    default:
+      return TurnResult::End::failed;
+  }
+}
+
+}  // namespace
+
 LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
                          std::shared_ptr<DaemonEventBridge> bridge, std::function<void()> idle)
     : kernel_(std::move(kernel)),
@@ -45,14 +60,15 @@ void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
   kernel_->accepted().add(turn.input);
+  const auto report = std::make_shared<TurnReport>(std::move(turn.result));
   auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
     kernel_->set_config(std::move(turn.config));
     kernel_->set_mode(std::move(turn.mode));
-    kernel_->run(std::move(turn.input), epoch);
+    return kernel_->run(std::move(turn.input), epoch);
   };
   Task<> finished;
-  enqueue(*state_.lock(), {std::move(id), std::move(run)}, finished);
+  enqueue(*state_.lock(), {std::move(id), std::move(run), report}, finished);
 }
 
 bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings) {
@@ -63,7 +79,7 @@ bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings)
     require_model(config);
     config.compaction = settings;
     kernel_->set_config(std::move(config));
-    kernel_->compact(turn_id, epoch);
+    return kernel_->compact(turn_id, epoch);
   };
   Task<> finished;
   const auto state = state_.lock();
@@ -131,10 +147,12 @@ void LiveSession::run(const Waiting& next, const CancelToken& token) {
   }();
   try {
     const UseToken use(token);
-    next.run();
+    TurnOutcome outcome = next.run();
+    if (next.report) next.report->tell({end_of(outcome.status), std::move(outcome.text)});
   } catch (const std::exception& error) {
     log_warning("chat", "Turn " + next.turn_id + " could not run: " + error.what());
     bridge_->emit(kernel::TurnFinished{next.turn_id, "error", error.what()});
+    if (next.report) next.report->tell({TurnResult::End::failed, error.what()});
   }
   note_state();
 }

@@ -15,6 +15,7 @@
 #include "base/async/task.h"
 #include "chat/events/event_bridge.h"
 #include "chat/live/session_summary.h"
+#include "chat/live/turn_result.h"
 #include "chat/live/user_input.h"
 
 namespace brask {
@@ -29,6 +30,7 @@ class LiveSession {
     // What the session is to be from this turn on.
     AgentMode mode;
     CorvaleConfig config;
+    std::shared_ptr<WatchedTurn> result = {};  // for who waits for its end, if anybody does
   };
 
   // `idle` is called when nothing is left to do, on the task that has done it.
@@ -72,7 +74,8 @@ class LiveSession {
  private:
   struct Waiting {
     std::string turn_id;
-    std::function<void()> run;
+    std::function<TurnOutcome()> run;
+    std::shared_ptr<TurnReport> report = {};
   };
   struct State {
     std::deque<Waiting> waiting;

@@ -167,7 +167,8 @@ void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& requ
 }
 
 void LiveSessions::start_turn(const OpenSessionRequest& request, const std::string& turn_id,
-                              UserInput input, TurnMetadata metadata, const EventBus& events) {
+                              UserInput input, TurnMetadata metadata, const EventBus& events,
+                              std::shared_ptr<WatchedTurn> result) {
   std::string id(trim(turn_id));
   if (id.empty()) {
     id = "turn_" + new_uuid();
@@ -184,7 +185,8 @@ void LiveSessions::start_turn(const OpenSessionRequest& request, const std::stri
     entry.session->submit({.input = {std::move(input.text), std::move(input.images), id},
                            .metadata = std::move(metadata),
                            .mode = std::move(ready.mode),
-                           .config = std::move(ready.config)});
+                           .config = std::move(ready.config),
+                           .result = std::move(result)});
     if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);

@@ -21,6 +21,7 @@
 #include "chat/live/assistant_context.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/stored_histories.h"
+#include "chat/live/turn_result.h"
 #include "chat/live/user_input.h"
 #include "chat/requests/permission_broker.h"
 #include "models/working_directory.h"
@@ -114,8 +115,10 @@ class LiveSessions {
 
   // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
   // session run one after the other. Throws Failure when it can't be run.
+  // `result` is set when the turn has ended.
   void start_turn(const OpenSessionRequest& request, const std::string& turn_id, UserInput input,
-                  TurnMetadata metadata, const EventBus& events);
+                  TurnMetadata metadata, const EventBus& events,
+                  std::shared_ptr<WatchedTurn> result = {});
 
   struct Compaction {
     std::string turn_id;

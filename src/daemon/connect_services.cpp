@@ -76,6 +76,24 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   lifecycle.start.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
+
+  lifecycle.stop.push_back(
+      {"Files from and to other machines", [&] { services.remote_transfers.close(); }});
+  lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
+  lifecycle.stop.push_back({"The search servers", [&] { services.indexes.close(); }});
+  lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
+  lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
+  lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
+  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
+  lifecycle.stop.push_back({"Answers beside them", [&] {
+                              services.side_questions.cancel_all();
+                              services.editor_texts.cancel_all();
+                            }});
+}
+
+void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
   lifecycle.start.push_back(
       {"The queues of prompts", [&] {
          services.turn_queue.recover();
@@ -86,22 +104,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
            run_queues(services.dialog_queue, services.turn_queue, services.chats.idle());
          });
        }});
-
   lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
-  lifecycle.stop.push_back({"Answers beside them", [&] {
-                              services.side_questions.cancel_all();
-                              services.editor_texts.cancel_all();
-                            }});
-  lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
-  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
-  lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
-  lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
-  lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
-  lifecycle.stop.push_back({"The watched files", [&] { services.file_watch.close(); }});
-  lifecycle.stop.push_back({"The search servers", [&] { services.indexes.close(); }});
-  lifecycle.stop.push_back({"The uploads", [&] { services.transfers.close(); }});
-  lifecycle.stop.push_back(
-      {"Files from and to other machines", [&] { services.remote_transfers.close(); }});
 }
 
 }  // namespace brask

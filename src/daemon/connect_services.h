@@ -9,4 +9,8 @@ namespace brask {
 // Before anything is asked of them. Both have to live until the last step of the end.
 void connect_services(Lifecycle& lifecycle, Services& services);
 
+// Has prompts that wait in queues started from the daemon's start to its end: when all is there
+// that could answer them.
+void run_waiting_prompts(Lifecycle& lifecycle, Services& services);
+
 }  // namespace brask

@@ -51,7 +51,7 @@ struct Counts {
   std::uint64_t kernel_sessions = 0;
   std::uint64_t active_workers = 0;
 
-  explicit Counts(const Services& services) {
+  Counts(const Services& services, const BackgroundWork& work) {
     const auto settings = services.config.document();
     if (const JsonArray* models = (*settings)["ai"]["models"].array()) {
       configured_models = models->size();
@@ -63,7 +63,7 @@ struct Counts {
     }
     kernel_sessions = count_sessions(services.sessions.engine_sessions(), "session.jsonl");
     active_workers =
-        std::ranges::count_if(services.workers.list({}), std::not_fn(&WorkerSummaryView::is_over));
+        std::ranges::count_if(work.workers.list({}), std::not_fn(&WorkerSummaryView::is_over));
   }
 };
 
@@ -71,8 +71,8 @@ std::uint64_t uptime(const Activity& activity) {
   return std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - activity.start).count();
 }
 
-Json statistics(const Services& services) {
-  const Counts counts(services);
+Json statistics(const Services& services, const BackgroundWork& work) {
+  const Counts counts(services, work);
   const Activity& activity = services.activity;
   return {{"active_btw_requests", services.side_questions.count()},
           {"active_dialog_queues", services.dialog_queue.count()},
@@ -101,8 +101,8 @@ bool are_settings_readable(const fs::path& file, bool exists) {
   }
 }
 
-Json health(const Services& services) {
-  const Counts counts(services);
+Json health(const Services& services, const BackgroundWork& work) {
+  const Counts counts(services, work);
   const fs::path settings = config_path(services.roots);
   std::error_code error;
   const bool settings_exist = fs::exists(settings, error);
@@ -147,9 +147,9 @@ Json health(const Services& services) {
 
 }  // namespace
 
-void add_health_commands(Router& router, Services& services) {
-  router.add("get_statistics", [&](Call&) { return statistics(services); });
-  router.add("get_health_status", [&](Call&) { return health(services); });
+void add_health_commands(Router& router, const Services& services, const BackgroundWork& work) {
+  router.add("get_statistics", [&](Call&) { return statistics(services, work); });
+  router.add("get_health_status", [&](Call&) { return health(services, work); });
 }
 
 }  // namespace brask

@@ -2,12 +2,11 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "daemon/services.h"
+#include "daemon/background_work.h"
 
 namespace brask {
 
-// `services` has to outlive the router. What can't be looked at counts as missing, never as a
-// failure.
-void add_health_commands(Router& router, Services& services);
+// Both have to outlive the router. What can't be looked at counts as missing, never as a failure.
+void add_health_commands(Router& router, const Services& services, const BackgroundWork& work);
 
 }  // namespace brask

@@ -17,7 +17,8 @@ struct Lifecycle {
 
   // Before the daemon is ready, in this order. A step that throws ends the start.
   std::vector<Step> start;
-  // After the last request, in this order, each whatever became of the others.
+  // After the last request, the last of them first, each whatever became of the others: so what
+  // stands on others ends before them.
   std::vector<Step> stop;
 
   // Turns true once, when the daemon is to end.

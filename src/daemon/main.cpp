@@ -14,7 +14,9 @@
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/process/tools.h"
+#include "daemon/capabilities.h"
 #include "daemon/connect_services.h"
+#include "daemon/health_commands.h"
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
@@ -56,8 +58,12 @@ int run_daemon(bool memory_upkeep) {
   Lifecycle lifecycle;
   Router router;
   Services services(roots, events);
+  Capabilities capabilities(services);
   connect_services(lifecycle, services);
   register_commands(router, lifecycle.ending, services);
+  capabilities.connect(router, lifecycle);
+  add_health_commands(router, services, capabilities.work);
+  run_waiting_prompts(lifecycle, services);
   if (memory_upkeep) {
     lifecycle.start.push_back(
         {"The upkeep of memories", [&] { services.memory_upkeep.start(events); }});

@@ -15,7 +15,6 @@
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
 #include "daemon/bootstrap_commands.h"
-#include "daemon/health_commands.h"
 #include "extensions/agents/agent_commands.h"
 #include "extensions/hooks/hook_commands.h"
 #include "extensions/instruction_sources.h"
@@ -35,7 +34,6 @@
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
 #include "terminals/terminal_commands.h"
-#include "work/worker_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
@@ -50,7 +48,6 @@ namespace brask {
 
 void register_commands(Router& router, Watched<bool>& ending, Services& services) {
   add_bootstrap_commands(router, kVersion, ending);
-  add_health_commands(router, services);
   add_config_commands(router, services.config);
   add_language_commands(router, services.config);
   add_system_commands(router, services.roots);
@@ -119,7 +116,6 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_review_team_commands(router);
   add_trajectory_commands(router, services.sessions);
   add_init_commands(router, services.chats, services.sessions, services.config);
-  add_worker_commands(router, services.workers);
   add_answer_commands(router,
                       {services.side_questions, services.editor_texts, services.chats.journals(),
                        services.sessions, services.models, services.usage, services.activity});

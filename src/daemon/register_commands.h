@@ -1,4 +1,4 @@
-// The one place that knows every family of commands.
+// The families of commands that the core services answer. Capabilities add their own.
 #pragma once
 
 #include "base/async/watched.h"

@@ -5,6 +5,7 @@
 #include <exception>
 #include <memory>
 #include <optional>
+#include <ranges>
 
 #include "base/async/task.h"
 #include "base/log/log.h"
@@ -73,7 +74,9 @@ bool serve(int input, LineOutput& output, const Router& router, const EventBus& 
   }
   early_events.reset();
 
-  for (const auto& step : lifecycle.stop) all_ended &= ends(spawn(step.run), step.name);
+  for (const auto& step : std::views::reverse(lifecycle.stop)) {
+    all_ended &= ends(spawn(step.run), step.name);
+  }
   no_more_events->set(true);
   if (forwarder) all_ended &= ends(std::move(forwarder), "The event forwarder");
 

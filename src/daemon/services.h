@@ -1,4 +1,4 @@
-// What the families of commands share. Lives as long as the process.
+// What the families of commands and the capabilities share. Lives as long as the process.
 #pragma once
 
 #include "base/async/task.h"
@@ -6,6 +6,7 @@
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "changes/worktrees/worker_worktrees.h"
 #include "chat/answers/running_answers.h"
 #include "chat/continuity/control_conversation.h"
 #include "chat/continuity/goals.h"
@@ -34,7 +35,6 @@
 #include "settings/storage_roots.h"
 #include "ssh/ssh_hosts.h"
 #include "terminals/terminals.h"
-#include "work/workers.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
@@ -100,7 +100,7 @@ struct Services {
   Terminals terminals{workspaces, ssh};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
-  Workers workers{chats, workspaces, events};
+  WorkerWorktrees worker_worktrees;
 };
 
 }  // namespace brask

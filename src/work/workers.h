@@ -23,8 +23,9 @@ namespace brask {
 class Workers {
  public:
   // All have to outlive it.
-  Workers(LiveSessions& sessions, const WorkspaceStore& workspaces, const EventBus& events)
-      : sessions_(sessions), workspaces_(workspaces), events_(events) {}
+  Workers(LiveSessions& sessions, const WorkspaceStore& workspaces, WorkerWorktrees& worktrees,
+          const EventBus& events)
+      : sessions_(sessions), workspaces_(workspaces), worktrees_(worktrees), events_(events) {}
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
   // title, or waits for the first message. Throws Failure.
@@ -66,8 +67,8 @@ class Workers {
 
   LiveSessions& sessions_;
   const WorkspaceStore& workspaces_;
+  WorkerWorktrees& worktrees_;
   const EventBus events_;
-  WorkerWorktrees worktrees_;
   Guarded<All> workers_;
   Guarded<TaskGroup<>> runs_;  // end before the rest goes
 };

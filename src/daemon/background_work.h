@@ -1,0 +1,19 @@
+// BackgroundWork: agents that go on without anybody looking at them.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "daemon/lifecycle.h"
+#include "daemon/services.h"
+#include "work/workers.h"
+
+namespace brask {
+
+struct BackgroundWork {
+  explicit BackgroundWork(Services& services);
+
+  void connect(Router& router, Lifecycle& lifecycle);
+
+  Workers workers;
+};
+
+}  // namespace brask

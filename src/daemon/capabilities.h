@@ -1,0 +1,19 @@
+// The capabilities of the daemon: what stands on its core services. Each has a file of its own in
+// this folder: a struct that is made from the `Services` (and capabilities above its own), holds
+// what it consists of, and in `connect` adds its commands, and its steps at the start and the end.
+#pragma once
+
+#include "daemon/background_work.h"
+
+namespace brask {
+
+struct Capabilities {
+  explicit Capabilities(Services& services) : work(services) {}
+
+  // In this order they start; they end the other way round.
+  void connect(Router& router, Lifecycle& lifecycle) { work.connect(router, lifecycle); }
+
+  BackgroundWork work;
+};
+
+}  // namespace brask

@@ -1,11 +1,9 @@
 #include "base/net/http_exchange.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdlib>
 #include <new>
 
-#include "base/net/url.h"
+#include "base/net/http_connection.h"
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -21,62 +19,12 @@ constexpr std::size_t kMostWaiting = 1024 * 1024;
 constexpr std::size_t kLongestTail = 16 * 1024;
 constexpr auto kTailTime = std::chrono::milliseconds(200);
 
-HttpError::Kind kind_of(CURLcode code, long system_error) {
-  using enum HttpError::Kind;
-  switch (code) {
-    case CURLE_URL_MALFORMAT:
-    case CURLE_BAD_FUNCTION_ARGUMENT:
-      return invalid_request;
-    case CURLE_COULDNT_RESOLVE_HOST:
-    case CURLE_COULDNT_RESOLVE_PROXY:
-      return name_lookup;
-    case CURLE_COULDNT_CONNECT:
-      return system_error == ECONNREFUSED ? refused : connection;
-    case CURLE_PEER_FAILED_VERIFICATION:
-    case CURLE_SSL_CERTPROBLEM:
-    case CURLE_SSL_CACERT_BADFILE:
-    case CURLE_SSL_ISSUER_ERROR:
-    case CURLE_SSL_INVALIDCERTSTATUS:
-      return certificate;
-    case CURLE_SSL_CONNECT_ERROR:
-    case CURLE_PROXY:
-      return connection;
-    case CURLE_OPERATION_TIMEDOUT:
-      return timeout;
-    default:
-      return broken;
-  }
-}
-
-HttpError error_of(CURLcode code, long system_error, std::string_view text) {
-  // The library quotes the whole address, and the password in it.
-  if (text.starts_with("Unsupported proxy")) {
-    return {HttpError::Kind::invalid_request, "the address of the proxy is invalid"};
-  }
-  return {kind_of(code, system_error), std::string(text.empty() ? curl_easy_strerror(code) : text)};
-}
-
-const char* variable(const char* name, const char* other_name) {
-  const char* const value = std::getenv(name);
-  return value ? value : std::getenv(other_name);
-}
-
-// The hosts that no proxy is asked for. This machine always is one, wherever a
-// redirect comes from.
-std::string hosts_without_proxy(const HttpSettings& settings) {
-  const std::string here = "localhost,127.0.0.0/8,0.0.0.0,::1";
-  const char* const others = settings.proxy ? nullptr : variable("no_proxy", "NO_PROXY");
-  if (!others) return here;
-  return trim(others) == "*" ? "*" : here + "," + others;
-}
-
 }  // namespace
 
 HttpExchange::HttpExchange(CURLM* multi, std::shared_ptr<HttpTransfer> transfer)
     : multi_(multi), transfer_(std::move(transfer)), easy_(curl_easy_init()) {
   if (!easy_) throw std::bad_alloc();
-  set_up_connection();
-  set_up_proxy();
+  set_up_connection(easy_, *transfer_->settings, transfer_->request.url);
   set_up_request();
   set(CURLOPT_ERRORBUFFER, error_.data());
   set(
@@ -110,51 +58,18 @@ void HttpExchange::end(CURLcode result) {
   {
     auto state = transfer_->state.lock();
     state->ended = true;
-    if (result != CURLE_OK) {
-      long system_error = 0;
-      curl_easy_getinfo(easy_, CURLINFO_OS_ERRNO, &system_error);
-      state->error.emplace(error_of(result, system_error, error_.data()));
-    }
+    if (result != CURLE_OK) state->error.emplace(http_error_of(easy_, result, error_.data()));
   }
   transfer_->changed.notify();
 }
 
-void HttpExchange::set_up_connection() {
-  const HttpSettings& settings = *transfer_->settings;
+void HttpExchange::set_up_request() {
+  const HttpRequest& request = transfer_->request;
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   // One connection a transfer, so that a paused one holds up no other.
   set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
-  set(CURLOPT_NOSIGNAL, 1L);
-  set(CURLOPT_QUICK_EXIT, 1L);  // never waits for a name look-up it has given up
-  set(CURLOPT_TCP_KEEPALIVE, 1L);
-  set(CURLOPT_TCP_KEEPIDLE, 15L);
   set(CURLOPT_MAXAGE_CONN, static_cast<long>(kKeepIdle / std::chrono::seconds(1)));
-  set(CURLOPT_CONNECTTIMEOUT_MS,
-      static_cast<long>(settings.connect_timeout / std::chrono::milliseconds(1)));
-  if (!settings.check_certificates) {
-    set(CURLOPT_SSL_VERIFYPEER, 0L);
-    set(CURLOPT_SSL_VERIFYHOST, 0L);
-  }
-}
-
-void HttpExchange::set_up_proxy() {
-  const HttpSettings& settings = *transfer_->settings;
-  set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-  set(CURLOPT_NOPROXY, hosts_without_proxy(settings).c_str());
-  if (settings.proxy) {
-    set(CURLOPT_PROXY, settings.proxy->url.c_str());
-    if (settings.proxy->user.empty()) return;
-    set(CURLOPT_PROXYUSERNAME, settings.proxy->user.c_str());
-    set(CURLOPT_PROXYPASSWORD, settings.proxy->password.c_str());
-  } else if (transfer_->request.url.starts_with("http:")) {
-    // The library reads the other variables itself, but this one in lower case only.
-    if (const char* proxy = variable("http_proxy", "HTTP_PROXY")) set(CURLOPT_PROXY, proxy);
-  }
-}
-
-void HttpExchange::set_up_request() {
-  const HttpRequest& request = transfer_->request;
   set(CURLOPT_URL, request.url.c_str());
   set(CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
   set(CURLOPT_MAXREDIRS, 10L);

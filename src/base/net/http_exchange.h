@@ -38,8 +38,6 @@ class HttpExchange {
   void set(CURLoption option, Value value) {
     curl_easy_setopt(easy_, option, value);
   }
-  void set_up_connection();
-  void set_up_proxy();
   void set_up_request();
   void add_header(const std::string& line);
 

@@ -80,8 +80,7 @@ std::uint16_t port_of(const Descriptor& socket) {
 
 class HttpServer::Connection {
  public:
-  Connection(const HttpServer& server, Descriptor socket)
-      : server_(server), socket_(std::move(socket)) {}
+  Connection(HttpServer& server, Descriptor socket) : server_(server), socket_(std::move(socket)) {}
 
   void serve() {
     try {
@@ -105,7 +104,9 @@ class HttpServer::Connection {
       keep_alive_ = parser.keep_alive() && !server_.ending_.get();
       knows_chunks_ = parser.knows_chunks();
       const HttpCall call = parser.take();
-      send(answer_to(call), call.method == "HEAD");
+      const HttpAnswer answer = answer_to(call);
+      if (answer.take_over) return hand_over(answer);
+      send(answer, call.method == "HEAD");
       if (!keep_alive_) return leave();
     }
   }
@@ -158,10 +159,29 @@ class HttpServer::Connection {
     }
   }
 
-  void send(const HttpAnswer& answer, bool only_head) {
-    if (answer.stream && !knows_chunks_) keep_alive_ = false;
+  void hand_over(const HttpAnswer& answer) {
+    write(head_of(answer) + "\r\n");
+    const struct Count {
+      Watched<std::size_t>& taken_over;
+      explicit Count(Watched<std::size_t>& taken_over) : taken_over(taken_over) {
+        taken_over.update([](std::size_t& count) { ++count; });
+      }
+      ~Count() {
+        taken_over.update([](std::size_t& count) { --count; });
+      }
+    } count(server_.taken_over_);
+    answer.take_over(std::move(socket_), std::move(received_));
+  }
+
+  static std::string head_of(const HttpAnswer& answer) {
     std::string text = "HTTP/1.1 " + std::to_string(answer.status) + " \r\n";
     for (const auto& [name, value] : answer.headers) text += name + ": " + value + "\r\n";
+    return text;
+  }
+
+  void send(const HttpAnswer& answer, bool only_head) {
+    if (answer.stream && !knows_chunks_) keep_alive_ = false;
+    std::string text = head_of(answer);
     if (answer.stream) {
       if (knows_chunks_) text += "Transfer-Encoding: chunked\r\n";
     } else if (answer.status != 204 && answer.status != 304) {
@@ -207,8 +227,8 @@ class HttpServer::Connection {
     }
   }
 
-  const HttpServer& server_;
-  const Descriptor socket_;
+  HttpServer& server_;
+  Descriptor socket_;
   std::string received_;  // and not used yet
   bool keep_alive_ = true;
   bool knows_chunks_ = true;
@@ -240,12 +260,14 @@ void HttpServer::finish() {
 void HttpServer::accept_all() {
   TaskGroup<> connections;
   for (;;) {
-    const bool full = connections.size() >= kMostConnections;
+    const std::size_t others = taken_over_.get();
+    const bool full = connections.size() >= kMostConnections + others;
     if (crowded_.get() != full) crowded_.set(full);
     const auto won = wait_any(ending_.until(true), connections.next(),
+                              taken_over_.until([&](std::size_t now) { return now != others; }),
                               ready::to_read(full ? -1 : socket_.get()));
     if (won.index() == 0) break;
-    if (won.index() == 1) continue;
+    if (won.index() < 3) continue;
     try {
       Descriptor socket(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
       if (!socket) fail("accept");

@@ -52,6 +52,9 @@ struct HttpAnswer {
   std::string body = {};
   // Writes the body instead, and may take as long as it likes.
   std::function<void(HttpStream&)> stream = nullptr;
+  // Goes on with something else than HTTP, in the request's thread and for as long as it likes.
+  // `received` is what the client has said by then. There may be any number of such connections.
+  std::function<void(Descriptor socket, std::string received)> take_over = nullptr;
 };
 
 struct HttpServerSettings {
@@ -90,6 +93,7 @@ class HttpServer {
   std::uint16_t port_ = 0;
   Watched<bool> ending_;
   Watched<bool> crowded_;  // connections without a request have to go
+  Watched<std::size_t> taken_over_;
   Task<> accepting_;
 };
 

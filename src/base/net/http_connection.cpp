@@ -1,0 +1,92 @@
+#include "base/net/http_connection.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <string>
+
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+HttpError::Kind kind_of(CURLcode code, long system_error) {
+  using enum HttpError::Kind;
+  switch (code) {
+    case CURLE_URL_MALFORMAT:
+    case CURLE_BAD_FUNCTION_ARGUMENT:
+      return invalid_request;
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_RESOLVE_PROXY:
+      return name_lookup;
+    case CURLE_COULDNT_CONNECT:
+      return system_error == ECONNREFUSED ? refused : connection;
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CERTPROBLEM:
+    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_SSL_ISSUER_ERROR:
+    case CURLE_SSL_INVALIDCERTSTATUS:
+      return certificate;
+    case CURLE_SSL_CONNECT_ERROR:
+    case CURLE_PROXY:
+      return connection;
+    case CURLE_OPERATION_TIMEDOUT:
+      return timeout;
+    default:
+      return broken;
+  }
+}
+
+const char* variable(const char* name, const char* other_name) {
+  const char* const value = std::getenv(name);
+  return value ? value : std::getenv(other_name);
+}
+
+// The hosts that no proxy is asked for. This machine always is one, wherever a
+// redirect comes from.
+std::string hosts_without_proxy(const HttpSettings& settings) {
+  const std::string here = "localhost,127.0.0.0/8,0.0.0.0,::1";
+  const char* const others = settings.proxy ? nullptr : variable("no_proxy", "NO_PROXY");
+  if (!others) return here;
+  return trim(others) == "*" ? "*" : here + "," + others;
+}
+
+}  // namespace
+
+void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_view url) {
+  const auto set = [&](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_QUICK_EXIT, 1L);  // never waits for a name look-up it has given up
+  set(CURLOPT_TCP_KEEPALIVE, 1L);
+  set(CURLOPT_TCP_KEEPIDLE, 15L);
+  set(CURLOPT_CONNECTTIMEOUT_MS,
+      static_cast<long>(settings.connect_timeout / std::chrono::milliseconds(1)));
+  if (!settings.check_certificates) {
+    set(CURLOPT_SSL_VERIFYPEER, 0L);
+    set(CURLOPT_SSL_VERIFYHOST, 0L);
+  }
+
+  set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  set(CURLOPT_NOPROXY, hosts_without_proxy(settings).c_str());
+  if (settings.proxy) {
+    set(CURLOPT_PROXY, settings.proxy->url.c_str());
+    if (settings.proxy->user.empty()) return;
+    set(CURLOPT_PROXYUSERNAME, settings.proxy->user.c_str());
+    set(CURLOPT_PROXYPASSWORD, settings.proxy->password.c_str());
+  } else if (url.starts_with("http:")) {
+    // The library reads the other variables itself, but this one in lower case only.
+    if (const char* proxy = variable("http_proxy", "HTTP_PROXY")) set(CURLOPT_PROXY, proxy);
+  }
+}
+
+HttpError http_error_of(CURL* easy, CURLcode code, std::string_view text) {
+  // The library quotes the whole address, and the password in it.
+  if (text.starts_with("Unsupported proxy")) {
+    return {HttpError::Kind::invalid_request, "the address of the proxy is invalid"};
+  }
+  long system_error = 0;
+  curl_easy_getinfo(easy, CURLINFO_OS_ERRNO, &system_error);
+  return {kind_of(code, system_error), std::string(text.empty() ? curl_easy_strerror(code) : text)};
+}
+
+}  // namespace brask

@@ -59,7 +59,8 @@ std::optional<UrlParts> split_url(std::string_view text) {
   return UrlParts{.scheme = to_lower(part_of(url, CURLUPART_SCHEME).value_or("")),
                   .host = *host,
                   .port = part_of(url, CURLUPART_PORT, CURLU_DEFAULT_PORT).value_or(""),
-                  .path = part_of(url, CURLUPART_PATH).value_or("/")};
+                  .path = part_of(url, CURLUPART_PATH).value_or("/"),
+                  .query = part_of(url, CURLUPART_QUERY).value_or("")};
 }
 
 std::optional<std::string> public_url(std::string_view text) {

@@ -25,6 +25,7 @@ struct UrlParts {
   std::string host;
   std::string port;
   std::string path;
+  std::string query;  // without the question mark
 };
 std::optional<UrlParts> split_url(std::string_view url);
 

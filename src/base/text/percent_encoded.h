@@ -8,21 +8,28 @@
 
 namespace brask {
 
-// Of one name or value: all but letters, digits, "-", ".", "_" and "~" becomes "%2F" and the like.
-inline std::string percent_encoded(std::string_view text) {
+// All bytes for which `keeps` is false become "%2F" and the like.
+std::string percent_encoded(std::string_view text, auto keeps) {
   constexpr std::string_view kDigits = "0123456789ABCDEF";
   std::string encoded;
   for (const char c : text) {
-    const char lower = to_lower(c);
     const auto byte = static_cast<unsigned char>(c);
-    if ((lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-        std::string_view("-._~").find(c) != std::string_view::npos) {
+    if (keeps(c)) {
       encoded += c;
     } else {
       encoded += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
     }
   }
   return encoded;
+}
+
+// Of one name or value: letters, digits, "-", ".", "_" and "~" stay.
+inline std::string percent_encoded(std::string_view text) {
+  return percent_encoded(text, [](char c) {
+    const char lower = to_lower(c);
+    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
+           std::string_view("-._~").find(c) != std::string_view::npos;
+  });
 }
 
 }  // namespace brask

@@ -27,7 +27,6 @@ class HostStream : public ByteStream {
     curl_multi_add_handle(multi_.get(), easy_.get());
     connect();
   }
-  ~HostStream() override { curl_multi_remove_handle(multi_.get(), easy_.get()); }
 
   std::optional<std::size_t> read(std::span<char> into) override {
     std::size_t size = 0;

@@ -141,12 +141,15 @@ HttpAnswer accept_web_socket(const HttpCall& call, std::function<void(WebSocket&
                                                             std::string received) {
             WebSocket socket(std::make_unique<SocketStream>(std::move(connection)),
                              WebSocket::Side::server, std::move(received), settings);
+            int code = 1000;
             try {
               serve(socket);
             } catch (const WebSocketError&) {
               // The client is gone, or hears in a moment what was wrong.
+            } catch (const std::exception&) {
+              code = 1011;  // the fault is ours
             }
-            socket.close();
+            socket.close(code);
           }};
 }
 

@@ -126,8 +126,9 @@ struct WebSocketRequest {
 // followed. Throws HttpError or WebSocketRefused.
 WebSocket open_web_socket(const WebSocketRequest& request, const HttpSettings& http = {});
 
-// The answer to a request for a WebSocket; one that is none is refused. `serve` runs in the
-// request's thread, and the connection is closed when it ends. Headers may be added to the answer.
+// The answer to a request for a WebSocket; one that is none is refused. As all requests it may come
+// from any web page. `serve` runs in the request's thread, and the connection is closed when it
+// ends. Headers may be added to the answer.
 HttpAnswer accept_web_socket(const HttpCall& call, std::function<void(WebSocket&)> serve,
                              const WebSocketSettings& settings = {});
 

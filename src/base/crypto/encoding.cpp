@@ -45,9 +45,9 @@ std::optional<std::string> from_hex(std::string_view text) {
   std::string bytes;
   bytes.reserve(text.size() / 2);
   for (; !text.empty(); text.remove_prefix(2)) {
-    const int byte = digit(text[0]) * 16 + digit(text[1]);
-    if (digit(text[0]) < 0 || digit(text[1]) < 0) return std::nullopt;
-    bytes += static_cast<char>(byte);
+    const int high = digit(text[0]), low = digit(text[1]);
+    if (high < 0 || low < 0) return std::nullopt;
+    bytes += static_cast<char>(high << 4 | low);
   }
   return bytes;
 }

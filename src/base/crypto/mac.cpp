@@ -15,7 +15,8 @@ std::string hmac_sha256(std::string_view key, std::string_view text) {
   if (key.size() > std::numeric_limits<int>::max()) throw std::length_error("The key is too long");
   std::string code(32, '\0');
   unsigned size = 0;
-  if (!::HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()),
+  // The library takes no key at all for a fault.
+  if (!::HMAC(EVP_sha256(), key.empty() ? "" : key.data(), static_cast<int>(key.size()),
               reinterpret_cast<const unsigned char*>(text.data()), text.size(),
               reinterpret_cast<unsigned char*>(code.data()), &size)) {
     throw std::runtime_error("SHA-256 is not available");

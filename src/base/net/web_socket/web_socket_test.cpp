@@ -220,6 +220,15 @@ TEST(WebSocket, GivesUpAPeerThatTakesNothing) {
   }
 }
 
+// Its answers would fill the memory.
+TEST(WebSocket, GivesUpAPeerThatOnlyAsks) {
+  Pair pair(Side::server);
+  const auto asking = spawn([&] {
+    while (true) write_all(pair.other.get(), "\x89\xFD" + std::string(4 + 125, 'x'));
+  });
+  EXPECT_THAT(failure_of([&] { next(pair.socket); }), HasSubstr("takes no answer"));
+}
+
 TEST(WebSocket, SendsWholeMessagesOfManyTasks) {
   Pair pair(Side::server);
   const WebSocket other(std::make_unique<SocketStream>(std::move(pair.other)), Side::client, "",

@@ -78,6 +78,8 @@ struct PermissionRequest {
   // What the call reads besides. That needs no permission, but the user may have forbidden it.
   std::vector<std::string> reads = {};
   std::string agent = {};  // who calls: a mode, or an agent that helps one
+  // Whom the agent helps, if it does: what is forbidden to that one isn't allowed to it either.
+  std::string helped_agent = {};
   // Only the user can allow it, now or by an earlier answer; that everything is allowed isn't
   // enough.
   bool needs_user = false;

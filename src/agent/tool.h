@@ -169,8 +169,6 @@ class KernelTool {
   virtual bool concurrency_safe(const Json& /*arguments*/, const CorvaleConfig& /*config*/) const {
     return false;
   }
-  // Whether the call only reads the workspace, and may be tried again.
-  virtual bool is_workspace_read(const Json&) const { return false; }
 
   virtual std::vector<PermissionIntent> permission_intents(const Json& /*arguments*/,
                                                            const CorvaleConfig& /*config*/) const {

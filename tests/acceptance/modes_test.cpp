@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/tool_effects.h"
 #include "base/files/read_file.h"
 #include "chat_fixture.h"
 
@@ -9,6 +10,7 @@ namespace brask {
 namespace {
 
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
 
 struct ModesTest : ChatTest {
@@ -160,6 +162,35 @@ TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
   EXPECT_EQ(model.requests(), 8u);  // nobody else was asked
 }
 
+// Whoever adds a tool has to say in agent/tool_effects.cpp what it may do.
+TEST_F(ModesTest, OfferNoToolThatNobodyKnows) {
+  std::filesystem::create_directories(workspace / ".brask/skills/tea");
+  write(".brask/skills/tea/SKILL.md", "---\nname: tea\ndescription: brews\n---\nBoil.");
+  daemon->result("set_config", {{"path", "ai.batch_read_files"}, {"value", true}});
+  std::set<std::string> seen;
+  for (const char* mode : {"standard", "plan", "research", "review", "autopilot", "corvale"}) {
+    switch_to(mode);
+    model.reply(text({"Fine."}));
+    ask("What have you got?");
+    EXPECT_EQ(final_text(), "Fine.");
+    const Json body = model.request().body();
+    for (const Json& tool : *body["tools"].array()) {
+      const Json& function = tool["function"];
+      seen.insert(std::string(*function["name"].text()));
+      if (function["name"] != "GetToolSpec") continue;
+      // "- LoadSkill: Load the full …"
+      std::string_view list = *function["description"].text();
+      for (std::size_t at; (at = list.find("\n- ")) != list.npos;) {
+        list.remove_prefix(at + 3);
+        seen.emplace(list.substr(0, list.find(':')));
+      }
+    }
+  }
+  EXPECT_THAT(seen, IsSupersetOf({"AgentSpawn", "LoadSkill", "memory_search", "SavePlan"}));
+  seen.erase("CallDeferredTool");  // calls count as those of the tool that they name
+  for (const std::string& tool : seen) EXPECT_TRUE(is_builtin_tool(tool)) << tool;
+}
+
 TEST_F(ModesTest, ShowNothingThatTheUserKeepsBack) {
   std::filesystem::create_directory(workspace / "private");
   std::filesystem::create_directory_symlink("private", workspace / "notes");
@@ -181,20 +212,20 @@ TEST_F(ModesTest, ShowNothingThatTheUserKeepsBack) {
   EXPECT_THAT(model.request().bytes, Not(HasSubstr("family")));
 }
 
-TEST_F(ModesTest, KeepToTheToolsThatTheirFilesName) {
+TEST_F(ModesTest, KeepToTheToolsThatTheirFilesNameAsDoTheirHelpers) {
   std::filesystem::create_directories(workspace / ".brask/presets");
   std::filesystem::create_directories(workspace / ".brask/agents");
   write(".brask/presets/desk.json",
         R"({"id":"desk","name":"Desk","allowedTools":["Read","AgentSpawn"]})");
   write(".brask/agents/peek.md",
-        "---\nname: peek\ndescription: looks\nreadonly: false\ntools:\n  - Read\n---\nLook.");
+        "---\nname: peek\ndescription: looks\nreadonly: false\ntools:\n  - Write\n---\nLook.");
   switch_to("desk");
   const auto call = [](const char* id, const char* tool, const Json& arguments) {
     return ScriptedCall{id, "CallDeferredTool", {{"name", tool}, {"arguments", arguments}}};
   };
   model.reply(tool_call("w", "Write", {{"path", "new"}, {"content", "x"}}),
               R"("content":"Write it")");
-  model.reply(text({"I have no such tool."}), R"("content":"Write it")");
+  model.reply(text({"I am not allowed to."}), R"("content":"Write it")");
   model.reply(tool_calls({call("c1", "memory_search", {{"query", "tea"}}),
                           call("c2", "AgentSpawn", {{"agent", "peek"}, {"prompt", "Write it"}})}));
   model.reply(text({"Neither of us can."}));
@@ -204,12 +235,12 @@ TEST_F(ModesTest, KeepToTheToolsThatTheirFilesName) {
   model.request();
   const Json of_helper = model.request().body();
   ASSERT_EQ(of_helper["tools"].array()->size(), 1u);
-  EXPECT_THAT(told(), HasSubstr("unknown tool: Write"));
+  EXPECT_THAT(told(), HasSubstr("tool `Write` is not in allowedTools for custom preset `desk`"));
   std::string all;
   for (const std::string& message : messages(model.request())) all += message;
   EXPECT_THAT(all,
               HasSubstr("tool `memory_search` is not in allowedTools for custom preset `desk`"));
-  EXPECT_THAT(all, HasSubstr("I have no such tool."));
+  EXPECT_THAT(all, HasSubstr("I am not allowed to."));
 }
 
 // The model service is also the proxy, and so everybody else.
@@ -266,8 +297,8 @@ TEST_F(ModesTest, HeedWhatTheUserHasSet) {
   const auto set = [&](const char* path, const Json& value) {
     daemon->result("set_config", {{"path", path}, {"value", value}});
   };
-  const auto use_shell = [&] {
-    model.reply(tool_call("b", "bash", {{"command", "touch new"}, {"description", "Try"}}));
+  const auto use_shell = [&](const char* tool = "bash") {
+    model.reply(tool_call("b", tool, {{"command", "touch new"}, {"description", "Try"}}));
     model.reply(text({"Done."}));
     ask("Make something");
     EXPECT_EQ(final_text(), "Done.");
@@ -281,8 +312,12 @@ TEST_F(ModesTest, HeedWhatTheUserHasSet) {
   EXPECT_THAT(first, HasSubstr("Tools: bash, read_files"));
   EXPECT_THAT(first, HasSubstr("## Progress updates"));
   EXPECT_THAT(model.request().bytes, HasSubstr("[blocked by hook] nothing new"));
+  switch_to("standard");  // whose shell has another name
+  use_shell("ExecCommand");
+  EXPECT_THAT(model.request().bytes, HasSubstr("[blocked by hook] nothing new"));
   EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
 
+  switch_to("corvale");
   set("ai.shell_hooks", JsonObject());
   use_shell();
   EXPECT_TRUE(std::filesystem::exists(workspace / "new"));

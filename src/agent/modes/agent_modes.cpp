@@ -14,6 +14,7 @@
 #include "agent/modes/shell_hooks.h"
 #include "agent/modes/verify_loop.h"
 #include "agent/subagents/custom_agent.h"
+#include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
 #include "agent/workspace/shell.h"
@@ -62,6 +63,7 @@ struct Mode {
   std::string_view prompt;
   Tools (*tools)(const CorvaleConfig&);
   Extensions (*extensions)();
+  bool has_goal = false;  // and works until that is reached
   bool on_its_own = false;
   std::span<const std::string_view> helpers = {};
 };
@@ -132,11 +134,8 @@ constexpr Mode kModes[] = {
      .readonly = false,
      .prompt = kAutopilotPrompt,
      .tools = general_tools,
-     .extensions =
-         [] {
-           const auto gate = std::make_shared<std::atomic<bool>>(false);
-           return Extensions{verify_loop({}, 6, gate), autopilot_goal(gate)};
-         }},
+     .extensions = [] { return Extensions(); },
+     .has_goal = true},
     {.id = "corvale",
      .name = "Corvale",
      .description = "极简高自主模式：极短提示词配通用终端，把决策权充分交给模型并最大化缓存命中，"
@@ -158,7 +157,9 @@ const Mode* find_mode(std::string_view id) {
   return found == std::end(kModes) ? nullptr : found;
 }
 
-AgentMode make_mode(const Mode& mode, const CorvaleConfig& config) {
+// The commands of `checks` have to succeed before a turn ends.
+AgentMode make_mode(const Mode& mode, const CorvaleConfig& config,
+                    const std::vector<std::string>& checks = {}) {
   AgentMode made{.id = std::string(mode.id),
                  .system_prompt = std::string(mode.prompt),
                  .tools = mode.tools(config),
@@ -169,13 +170,20 @@ AgentMode make_mode(const Mode& mode, const CorvaleConfig& config) {
                  .settings = write_json({{"hooks", to_json(config.hooks)},
                                          {"reads_quickly", config.batch_read_files},
                                          {"tells_progress", config.progress_updates}})};
+  // One loop for all checks: a second one would take them for changes of files.
+  if (mode.has_goal) {
+    const auto gate = std::make_shared<std::atomic<bool>>(false);
+    std::ranges::move(Extensions{verify_loop(checks, 6, gate), autopilot_goal(gate)},
+                      std::back_inserter(made.extensions));
+  } else if (!checks.empty()) {
+    made.extensions.push_back(verify_loop(checks, 3));
+  }
   made.extensions.push_back(progress_reminder());
-  if (!mode.readonly && !config.hooks.empty()) made.extensions.push_back(shell_hooks());
+  if (!mode.readonly && !config.hooks.empty()) {
+    made.extensions.push_back(shell_hooks());
+    made.helper_limits = [] { return Extensions{shell_hooks()}; };
+  }
   return made;
-}
-
-bool lists(const std::vector<std::string>& names, const std::string& name) {
-  return std::ranges::any_of(names, [&](const auto& it) { return equal_ignoring_case(it, name); });
 }
 
 HarnessPresetInfo info_of(const CustomPresetSpec& spec) {
@@ -188,6 +196,19 @@ HarnessPresetInfo info_of(const CustomPresetSpec& spec) {
                              : spec.description,
           .readonly = spec.readonly || std::ranges::any_of(kReadOnly, is_base),
           .editable_transcript = is_base("corvale")};
+}
+
+// The mode, and whoever helps it, can call these tools only.
+void filter_tools(AgentMode& mode, const std::vector<std::string>& allowed,
+                  const std::vector<std::string>& blocked) {
+  if (allowed.empty() && blocked.empty()) return;
+  const auto filter = [=, id = mode.id] { return tool_filter(id, allowed, blocked); };
+  mode.extensions.push_back(filter());
+  mode.helper_limits = [=, others = std::move(mode.helper_limits)] {
+    Extensions all = others ? others() : Extensions();
+    all.push_back(filter());
+    return all;
+  };
 }
 
 void keep_from_writing(AgentMode& mode) {
@@ -214,8 +235,15 @@ std::string built_in_id(std::string_view agent_type) {
   return word;
 }
 
+// Whether a word always means a built-in mode: its id, or any word for one that only reads, so that
+// no mode of a user's takes its place and begins to write.
+bool is_taken(std::string_view agent_type) {
+  const Mode* mode = find_mode(built_in_id(agent_type));
+  return mode && (mode->readonly || equal_ignoring_case(mode->id, trim(agent_type)));
+}
+
 std::string mode_id(std::string_view agent_type, const std::vector<CustomAgentDetail>& described) {
-  // The user may have taken one of the words that once meant another mode.
+  // The user may have given his mode one of the words that once meant another.
   for (const CustomAgentDetail& agent : described) {
     if (equal_ignoring_case(agent.agent_id, trim(agent_type))) return agent.agent_id;
   }
@@ -224,26 +252,25 @@ std::string mode_id(std::string_view agent_type, const std::vector<CustomAgentDe
 
 // A built-in mode as a user has changed it.
 AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
-  const Mode* base = find_mode(built_in_id(spec.base_preset));
-  AgentMode mode = make_mode(base ? *base : kModes[0], config);
+  const Mode* found = find_mode(built_in_id(spec.base_preset));
+  const Mode& base = found ? *found : kModes[0];
+  // A mode that only reads has nothing to check, and may not run the commands.
+  const bool only_reads = spec.readonly || base.readonly;
+  AgentMode mode =
+      make_mode(base, config, only_reads ? std::vector<std::string>() : spec.verify_commands);
   mode.id = spec.id;
+  mode.settings += write_record(spec);
   if (!is_blank(spec.system_prompt)) mode.system_prompt = spec.system_prompt;
   if (!is_blank(spec.append_system_prompt)) {
     mode.system_prompt.append("\n\n").append(trim(spec.append_system_prompt));
   }
   std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
     const std::string name = tool->name();
-    return lists(spec.blocked_tools, name) ||
-           (!spec.allowed_tools.empty() && !lists(spec.allowed_tools, name));
+    return lists_tool(spec.blocked_tools, name) ||
+           (!spec.allowed_tools.empty() && !lists_tool(spec.allowed_tools, name));
   });
   if (spec.readonly) keep_from_writing(mode);
-  // A mode that only reads has nothing to check, and may not run the commands.
-  if (!spec.verify_commands.empty() && !mode.only_reads) {
-    mode.extensions.push_back(verify_loop(spec.verify_commands, 3));
-  }
-  if (!spec.allowed_tools.empty() || !spec.blocked_tools.empty()) {
-    mode.extensions.push_back(tool_filter(spec.id, spec.allowed_tools, spec.blocked_tools));
-  }
+  filter_tools(mode, spec.allowed_tools, spec.blocked_tools);
   return mode;
 }
 
@@ -251,20 +278,24 @@ AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
 AgentMode make_mode(const CustomAgentDetail& agent, const CorvaleConfig& config) {
   AgentMode mode = make_mode(kModes[0], config);
   mode.id = agent.agent_id;
+  mode.settings += write_record(agent);
   if (!is_blank(agent.prompt)) mode.system_prompt = agent.prompt;
-  std::erase_if(mode.tools, [&](const auto& tool) { return !lists(agent.tools, tool->name()); });
+  std::erase_if(mode.tools,
+                [&](const auto& tool) { return !lists_tool(agent.tools, tool->name()); });
   if (agent.readonly) keep_from_writing(mode);
   // Some tools come with extensions. Those that the user could have chosen, and hasn't, aren't for
   // this mode either.
   auto left_out = default_tools_for_kind("mode");
-  std::erase_if(left_out, [&](const std::string& name) { return lists(agent.tools, name); });
-  if (!left_out.empty()) mode.extensions.push_back(tool_filter(mode.id, {}, std::move(left_out)));
+  std::erase_if(left_out, [&](const std::string& name) { return lists_tool(agent.tools, name); });
+  filter_tools(mode, {}, left_out);
   return mode;
 }
 
 std::vector<CustomAgentDetail> described_modes() {
   auto agents = scan_custom_agents(StorageRoots::from_env().user_root, std::nullopt);
-  std::erase_if(agents, [](const CustomAgentDetail& agent) { return !agent.is_mode(); });
+  std::erase_if(agents, [](const CustomAgentDetail& agent) {
+    return !agent.is_mode() || is_taken(agent.agent_id);
+  });
   return agents;
 }
 
@@ -294,6 +325,8 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
 }
 
 std::string mode_id(std::string_view agent_type) { return mode_id(agent_type, described_modes()); }
+
+bool is_builtin_mode(std::string_view word) { return is_taken(word); }
 
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
   const auto described = described_modes();

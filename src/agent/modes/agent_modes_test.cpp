@@ -110,8 +110,8 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_FALSE(careful.has("Read"));
   EXPECT_FALSE(careful.has("Write"));
   EXPECT_EQ(careful.blocked("Read"), "tool `Read` is blocked by custom preset `careful`");
-  EXPECT_EQ(careful.blocked("box_get"),
-            "tool `box_get` is not in allowedTools for custom preset `careful`");
+  EXPECT_EQ(careful.blocked("mcp__box__get"),
+            "tool `mcp__box__get` is not in allowedTools for custom preset `careful`");
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
@@ -129,21 +129,29 @@ TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
   const auto directory = user_agents(StorageRoots::from_env().user_root);
   std::filesystem::create_directories(directory);
   const std::string head = "---\nkind: mode\ndescription: d\nname: ";
-  std::ofstream(directory / "a.md") << head + "Scout\ntools:\n  - read\n  - Glob\n---\nLook.";
+  std::ofstream(directory / "a.md")
+      << head + "Scout\ntools:\n  - read\n  - Glob\n  - Bash\n---\nLook.";
   std::ofstream(directory / "b.md") << head + "Worker\n---\nWork.";
 
   Mounted scout("Scout", workspace);
   EXPECT_TRUE(scout.has("Read"));
+  EXPECT_TRUE(scout.has("ExecCommand"));  // which settings call so
   EXPECT_FALSE(scout.has("Write"));
   EXPECT_EQ(scout.blocked("Read"), "");
   EXPECT_EQ(scout.blocked("AgentSpawn"), "tool `AgentSpawn` is blocked by custom preset `Scout`");
+  EXPECT_THAT(scout.blocked("LoadSkill"), HasSubstr("is blocked"));  // there it is "Skill"
   EXPECT_EQ(scout.blocked("mcp__box__look"), "");  // nobody could have chosen that
   EXPECT_EQ(Mounted("Worker", workspace).blocked("AgentSpawn"), "");
 
-  // A preset goes by the built-in mode, which only reads, whatever the user has called like it.
+  // The session takes the mode anew when the user has described it anew.
+  const std::string settings = scout.mode.settings;
+  std::ofstream(directory / "a.md") << head + "Scout\nreadonly: true\ntools:\n  - Read\n---\nLook.";
+  EXPECT_NE(Mounted("Scout", workspace).mode.settings, settings);
+
+  // No mode takes the place of a built-in one.
   std::ofstream(directory / "c.md") << head + "Review\ntools:\n  - write\n---\nWrite.";
   write("mine.json", R"({"id":"mine","name":"x","basePreset":"Review"})");
-  EXPECT_TRUE(Mounted("Review", workspace).has("Write"));
+  EXPECT_FALSE(Mounted("Review", workspace).has("Write"));
   Mounted mine("mine", workspace);
   EXPECT_TRUE(mine.mode.only_reads);
   EXPECT_FALSE(mine.has("Write"));

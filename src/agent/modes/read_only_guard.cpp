@@ -1,18 +1,12 @@
 #include "agent/modes/read_only_guard.h"
 
-#include <algorithm>
-#include <array>
-
+#include "agent/tool_effects.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
 
 namespace {
-
-bool contains(const auto& names, std::string_view name) {
-  return std::ranges::any_of(names, [&](const auto& it) { return equal_ignoring_case(it, name); });
-}
 
 class ReadOnlyGuard final : public KernelExtension {
  public:
@@ -21,11 +15,10 @@ class ReadOnlyGuard final : public KernelExtension {
   std::string_view id() const override { return "brask.readonly_guard"; }
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    constexpr std::array kBlocked = {
-        "Write",           "Edit",         "Delete",        "ExecCommand",     "bash",
-        "RunCode",         "InitSpark",    "FinalizeSpark", "InvokeSparkTool", "SaveCustomPreset",
-        "memory_remember", "memory_forget"};
-    if (!contains(kBlocked, canonical_tool(tool))) return {};
+    const std::string_view known = canonical_tool(tool);
+    if (effect_of(known) != ToolEffect::changes) return {};
+    // What a tool of a server may do is between the user and the server: see mcp_tools().
+    if (known.starts_with("mcp_") && !is_builtin_tool(known)) return {};
     return {.blocked = fill_in("tool `{}` is disabled in read-only preset `{}`", tool, mode_)};
   }
 
@@ -41,10 +34,10 @@ class ToolFilter final : public KernelExtension {
   std::string_view id() const override { return "brask.custom_tool_filter"; }
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    if (contains(blocked_, tool)) {
+    if (lists_tool(blocked_, tool)) {
       return {.blocked = fill_in("tool `{}` is blocked by custom preset `{}`", tool, mode_)};
     }
-    if (allowed_.empty() || contains(allowed_, tool)) return {};
+    if (allowed_.empty() || lists_tool(allowed_, tool)) return {};
     return {.blocked =
                 fill_in("tool `{}` is not in allowedTools for custom preset `{}`", tool, mode_)};
   }

@@ -11,10 +11,11 @@
 
 namespace brask {
 
-// Whatever offers the tool, also a server that calls "memory_remember" "mcp_x_memory_remember".
+// Lets through what is known to change nothing that it mustn't. Whatever offers the tool: a server
+// may call "memory_remember" "mcp_x_memory_remember".
 std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id);
 
-// Names are the same in small and capital letters. Without allowed tools all are but the blocked
+// Any name of a tool will do. Without allowed tools all are but the blocked
 // ones.
 std::shared_ptr<KernelExtension> tool_filter(std::string mode_id, std::vector<std::string> allowed,
                                              std::vector<std::string> blocked);

@@ -1,5 +1,6 @@
 #include "agent/modes/shell_hooks.h"
 
+#include "agent/tool_effects.h"
 #include "agent/workspace/hooks.h"
 #include "base/text/utf8.h"
 
@@ -19,14 +20,14 @@ class ShellHooks final : public KernelExtension {
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,
                                     const Json& arguments) override {
-    if (tool != kShell) return {};
-    return {.blocked = run(HookEvent::pre_bash, about(call, arguments))};
+    if (!is_shell(tool)) return {};
+    return {.blocked = run(HookEvent::pre_bash, about(tool, call, arguments))};
   }
 
   void after_tool_execution(std::string_view tool, std::string_view call, const Json& arguments,
                             bool, const ToolOutput& output) override {
-    if (tool != kShell) return;
-    JsonObject payload = about(call, arguments);
+    if (!is_shell(tool)) return;
+    JsonObject payload = about(tool, call, arguments);
     payload.set("is_error", output.is_error);
     run(HookEvent::post_bash, std::move(payload));
   }
@@ -39,10 +40,10 @@ class ShellHooks final : public KernelExtension {
   }
 
  private:
-  static constexpr std::string_view kShell = "bash";
+  static bool is_shell(std::string_view tool) { return is_same_tool(tool, "bash"); }
 
-  static JsonObject about(std::string_view call, const Json& arguments) {
-    JsonObject payload = {{"call_id", call}, {"tool", kShell}};
+  static JsonObject about(std::string_view tool, std::string_view call, const Json& arguments) {
+    JsonObject payload = {{"call_id", call}, {"tool", tool}};
     if (const Json* command = arguments.find("command")) payload.set("command", *command);
     return payload;
   }

@@ -7,8 +7,8 @@
 
 namespace brask {
 
-// Runs them when the session opens, around every call of "bash", and after each turn. One that
-// fails before such a call refuses it.
+// Runs them when the session opens, around every command that the agent runs in a shell, and after
+// each turn. One that fails before such a command refuses it.
 std::shared_ptr<KernelExtension> shell_hooks();
 
 }  // namespace brask

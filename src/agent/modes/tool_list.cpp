@@ -1,7 +1,6 @@
 #include "agent/modes/tool_list.h"
 
-#include <algorithm>
-
+#include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
 
@@ -29,18 +28,9 @@ std::vector<std::shared_ptr<const KernelTool>> all_builtin_tools() {
 }
 
 bool is_read_only_tool(const KernelTool& tool) {
-  constexpr std::string_view kReadOnly[] = {"Ls",
-                                            "Read",
-                                            "Glob",
-                                            "Grep",
-                                            "ReadPdf",
-                                            "WebFetch",
-                                            "FileStats",
-                                            "WebSearch",
-                                            "InspectImage",
-                                            "AskUserQuestion",
-                                            "ResearchNotebook"};
-  return std::ranges::find(kReadOnly, tool.name()) != std::end(kReadOnly);
+  const std::string name = tool.name();
+  // The application has always taken these two for tools that write.
+  return effect_of(name) != ToolEffect::changes && name != "read_files" && name != "TodoWrite";
 }
 
 Json describe_tool(const KernelTool& tool) {

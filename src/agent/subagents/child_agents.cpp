@@ -51,6 +51,32 @@ class ParentsMutations final : public FileMutationPort {
   const TurnOfTool parent_;
 };
 
+// What is forbidden to the parent is forbidden to its children.
+class ParentsPermissions final : public PermissionPort {
+ public:
+  ParentsPermissions(std::shared_ptr<PermissionPort> port, std::string parent)
+      : port_(std::move(port)), parent_(std::move(parent)) {}
+
+  ApprovalDecision authorize(const PermissionRequest& request) override {
+    PermissionRequest of_child = request;
+    of_child.helped_agent = parent_;
+    return port_->authorize(of_child);
+  }
+  FileTest kept_files(std::string_view tool, const std::string& directory,
+                      const std::string& agent) const override {
+    FileTest own = port_->kept_files(tool, directory, agent);
+    FileTest parents = port_->kept_files(tool, directory, parent_);
+    if (!own || !parents) return own ? own : parents;
+    return [own = std::move(own), parents = std::move(parents)](const std::filesystem::path& file) {
+      return own(file) || parents(file);
+    };
+  }
+
+ private:
+  const std::shared_ptr<PermissionPort> port_;
+  const std::string parent_;
+};
+
 // Nothing for the model that the parent has.
 std::string other_model(std::string_view model) {
   model = trim(model);
@@ -87,9 +113,16 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
   config.compaction.enabled = false;
   config.metadata["is_subagent"] = "true";
   config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
+  // These are about the user's own session.
+  config.hooks.on_session_start.clear();
+  config.hooks.post_turn.clear();
   std::string model = other_model(job.wanted_model);
-  if (model.empty()) model = other_model(host_.chosen_model(job.spec.id).value_or(""));
-  if (model.empty()) model = other_model(job.spec.preferred_model.value_or(""));
+  if (model.empty()) {
+    // Who chooses "inherit" for an agent doesn't want the one that it usually has.
+    const auto chosen = host_.chosen_model(job.spec.id);
+    model =
+        other_model(chosen && !is_blank(*chosen) ? *chosen : job.spec.preferred_model.value_or(""));
+  }
   if (!model.empty()) host_.use_model(model, config);
 
   const auto directory = job.parent_directory / "subagents" / job.session_id;
@@ -119,10 +152,16 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
   try {
     session.emplace(
         directory, job.session_id,
-        AgentMode{job.spec.id, job.spec.system_prompt, subagent_tools(job.spec)}, config,
+        AgentMode{.id = job.spec.id,
+                  .system_prompt = job.spec.system_prompt,
+                  .tools = subagent_tools(job.spec),
+                  .extensions = job.limits ? job.limits() : ExtensionRuntime::Extensions(),
+                  .only_reads = job.spec.readonly},
+        config,
         KernelPorts{
             .workspace = ports_.workspace,
-            .permissions = ports_.permissions,
+            .permissions =
+                std::make_shared<ParentsPermissions>(ports_.permissions, job.parent_agent),
             .events = std::make_shared<ChildEvents>(watched, ports_.events, job.parent_turn),
             .mutations = std::make_shared<ParentsMutations>(
                 ports_.mutations,

@@ -36,6 +36,8 @@ struct ChildJob {
   std::string parent_turn;
   std::uint64_t parent_turn_number = 0;
   std::string parent_call;
+  std::string parent_agent;
+  HelperLimits limits;
   CorvaleConfig config;
   std::optional<std::string> task_id = {};  // when it works in the background
 };
@@ -61,6 +63,7 @@ class ChildAgents {
 
   // The agents that may help in this turn.
   std::map<std::string, SubagentSpec> catalog;
+  HelperLimits limits;
 
   // Waits until there is a place, and then for the end.
   SubagentRunResult run(const ChildJob& job);

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "agent/subagents/custom_agent.h"
+#include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
 #include "base/files/canonical_text.h"
@@ -186,10 +187,7 @@ std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec
   // Those that the agent's file names are given in any case.
   const auto add = [&](const Tools& group, bool all) {
     for (const auto& tool : group) {
-      const bool is_named = std::ranges::any_of(spec.tools, [&](const std::string& name) {
-        return equal_ignoring_case(name, tool->name());
-      });
-      if (all || is_named) tools.push_back(tool);
+      if (all || lists_tool(spec.tools, tool->name())) tools.push_back(tool);
     }
   };
   const bool is_usual = spec.tools.empty();

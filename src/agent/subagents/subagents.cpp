@@ -124,6 +124,8 @@ class AgentSpawnTool final : public SubagentTool {
                  .parent_turn = context.turn_id,
                  .parent_turn_number = context.turn_number,
                  .parent_call = context.call_id,
+                 .parent_agent = context.agent,
+                 .limits = children_->limits,
                  .config = context.config};
     if (arguments["background"].boolean() == true) {
       const std::string session = job.session_id;
@@ -308,6 +310,7 @@ class SubagentExtension final : public KernelExtension {
                      std::make_shared<AgentInterruptTool>(children_)};
   }
   void before_turn(BeforeTurnCtx& turn) override {
+    children_->limits = turn.helper_limits;
     children_->catalog = load_subagent_catalog(workspace_);
     std::erase_if(children_->catalog, [&](const auto& entry) {
       const auto is_it = [&](const auto& name) { return equal_ignoring_case(name, entry.first); };

@@ -40,7 +40,6 @@ class GlobTool final : public KernelTool {
     })");
   }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
-  bool is_workspace_read(const Json&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
     const auto path = trimmed_text(arguments["path"]);

@@ -40,7 +40,6 @@ class GrepTool final : public KernelTool {
     })");
   }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
-  bool is_workspace_read(const Json&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     return {trimmed_text(arguments["path"]).value_or(".")};
   }

@@ -136,7 +136,6 @@ class ReadFilesTool final : public KernelTool {
   }
   bool is_deferred() const override { return deferred_; }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
-  bool is_workspace_read(const Json&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     std::vector<std::string> paths;
     if (const JsonArray* given = arguments["paths"].array()) {

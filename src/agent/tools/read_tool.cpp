@@ -153,7 +153,6 @@ class ReadTool final : public KernelTool {
     })");
   }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
-  bool is_workspace_read(const Json&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     return {std::string(path_argument(arguments).value_or(""))};
   }

@@ -42,6 +42,12 @@ struct ExtensionMountCtx {
   }
 };
 
+class KernelExtension;
+
+// Makes new extensions for the session of an agent that helps another: they keep it to what the
+// other may do in its own mode.
+using HelperLimits = std::function<std::vector<std::shared_ptr<KernelExtension>>()>;
+
 // A turn that begins.
 struct BeforeTurnCtx {
   const std::string& session_id;
@@ -51,6 +57,7 @@ struct BeforeTurnCtx {
   std::uint64_t turn_number = 0;
   bool only_reads = false;                    // so the mode has promised
   std::span<const std::string> helpers = {};  // the only agents that may help, if any are named
+  HelperLimits helper_limits = {};            // may be missing
 
   std::vector<std::string> extra_context = {};   // the model reads these before it
   std::optional<std::string> abort_reason = {};  // ends the turn at once

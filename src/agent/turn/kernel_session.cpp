@@ -214,7 +214,8 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .input = input.text,
                       .turn_number = turn.number,
                       .only_reads = mode_.only_reads,
-                      .helpers = mode_.helpers};
+                      .helpers = mode_.helpers,
+                      .helper_limits = mode_.helper_limits};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   capture(turn, CheckpointPort::Boundary::before_turn);

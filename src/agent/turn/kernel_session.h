@@ -27,7 +27,9 @@ struct AgentMode {
   bool on_its_own = false;
   bool only_reads = false;                // it leaves the user's files as they are
   std::vector<std::string> helpers = {};  // the only agents that may help it, if any are named
-  // The settings that its tools and extensions follow. With others it has to be made anew.
+  HelperLimits helper_limits = {};        // may be missing
+  // What the mode was made from: the settings that its tools and extensions follow, and the user's
+  // description. When that differs, the session takes the mode anew.
   std::string settings = {};
 };
 

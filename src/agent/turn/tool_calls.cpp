@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/tool_effects.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -127,9 +128,15 @@ class ToolCall {
     const auto reads = tool_->paths_read(arguments_);
     if (!intents_.empty() || !reads.empty()) {
       try {
-        const auto decision = scope_.ports.permissions->authorize(
-            {call_.id, name_, description, intents_, scope_.config.permission_policy, reads,
-             scope_.agent, needs_user_});
+        const auto decision =
+            scope_.ports.permissions->authorize({.call_id = call_.id,
+                                                 .tool_name = name_,
+                                                 .description = description,
+                                                 .intents = intents_,
+                                                 .policy = scope_.config.permission_policy,
+                                                 .reads = reads,
+                                                 .agent = scope_.agent,
+                                                 .needs_user = needs_user_});
         if (!decision.approved()) return rejected(*decision.denied);
       } catch (const Cancelled&) {
         return rejected("turn cancelled");
@@ -139,7 +146,7 @@ class ToolCall {
     ToolOutput output;
     try {
       output = execute(*tool_, arguments_, context(changed),
-                       tool_->is_workspace_read(arguments_) && !may_change_workspace(intents_));
+                       reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "agent/history/session_tree.h"
+#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/files/is_within.h"
@@ -152,16 +153,12 @@ std::optional<std::string> find_leaf(const fs::path& history, const StoredSessio
 // do, and what the user has accepted is on record no more.
 bool is_on_record(const DialogTurnData& turn, const std::vector<RetiredEdit>& edits) {
   constexpr std::array kEditors = {"Write", "Edit", "Delete"};
-  constexpr std::array kHarmless = {
-      "Read",      "read_files",  "ReadFiles", "ReadPdf",         "InspectImage",      "Ls",
-      "LS",        "Glob",        "Grep",      "FileStats",       "WebSearch",         "WebFetch",
-      "TodoWrite", "GetToolSpec", "LoadSkill", "AskUserQuestion", "ContextCompression"};
   std::ptrdiff_t done = 0;
   for (const ModelRoundData& round : turn.model_rounds) {
     for (const ToolItemData& item : round.tool_items) {
       if (std::ranges::count(kEditors, item.tool_name) > 0) {
         done += item.tool_result && item.tool_result->success ? 1 : 0;
-      } else if (std::ranges::count(kHarmless, item.tool_name) == 0) {
+      } else if (!changes_no_files(effect_of(item.tool_name))) {
         return false;
       }
     }

@@ -145,7 +145,7 @@ class WithoutCheckpoints : public RollbackTest, public testing::WithParamInterfa
     record(index, {work / "part/file", {true, false, from}, {true, false, to}});
     capture(index, TurnCheckpointBoundary::after_turn);
     const ToolResultData done{.success = true};
-    save(index, {{.tool_items = {{.tool_name = "WebSearch", .tool_result = done},
+    save(index, {{.tool_items = {{.tool_name = "GitInspect", .tool_result = done},
                                  {.tool_name = tool, .tool_result = done}}}});
   }
   // What the file holds in the end.

@@ -5,6 +5,7 @@
 #include <ranges>
 #include <set>
 
+#include "agent/tool_effects.h"
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
 #include "base/text/ascii.h"
@@ -235,9 +236,6 @@ struct KindName {
   }
 };
 
-// These tell what files are called, and how large they are.
-constexpr std::string_view kShowNoContents[] = {"Ls", "Glob", "FileStats"};
-
 bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
   const auto means = [&](std::string_view name) { return matches_wildcard(action, name, true); };
@@ -247,7 +245,7 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
          (intent.as<ExecShellIntent>() && (means("bash") || means("ExecCommand"))) ||
          // What is kept from one reader is kept from all. What is allowed to one isn't to others.
          (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() && means("Read") &&
-          std::ranges::find(kShowNoContents, tool) == std::end(kShowNoContents));
+          effect_of(tool) != ToolEffect::lists_files);
 }
 
 }  // namespace

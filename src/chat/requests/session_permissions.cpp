@@ -48,6 +48,16 @@ std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
   return std::nullopt;
 }
 
+// What holds when two say something about a call. Who only allows changes nothing.
+std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
+                                         std::optional<PermissionEffect> other) {
+  using enum PermissionEffect;
+  for (const PermissionEffect strict : {deny, ask}) {
+    if (effect == strict || other == strict) return strict;
+  }
+  return effect;
+}
+
 }  // namespace
 
 ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
@@ -66,15 +76,17 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   // What is only read needs no permission, but a rule may be about it.
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  std::vector<PermissionRule> rules;
+  std::vector<PermissionRule> rules, rules_of_helped;
   try {
     rules = rules_(request.agent);
+    if (!request.helped_agent.empty()) rules_of_helped = rules_(request.helped_agent);
   } catch (const Failure& error) {
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());
   }
   RealPaths paths(workspace_);
-  const auto rule = effect_of(rules, request.tool_name, intents, paths);
+  const auto rule = stricter(effect_of(rules, request.tool_name, intents, paths),
+                             effect_of(rules_of_helped, request.tool_name, intents, paths));
   if (rule == PermissionEffect::deny) return denied_by("permission rule");
   const bool asks = rule == PermissionEffect::ask || request.needs_user;
   if (request.intents.empty() && !asks) return ApprovalDecision::approve();
@@ -91,11 +103,14 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                                   "` blocked by read-only permission mode");
   }
   // Commands read files as well: what a rule keeps from being read is not for them, unasked.
-  const auto reads_nothing_kept = [&] {
-    const auto kept = files_kept_by(rules, "Read", paths, true);
+  const auto reads_nothing_kept_by = [&](const std::vector<PermissionRule>& all) {
+    const auto kept = files_kept_by(all, "Read", paths, true);
     return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
       return only_reads(intent, *workspace_, kept);
     });
+  };
+  const auto reads_nothing_kept = [&] {
+    return reads_nothing_kept_by(rules) && reads_nothing_kept_by(rules_of_helped);
   };
   if (!asks && (mode == DaemonPermissionMode::full_access || (harmless && reads_nothing_kept()))) {
     return ApprovalDecision::approve();

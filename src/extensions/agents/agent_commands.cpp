@@ -1,9 +1,10 @@
 #include "extensions/agents/agent_commands.h"
 
 #include <algorithm>
-#include <array>
 #include <system_error>
 
+#include "agent/modes/agent_modes.h"
+#include "agent/tool_effects.h"
 #include "base/files/replace_file.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
@@ -81,13 +82,11 @@ void validate_agent_id(const std::string& id) {
 
 // One that reviews must not be able to change anything.
 void check_review(const std::string& label, const CustomAgentDetail& agent) {
-  constexpr std::array kReadOnly = {
-      "Read", "ReadFiles", "LS", "Ls", "FileStats", "Glob", "Grep", "WebFetch", "AskUserQuestion"};
   if (!agent.review) return;
   if (agent.is_mode()) throw Failure("Custom modes cannot enable review");
   std::string writing;
   for (const std::string& tool : agent.tools) {
-    if (std::ranges::find(kReadOnly, tool) != kReadOnly.end()) continue;
+    if (changes_no_files(effect_of(tool))) continue;
     writing += (writing.empty() ? "" : ", ") + tool;
   }
   if (!writing.empty()) {
@@ -126,16 +125,20 @@ void write_new_file(const CustomAgentDetail& agent, const fs::path& path, const 
   if (!is_new) throw Failure(fill_in("File '{}' already exists", path.string()));
 }
 
-// One in the form of an older version gets a new file.
+// One in the form of an older version gets a new file, whatever names others have taken.
 void write_changed_file(const CustomAgentDetail& agent, const char* fault) {
   const fs::path known = agent.path;
-  const bool is_older = to_lower(known.extension().native()) != ".md";
-  const fs::path path = is_older ? known.parent_path() / (to_lower(agent.agent_id) + ".md") : known;
+  const std::string text = render_custom_agent_markdown(agent);
   try {
-    replace_file(path, render_custom_agent_markdown(agent));
+    if (to_lower(known.extension().native()) == ".md") return replace_file(known, text);
+    const std::string name = to_lower(agent.agent_id);
+    fs::path path = known.parent_path() / (name + ".md");
+    for (int copy = 2; !create_file(path, text); ++copy) {
+      path.replace_filename(fill_in("{}-{}.md", name, copy));
+    }
     std::error_code ignored;
-    if (is_older) fs::remove(known, ignored);
-  } catch (const ReplaceError& error) {
+    fs::remove(known, ignored);
+  } catch (const std::system_error& error) {
     throw Failure(fill_in(fault, os_error(error.code())));
   }
 }
@@ -184,7 +187,8 @@ Json create(const Call& call, const Family& family, const Place& place) {
   if (is_projects && !project) {
     throw Failure("Project-level Agent requires opening a workspace first");
   }
-  if (all_existing_agent_ids(scan_custom_agents(place.places.user_root, project))
+  if (is_builtin_mode(agent.agent_id) ||
+      all_existing_agent_ids(scan_custom_agents(place.places.user_root, project))
           .contains(to_lower(agent.agent_id))) {
     throw Failure(fill_in(family.taken, agent.agent_id));
   }

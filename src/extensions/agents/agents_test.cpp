@@ -46,6 +46,11 @@ TEST_F(AgentsTest, KeepWhatTheUserSaysOfThem) {
 
   EXPECT_EQ(call("create_subagent", {{"name", "SCOUT"}, {"description", "d"}, {"prompt", "p"}}),
             "Name 'SCOUT' conflicts with existing mode or Sub Agent");
+  EXPECT_EQ(
+      call(
+          "create_custom_agent",
+          {{"kind", "mode"}, {"id", "Plan"}, {"name", "n"}, {"description", "d"}, {"prompt", "p"}}),
+      "Id 'Plan' conflicts with an existing agent");
   // What others have written into the file stays there.
   const fs::path file = user_agents(roots_.user_root) / "scout.md";
   std::string text = *read_file(file);
@@ -67,11 +72,14 @@ TEST_F(AgentsTest, GetANewFileWhenTheyComeFromAnOlderVersion) {
   const fs::path directory = project_agents(project_);
   fs::create_directories(directory);
   replace_file(directory / "old.json", R"({"name": "Old", "description": "d", "prompt": "p"})");
+  const std::string other = "---\nname: Other\ndescription: d\n---\np";
+  replace_file(directory / "old.md", other);
   EXPECT_EQ(call("update_custom_agent",
                  {{"agentId", "old"}, {"name", "Old"}, {"description", "d"}, {"prompt", "new"}}),
             Json());
   EXPECT_FALSE(fs::exists(directory / "old.json"));
   EXPECT_EQ(call("get_subagent_detail", {{"subagentId", "old"}})["prompt"], "new");
+  EXPECT_EQ(read_file(directory / "old.md"), other);
 }
 
 TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {

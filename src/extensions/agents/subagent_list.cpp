@@ -74,11 +74,9 @@ std::map<std::string, std::string> switches_for(const Json& settings, const std:
   return switches;
 }
 
-// Their names in settings, which once were those of other tools.
 Texts tools_of(const SubagentSpec& spec) {
-  Texts tools = {"Read", "Glob", "Grep", "Ls", "FileStats"};
-  if (spec.web) tools.insert(tools.end(), {"WebSearch", "WebFetch", "ReadPdf", "InspectImage"});
-  if (!spec.readonly) tools.insert(tools.end(), {"Edit", "Write", "Delete", "ExecCommand"});
+  Texts tools;
+  for (const auto& tool : subagent_tools(spec)) tools.push_back(tool->name());
   return tools;
 }
 

@@ -1,0 +1,84 @@
+#include "agent/tool_effects.h"
+
+#include <algorithm>
+
+#include "base/text/ascii.h"
+
+namespace brask {
+
+namespace {
+
+struct BuiltinTool {
+  std::string_view name;
+  ToolEffect effect;
+  std::string_view other_name = {};
+
+  bool goes_by(std::string_view word) const {
+    return equal_ignoring_case(name, word) ||
+           (!other_name.empty() && equal_ignoring_case(other_name, word));
+  }
+};
+
+using enum ToolEffect;
+constexpr BuiltinTool kTools[] = {
+    {"Ls", lists_files},
+    {"Glob", lists_files},
+    {"FileStats", lists_files},
+    {"Read", reads_files},
+    {"read_files", reads_files, "ReadFiles"},
+    {"Grep", reads_files},
+    {"GitInspect", reads},
+    {"WebSearch", reads},
+    {"WebFetch", reads},
+    {"ReadPdf", reads},
+    {"InspectImage", reads},
+    {"ListPlans", reads},
+    {"LoadSkill", reads, "Skill"},
+    {"memory_search", reads},
+    {"GetToolSpec", neither},
+    {"ContextCompression", neither},  // as the application notes that a session was compacted
+    {"AskUserQuestion", neither},
+    {"TodoWrite", neither},
+    {"ConfigureAutopilotGoal", neither},
+    {"UpdateAutopilotMilestone", neither},
+    {"ConfigureVerifyChecks", neither},  // the checks themselves go through the shell
+    {"AgentList", neither},
+    {"AgentInterrupt", neither, "AgentControl"},
+    {"AgentSpawn", limited},
+    {"AgentWait", limited},  // for agents that may have changed something
+    {"SavePlan", limited},
+    {"SaveReviewVerdict", limited},
+    {"ResearchNotebook", limited},
+    {"Edit", changes},
+    {"Write", changes},
+    {"Delete", changes},
+    {"ExecCommand", changes, "bash"},
+    {"memory_remember", changes},
+    {"memory_forget", changes},
+};
+
+const BuiltinTool* find(std::string_view name) {
+  const auto* found =
+      std::ranges::find_if(kTools, [&](const BuiltinTool& it) { return it.goes_by(name); });
+  return found == std::end(kTools) ? nullptr : found;
+}
+
+}  // namespace
+
+ToolEffect effect_of(std::string_view tool) {
+  const BuiltinTool* found = find(tool);
+  return found ? found->effect : changes;
+}
+
+bool is_builtin_tool(std::string_view tool) { return find(tool) != nullptr; }
+
+bool is_same_tool(std::string_view name, std::string_view other) {
+  const BuiltinTool* found = find(name);
+  return found ? found->goes_by(other) : equal_ignoring_case(name, other);
+}
+
+bool lists_tool(const std::vector<std::string>& names, std::string_view tool) {
+  return std::ranges::any_of(names, [&](const auto& name) { return is_same_tool(name, tool); });
+}
+
+}  // namespace brask

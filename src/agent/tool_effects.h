@@ -1,0 +1,35 @@
+// What the built-in tools may do. Everybody who has to know asks here: guards, permissions, going
+// back, lists for the user. Whoever adds a tool adds its row.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace brask {
+
+enum class ToolEffect {
+  lists_files,  // tells what files in the workspace are called, and how large they are
+  reads_files,  // shows what is in them
+  reads,        // looks at anything else: the web, memories, plans
+  neither,      // asks the user, or notes something for the session itself
+  limited,      // may run in modes that only read, and keeps to them: it writes its own reports and
+                // plans, or starts agents that only read as well
+  changes,      // all else
+};
+
+// Any name will do by which people, settings or older sessions know the tool, in small or capital
+// letters. What isn't built in counts as something that changes files.
+ToolEffect effect_of(std::string_view tool);
+
+constexpr bool reads_workspace(ToolEffect effect) { return effect <= ToolEffect::reads_files; }
+constexpr bool only_reads(ToolEffect effect) { return effect <= ToolEffect::reads; }
+constexpr bool changes_no_files(ToolEffect effect) { return effect <= ToolEffect::neither; }
+
+bool is_builtin_tool(std::string_view tool);
+
+// Whether both names mean one tool. "bash" and "ExecCommand" count as one.
+bool is_same_tool(std::string_view name, std::string_view other);
+bool lists_tool(const std::vector<std::string>& names, std::string_view tool);
+
+}  // namespace brask

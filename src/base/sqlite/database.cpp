@@ -161,11 +161,49 @@ std::optional<std::int64_t> Query::optional_integer(int column) {
   return integer(column);
 }
 
-Transaction::Transaction(Database& database) : database_(&database) {
-  database.run("BEGIN IMMEDIATE");
+SqliteType Query::type(int column) const {
+  switch (sqlite3_column_type(statement_, column)) {
+    case SQLITE_INTEGER:
+      return SqliteType::integer;
+    case SQLITE_FLOAT:
+      return SqliteType::real;
+    case SQLITE_TEXT:
+      return SqliteType::text;
+    case SQLITE_BLOB:
+      return SqliteType::bytes;
+    default:
+      return SqliteType::null;
+  }
 }
 
-Transaction::~Transaction() {
+std::vector<std::string> Query::columns() const {
+  std::vector<std::string> names;
+  for (int column = 0; column < sqlite3_column_count(statement_); ++column) {
+    const char* const name = sqlite3_column_name(statement_, column);
+    names.emplace_back(name ? name : "");
+  }
+  return names;
+}
+
+int Query::parameters() const { return sqlite3_bind_parameter_count(statement_); }
+
+bool Query::only_reads() const { return sqlite3_stmt_readonly(statement_) != 0; }
+
+Transaction::Transaction(Database& database, Kind kind) {
+  database.run(kind == Kind::write ? "BEGIN IMMEDIATE" : "BEGIN");
+  database_ = &database;
+  if (kind == Kind::write) return;
+  try {
+    database.run("SELECT 1 FROM sqlite_schema LIMIT 1");  // the snapshot is that of the first look
+  } catch (...) {
+    roll_back();
+    throw;
+  }
+}
+
+Transaction::~Transaction() { roll_back(); }
+
+void Transaction::roll_back() {
   if (!database_) return;
   const CancelShield shield;
   try {

@@ -20,6 +20,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/failure.h"
 
@@ -74,6 +75,8 @@ class Database {
   void check(int result);
 };
 
+enum class SqliteType { null, integer, real, text, bytes };
+
 // One statement, which may be run again with other values. The rows' texts and bytes are
 // copies. A column of another type than asked for is an error; NULL is for the optional_ ones.
 class Query {
@@ -124,6 +127,15 @@ class Query {
   bool is_null(int column);
   std::optional<std::string> optional_text(int column);
   std::optional<std::int64_t> optional_integer(int column);
+  // Of the value in this row; columns have none of their own.
+  SqliteType type(int column) const;
+
+  // What the statement is like, also before it runs. A text without a statement has no columns.
+  std::vector<std::string> columns() const;
+  int parameters() const;  // the highest number of a "?"
+  // Whether the statement leaves the content of all files as it is. Those that begin, end or
+  // attach something count as such.
+  bool only_reads() const;
 
  private:
   friend class Database;
@@ -134,10 +146,16 @@ class Query {
   void expect(int column, int type);
 };
 
-// Holds the write lock from its beginning on. What isn't committed is taken back.
+// What isn't committed is taken back.
 class Transaction {
  public:
-  explicit Transaction(Database& database);
+  enum class Kind {
+    write,  // holds the write lock from its beginning on
+    // Sees the database as it was at its beginning, whatever others write meanwhile. They can
+    // commit only when it has ended, unless the database keeps a write-ahead log.
+    snapshot,
+  };
+  explicit Transaction(Database& database, Kind kind = Kind::write);
   ~Transaction();
   Transaction(const Transaction&) = delete;
   Transaction& operator=(const Transaction&) = delete;
@@ -145,7 +163,9 @@ class Transaction {
   void commit();
 
  private:
-  Database* database_;
+  void roll_back();
+
+  Database* database_ = nullptr;
 };
 
 std::int64_t Database::run(std::string_view sql, const auto&... values) {

@@ -67,6 +67,33 @@ TEST_F(DatabaseTest, WhatIsNotCommittedIsTakenBack) {
   EXPECT_EQ(Database(path, Opening::read_only).number("SELECT count(*) FROM t"), 1);
 }
 
+TEST_F(DatabaseTest, ASnapshotStaysAsItWasAndStopsNoWriter) {
+  database.run_script("PRAGMA journal_mode = WAL");
+  Database other(path);
+  std::optional<Transaction> snapshot(std::in_place, other, Transaction::Kind::snapshot);
+  database.run("INSERT INTO t(a) VALUES('later')");
+  EXPECT_EQ(other.number("SELECT count(*) FROM t"), 0);
+  snapshot.reset();
+  EXPECT_EQ(other.number("SELECT count(*) FROM t"), 1);
+}
+
+TEST_F(DatabaseTest, StatementsTellWhatTheyAreLike) {
+  database.run("INSERT INTO t VALUES('x', 0.5)");
+  Query query(database, "SELECT a, b AS half, NULL, 7, x'00' FROM t WHERE a = ?2");
+  EXPECT_THAT(query.columns(), testing::ElementsAre("a", "half", "NULL", "7", "x'00'"));
+  EXPECT_EQ(query.parameters(), 2);
+  EXPECT_TRUE(query.only_reads());
+  query.bind(2, "x");
+  ASSERT_TRUE(query.next());
+  using enum SqliteType;
+  for (const int column : {0, 1, 2, 3, 4}) {
+    EXPECT_EQ(query.type(column), (std::array{text, real, null, integer, bytes}[column]));
+  }
+  EXPECT_FALSE(Query(database, "DELETE FROM t RETURNING a").only_reads());
+  EXPECT_FALSE(
+      Query(database, "WITH n AS (SELECT 1) INSERT INTO t(a) SELECT * FROM n").only_reads());
+}
+
 TEST_F(DatabaseTest, AWriterWaitsForAnother) {
   std::optional<Transaction> first(database);
   Task<> other = spawn([&] { Database(path).run("INSERT INTO t(a) VALUES('second')"); });

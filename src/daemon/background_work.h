@@ -4,6 +4,7 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
+#include "work/items/item_ledger.h"
 #include "work/workers.h"
 
 namespace brask {
@@ -13,6 +14,7 @@ struct BackgroundWork {
 
   void connect(Router& router, Lifecycle& lifecycle);
 
+  const ItemLedger items;
   Workers workers;
 };
 

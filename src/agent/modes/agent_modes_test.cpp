@@ -26,6 +26,7 @@ struct Mounted {
   AgentMode mode;
   ToolSet tools;
   ExtensionRuntime extensions;
+  bool will_be_woken = false;
 
   Mounted(std::string_view id, TestWorkspace& workspace,
           const std::filesystem::path& session = "/nowhere", HooksConfig hooks = {}) {
@@ -34,7 +35,8 @@ struct Mounted {
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
     static const std::string kSession = "s";
-    const KernelPorts ports{.workspace = {std::shared_ptr<void>(), &workspace}};
+    const KernelPorts ports{.workspace = {std::shared_ptr<void>(), &workspace},
+                            .will_be_woken = [this](const auto&) { return will_be_woken; }};
     tools.offer(1, mode.tools);
     mode.extensions.push_back(subagents({}));
     extensions.mount(2, mode.extensions, {kSession, session, config, ports, {}, {}}, tools);
@@ -249,6 +251,9 @@ TEST_F(AgentModesTest, WorkOnUntilTheGoalIsReached) {
 
   // It goes on after a restart, and stops when it gets nowhere.
   run.emplace("autopilot", workspace, session.path());
+  run->will_be_woken = true;
+  for (int later = 0; later < 5; ++later) EXPECT_EQ(finish().kind, accept);
+  run->will_be_woken = false;
   EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 1/24] Goal not yet complete (doneMeans: "
                                        "Cup is full)"));
   EXPECT_THAT(finish().text, HasSubstr("\n- [m1] Boil\n- [m2] Pour\nStagnation warning 1/3"));

@@ -289,6 +289,9 @@ class AutopilotGoalExtension final : public KernelExtension {
   void on_mount(ExtensionMountCtx& session) override {
     directory_ = session.session_dir;
     workspace_ = session.ports.workspace;
+    if (const auto& will_be_woken = session.ports.will_be_woken) {
+      sleeps_ = [will_be_woken, id = session.session_id] { return will_be_woken(id); };
+    }
     AutopilotState stored = AutopilotState::load(directory_);
     run_->set_gate(stored.verification_mode);
     *run_->state.lock() = std::move(stored);
@@ -298,7 +301,7 @@ class AutopilotGoalExtension final : public KernelExtension {
 
   SettlementDecision after_turn(const AfterTurnContext&) override {
     AutopilotState now = *run_->state.lock();  // no call runs that could change it meanwhile
-    auto decision = now.evaluate([&] { return missing(now.required_artifacts); });
+    auto decision = now.evaluate(sleeps_(), [&] { return missing(now.required_artifacts); });
     *run_->state.lock() = now;
     if (decision.kind == SettlementDecision::Kind::accept) return decision;
     try {
@@ -362,6 +365,7 @@ class AutopilotGoalExtension final : public KernelExtension {
   const SharedRun run_ = std::make_shared<Run>();
   std::filesystem::path directory_;
   std::shared_ptr<WorkspacePort> workspace_;
+  std::function<bool()> sleeps_ = [] { return false; };
 };
 
 }  // namespace

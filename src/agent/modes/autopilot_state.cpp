@@ -107,7 +107,7 @@ std::string AutopilotState::remaining(std::string_view item, std::string_view be
 }
 
 SettlementDecision AutopilotState::evaluate(
-    const std::function<std::vector<std::string>()>& missing_artifacts) {
+    bool sleeps, const std::function<std::vector<std::string>()>& missing_artifacts) {
   using enum SettlementDecision::Kind;
   if (!goal || milestones.empty()) return {};
   std::vector<std::string> blocked;
@@ -121,6 +121,7 @@ SettlementDecision AutopilotState::evaluate(
   if (!blocked.empty()) {
     return {reject, "Autopilot paused on blocked milestone(s): " + joined(blocked, "; ")};
   }
+  if (sleeps) return {};
   const std::string open = remaining("[{}] {}", ", ");
   std::vector<std::string> missing;
   if (open.empty()) {

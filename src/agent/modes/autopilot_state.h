@@ -117,9 +117,11 @@ struct AutopilotState {
   std::string progress_summary() const;
   std::string ledger(std::size_t last_entries) const;
 
-  // Whether the turn may end. `missing_artifacts` gives a line for each that isn't as it should
-  // be; it is asked only when all milestones are done.
-  SettlementDecision evaluate(const std::function<std::vector<std::string>()>& missing_artifacts);
+  // Whether the turn may end: also when the session sleeps until something wakes it.
+  // `missing_artifacts` gives a line for each that isn't as it should be; it is asked only when all
+  // milestones are done.
+  SettlementDecision evaluate(bool sleeps,
+                              const std::function<std::vector<std::string>()>& missing_artifacts);
 
  private:
   std::string remaining(std::string_view item, std::string_view between) const;

@@ -1,16 +1,30 @@
 #include "daemon/background_work.h"
 
+#include "agent/turn/kernel_ports.h"
 #include "work/items/item_commands.h"
+#include "work/jobs/job_commands.h"
+#include "work/jobs/job_tools.h"
 #include "work/worker_commands.h"
 
 namespace brask {
 
 BackgroundWork::BackgroundWork(Services& services)
     : items(services.roots.user_data_dir / "brask_items.db"),
-      workers(services.chats, services.workspaces, services.worker_worktrees, services.events) {}
+      jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.turn_queue,
+           services.events),
+      workers(services.chats, services.workspaces, services.worker_worktrees, services.events) {
+  services.chats.add_extension([this] { return job_tools(jobs); });
+  services.chats.add_ports([this](const CorvaleConfig&, const EventBus&, KernelPorts& ports) {
+    ports.will_be_woken = [this](const std::string& session) {
+      return !jobs.active_wake_jobs(session).empty();
+    };
+  });
+}
 
-void BackgroundWork::connect(Router& router, Lifecycle&) {
+void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
+  lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);
+  add_job_commands(router, jobs);
   add_worker_commands(router, workers);
 }
 

@@ -5,6 +5,7 @@
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
 #include "work/items/item_ledger.h"
+#include "work/jobs/background_jobs.h"
 #include "work/workers.h"
 
 namespace brask {
@@ -15,6 +16,7 @@ struct BackgroundWork {
   void connect(Router& router, Lifecycle& lifecycle);
 
   const ItemLedger items;
+  BackgroundJobs jobs;
   Workers workers;
 };
 

@@ -78,7 +78,7 @@ Json statistics(const Services& services, const BackgroundWork& work) {
           {"active_dialog_queues", services.dialog_queue.count()},
           {"active_editor_ai_requests", services.editor_texts.count()},
           {"active_workers", counts.active_workers},
-          {"background_commands", 0},
+          {"background_commands", work.jobs.running()},
           {"client_refresh_epoch", activity.client_refreshes.load()},
           {"configured_models", counts.configured_models},
           {"enabled_models", counts.enabled_models},

@@ -131,7 +131,27 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   }
   // The turn may have ended before the prompt was stored.
   if (!prompt.is_active() || conversation->active_turn()) return prompt.public_view();
-  drain(session);
+  return start_waiting(std::move(prompt), id);
+}
+
+std::optional<BraskTurnQueuePrompt> TurnQueue::enqueue_if(BraskTurnQueuePrompt prompt,
+                                                          const std::function<bool()>& claim) {
+  struct Refused {};
+  std::string id;
+  try {
+    id = change(prompt.session_id, [&](BraskTurnQueueFile& queue) {
+      if (!claim()) throw Refused();
+      return queue.insert(prompt);
+    });
+  } catch (const Refused&) {
+    return std::nullopt;
+  }
+  return start_waiting(std::move(prompt), id);
+}
+
+// Starts what waits, if the session has nothing to do. The prompt waits under that id.
+BraskTurnQueuePrompt TurnQueue::start_waiting(BraskTurnQueuePrompt prompt, const std::string& id) {
+  drain(prompt.session_id);
   prompt.id = id;
   return as_it_is(prompt);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -34,6 +35,11 @@ class TurnQueue {
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
   // of it. Throws Failure when it can't be started; then it doesn't wait either.
   BraskTurnQueuePrompt enqueue(BraskTurnQueuePrompt prompt);
+  // For a prompt that is out of date as soon as somebody says so. It waits in any case. `claim` is
+  // asked at the last moment, while nobody else can change the queue: when it says no, there is no
+  // such prompt, and this gives nothing.
+  std::optional<BraskTurnQueuePrompt> enqueue_if(BraskTurnQueuePrompt prompt,
+                                                 const std::function<bool()>& claim);
 
   std::vector<BraskTurnQueuePrompt> list(std::string_view session_id) const;
   // Waits for one that is being started.
@@ -66,6 +72,7 @@ class TurnQueue {
   template <class Change>
   auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
   bool waits(std::string_view session_id) const;
+  BraskTurnQueuePrompt start_waiting(BraskTurnQueuePrompt prompt, const std::string& id);
   FileLock mark_start() const;
   std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
   BraskTurnQueuePrompt as_it_is(const BraskTurnQueuePrompt& prompt) const;

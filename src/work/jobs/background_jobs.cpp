@@ -1,0 +1,311 @@
+#include "work/jobs/background_jobs.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/async/wait.h"
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "base/process/process_group.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+using Status = BackgroundJobStatus;
+
+constexpr auto kBetweenUpdates = std::chrono::milliseconds(500);
+constexpr std::size_t kToldLines = 25;
+
+}  // namespace
+
+DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
+  State state;
+  DaemonBackgroundJobView& view = state.view;
+  view.id = "job_" + new_hex_id().substr(0, 12);
+  view.session_id = wanted.session_id;
+  view.workspace_path = wanted.workspace_path;
+  view.title = wanted.title;
+  view.command = wanted.command;
+  view.cwd = to_utf8(wanted.directory.native());
+  view.started_at = view.updated_at = job_time();
+  const auto log_path = store_.log_of(view.id);
+  view.log_path = to_utf8(log_path.native());
+  view.on_complete_prompt = wanted.on_complete_prompt;
+  view.wake_on_complete = wanted.wake_on_complete;
+  view.shell = wanted.shell;
+
+  std::error_code error;
+  std::filesystem::create_directories(store_.directory(), error);
+  if (error) throw Failure("create bg_jobs dir: " + os_error(error));
+  const auto refuse = [] { throw Failure("Background job supervisor is shutting down"); };
+  if (closed_) refuse();
+  Descriptor file(
+      ::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0600));
+  if (!file) throw Failure("create job log: " + os_error(errno));
+
+  const DaemonBackgroundJobView made = view;
+  LiveJob job;
+  try {
+    // It outlives the request that wants it.
+    const CancelShield shield;
+    Child child({.program = "sh",
+                 .arguments = {"-lc", wanted.command},
+                 .directory = wanted.directory,
+                 .environment = wanted.environment,
+                 .inherit_environment = false,
+                 .never_outlives_us = true,
+                 .pipe_output = true,
+                 .pipe_errors = true});
+    job = std::make_shared<Live>(std::move(state), FileLock::acquire(log_path));
+    live_.lock()->emplace(made.id, job);
+    if (made.wake_on_complete) wake_ups_.expect(made);
+    if (closed_) job->stop.set(true);
+    std::vector<Task<>> ended;  // go when nothing is locked
+    const auto runs = runs_.lock();
+    while (auto task = runs->next().try_take()) ended.push_back(*std::move(task));
+    runs->spawn([this, job, child = std::move(child), log = JobLog(std::move(file))]() mutable {
+      run(job, std::move(child), std::move(log));
+    });
+  } catch (const std::system_error& failure) {
+    live_.lock()->erase(made.id);
+    wake_ups_.forget(made.id);
+    std::filesystem::remove(log_path, error);
+    throw Failure("spawn managed background job: " + os_error(failure.code()));
+  }
+  save(*job);
+  return made;
+}
+
+BackgroundJobs::LiveJob BackgroundJobs::find_live(const std::string& id) const {
+  const auto live = live_.lock();
+  const auto found = live->find(id);
+  return found == live->end() ? nullptr : found->second;
+}
+
+// Writes down and tells how the job is.
+DaemonBackgroundJobView BackgroundJobs::save(Live& job, bool may_be_lost) const {
+  const auto turn = job.saving.lock();
+  DaemonBackgroundJobView view = job.state.lock()->view;
+  store_.save(view, may_be_lost);
+  events_.emit("brask://bg-job-updated", to_json(view));
+  return view;
+}
+
+std::optional<ExitStatus> BackgroundJobs::follow(Live& job, Child& child, JobLog& log) const {
+  std::vector<char> buffer(64 * 1024);
+  Deadline last_update = Clock::now() - kBetweenUpdates, next_update = kNever;
+  const std::array<Descriptor*, 2> pipes = {&child.output, &child.errors};
+  // Whoever writes more doesn't keep back the other.
+  std::size_t first = JobLines::output;
+  const auto pipe = [&](std::size_t turn) {
+    return ready::to_read(pipes[(first + turn) % 2]->get());
+  };
+
+  const auto take = [&](std::size_t turn) {
+    const std::size_t stream = (first + turn) % 2;
+    first = 1 - stream;
+    const std::size_t size = read_some(pipes[stream]->get(), buffer);
+    const std::string_view bytes(buffer.data(), size);
+    log.add(bytes);
+    {
+      const auto state = job.state.lock();
+      const auto which = static_cast<JobLines::Stream>(stream);
+      DaemonBackgroundJobView& view = state->view;
+      if (size > 0) {
+        state->lines.add(which, bytes);
+        view.updated_at = *(view.last_output_at = job_time());
+      } else {
+        state->lines.end(which);
+      }
+      view.log_truncated = !log.is_whole();
+      view.line_count = state->lines.count();
+      view.output_bytes = state->lines.bytes();
+    }
+    if (size == 0) pipes[stream]->close();
+    next_update = std::min(next_update, last_update + kBetweenUpdates);
+  };
+  const auto update = [&] {
+    {
+      const auto state = job.state.lock();
+      if (auto line = state->lines.last_filled()) state->view.last_output_line = std::move(line);
+    }
+    save(job, true);
+    last_update = Clock::now();
+    next_update = kNever;
+  };
+
+  bool stopped = false;
+  for (bool runs = true; runs;) {
+    switch (
+        wait_any(job.stop.until(true), child.end(), at(next_update), pipe(0), pipe(1)).index()) {
+      case 0:
+        stopped = true;
+        [[fallthrough]];
+      case 1:
+        runs = false;
+        break;
+      case 2:
+        update();
+        break;
+      case 3:
+        take(0);
+        break;
+      default:
+        take(1);
+    }
+  }
+  child.terminate(Duration(0));  // also what it has left behind
+  for (const Deadline enough = after(std::chrono::seconds(2)); child.output || child.errors;) {
+    const auto next = wait_any(pipe(0), pipe(1), at(enough)).index();
+    if (next < 2) {
+      take(next);
+      continue;
+    }
+    // Something has got away, and still writes.
+    for (Descriptor* each : pipes) {
+      if (*each) kill_writers_to(each->get());
+      each->close();
+    }
+  }
+  const auto state = job.state.lock();
+  state->lines.end(JobLines::output);
+  state->lines.end(JobLines::errors);
+  return stopped ? std::nullopt : std::optional(child.wait());
+}
+
+void BackgroundJobs::run(const LiveJob& job, Child child, JobLog log) {
+  EndedJob ended;
+  Status status = Status::failed;
+  std::optional<std::int32_t> exit_code;
+  try {
+    if (const auto exit = follow(*job, child, log)) {
+      if (exit->success()) status = Status::completed;
+      if (exit->code >= 0) exit_code = exit->code;
+    } else {
+      status = Status::cancelled;
+    }
+  } catch (const std::exception& failure) {
+    log_warning("jobs", fill_in("Background job {} supervision failed: {}",
+                                job->state.lock()->view.id, std::string(failure.what())));
+  }
+  log.finish(job->state.lock()->lines.last_complete(kMostJobLines));
+  {
+    const auto state = job->state.lock();
+    DaemonBackgroundJobView& view = state->view;
+    view.status = status;
+    view.exit_code = exit_code;
+    view.finished_at = view.updated_at = job_time();
+    view.line_count = state->lines.count();
+    if (auto line = state->lines.last_filled()) view.last_output_line = std::move(line);
+    ended.last_lines = state->lines.last_complete(kToldLines);
+    ended.stopped_by_somebody = state->stopped_by_somebody;
+  }
+  ended.length = std::chrono::floor<std::chrono::seconds>(Clock::now() - job->started);
+  ended.view = save(*job);
+  job->log_lock.reset();
+  live_.lock()->erase(ended.view.id);
+  job->done.set(true);
+  wake_ups_.tell(ended);
+}
+
+DaemonBackgroundJobView BackgroundJobs::stop(const LiveJob& job, bool by_somebody) const {
+  {
+    const auto state = job->state.lock();
+    if (state->view.is_running() && by_somebody) state->stopped_by_somebody = true;
+  }
+  job->stop.set(true);
+  wait_for(job->done.until(true));
+  return job->state.lock()->view;
+}
+
+std::vector<JobStore::Record> BackgroundJobs::all() const {
+  auto jobs = store_.all();
+  for (JobStore::Record& record : jobs) {
+    if (!record->is_running()) continue;
+    // What is written down of ours is a little behind.
+    if (const auto job = find_live(record->id)) {
+      record = std::make_shared<const DaemonBackgroundJobView>(job->state.lock()->view);
+    } else if (auto now = store_.find(record->id)) {
+      record = std::move(now);  // it may just have ended
+    }
+  }
+  return jobs;
+}
+
+std::optional<DaemonBackgroundJobDetail> BackgroundJobs::read(const std::string& id,
+                                                              std::size_t lines) const {
+  if (const auto job = find_live(id)) {
+    DaemonBackgroundJobView view;
+    std::vector<std::string> last;
+    {
+      const auto state = job->state.lock();
+      view = state->view;
+      last = state->lines.last(lines);
+    }
+    return job_detail(std::move(view), last, lines);
+  }
+  const auto stored = store_.find(id);
+  return stored ? std::optional(job_detail(*stored, std::nullopt, lines)) : std::nullopt;
+}
+
+std::optional<DaemonBackgroundJobView> BackgroundJobs::cancel(const std::string& id) {
+  if (const auto job = find_live(id)) return stop(job, true);
+  const auto stored = store_.find(id);
+  if (!stored) return std::nullopt;
+  if (stored->is_running()) throw Failure("Another window of Brask runs the job: " + id);
+  return *stored;
+}
+
+std::optional<DaemonBackgroundJobView> BackgroundJobs::dismiss(const std::string& id) {
+  wake_ups_.forget(id);
+  const auto mark = [](DaemonBackgroundJobView& view) {
+    view.dismissed = true;
+    view.updated_at = job_time();
+  };
+  if (const auto job = find_live(id)) {
+    mark(job->state.lock()->view);
+    return save(*job);
+  }
+  if (!store_.find(id)) return std::nullopt;
+  const auto lock = store_.try_lock(id);
+  const auto stored = store_.find(id);
+  if (!lock || !stored) throw Failure("Another window of Brask runs the job: " + id);
+  DaemonBackgroundJobView view = *stored;
+  mark(view);
+  store_.save(view);
+  events_.emit("brask://bg-job-updated", to_json(view));
+  return view;
+}
+
+std::vector<std::string> BackgroundJobs::active_wake_jobs(const std::string& session) const {
+  return wake_ups_.expected_by(session);
+}
+
+std::vector<std::string> BackgroundJobs::cancel_session_jobs(const std::string& session) {
+  std::vector<std::string> cancelled;
+  for (const std::string& id : wake_ups_.expected_by(session)) {
+    const auto job = find_live(id);
+    if (!job) continue;
+    stop(job, false);
+    cancelled.push_back(id);
+  }
+  return cancelled;
+}
+
+void BackgroundJobs::close() {
+  const CancelShield shield;
+  closed_ = true;
+  wake_ups_.close();
+  std::vector<LiveJob> jobs;
+  for (const auto live = live_.lock(); const auto& [id, job] : *live) jobs.push_back(job);
+  for (const LiveJob& job : jobs) job->stop.set(true);
+  for (const LiveJob& job : jobs) wait_for(job->done.until(true));
+}
+
+}  // namespace brask

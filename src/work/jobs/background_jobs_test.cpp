@@ -1,0 +1,240 @@
+#include "work/jobs/background_jobs.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/async/wait.h"
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/process_group.h"
+#include "base/rpc/answer_of.h"
+#include "chat/queues/scripted_conversation.h"
+#include "work/jobs/job_calls.h"
+#include "work/jobs/job_commands.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using Status = BackgroundJobStatus;
+
+struct BackgroundJobsTest : testing::Test {
+  const TemporaryDirectory files;
+  const EventBus events{1024};
+  const WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
+  SessionStore sessions{workspaces};
+  const std::shared_ptr<ScriptedConversation> chat = std::make_shared<ScriptedConversation>();
+  TurnQueue queue{files / "queue.json", [this](const std::string&) { return chat; }, events};
+  BackgroundJobs jobs{files / "jobs", sessions, queue, events};
+  const std::string session =
+      sessions.create_session({.workspace_path = files.path()}, {}, events).session_id;
+
+  NewJob job(const std::string& command) {
+    return {.session_id = session,
+            .workspace_path = files.path(),
+            .title = "Build",
+            .command = command,
+            .directory = files.path(),
+            .environment = own_environment()};
+  }
+  // Looks again and again, since a job that is over says so before its session knows.
+  template <class Look>
+  bool comes_true(Look look) {
+    for (const Deadline enough = after(std::chrono::seconds(30)); Clock::now() < enough;) {
+      if (look()) return true;
+      sleep_for(std::chrono::milliseconds(5));
+    }
+    return false;
+  }
+  DaemonBackgroundJobView end_of(const std::string& id) {
+    EXPECT_TRUE(comes_true([&] { return !jobs.read(id, 1)->view.is_running(); }));
+    return jobs.read(id, 1)->view;
+  }
+  // What the session is told. The first turn of the conversation still runs.
+  std::vector<std::string> notes() {
+    std::vector<std::string> all;
+    for (const auto& prompt : queue.list(session)) {
+      if (prompt.is_active()) all.push_back(prompt.content);
+    }
+    return all;
+  }
+};
+
+TEST_F(BackgroundJobsTest, RunsACommandAndWakesItsSessionOnce) {
+  NewJob wanted = job("echo one; echo two >&2; printf three; exit 3");
+  wanted.on_complete_prompt = " Look at it ";
+  const auto begun = jobs.start(wanted);
+  const auto ended = end_of(begun.id);
+  EXPECT_EQ(ended.status, Status::failed);
+  EXPECT_EQ(ended.exit_code, 3);
+  EXPECT_EQ(ended.line_count, 3U);
+  EXPECT_EQ(ended.last_output_line, "three");
+  EXPECT_THAT(jobs.read(begun.id, 9)->tail_lines,
+              testing::UnorderedElementsAre("one", "two", "three"));
+  ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
+  EXPECT_THAT(notes(), ElementsAre(testing::AllOf(
+                           HasSubstr("[Brask Background Job Failed]\n"),
+                           HasSubstr("(exit code: 3, duration: 0s)"), HasSubstr("three\n```\n"),
+                           HasSubstr("Follow-up instruction:\nLook at it\n"))));
+  EXPECT_THAT(jobs.active_wake_jobs(session), ElementsAre(begun.id));
+
+  // The session has looked by itself.
+  jobs.has_read(ended);
+  EXPECT_THAT(notes(), IsEmpty());
+  EXPECT_THAT(jobs.active_wake_jobs(session), IsEmpty());
+}
+
+TEST_F(BackgroundJobsTest, WakesASessionForTheLatestOfEqualJobs) {
+  const auto first = jobs.start(job("while [ ! -e go ]; do sleep 0.01; done; echo $$ > last"));
+  const auto second = jobs.start(job(first.command));
+  NewJob silent = job(first.command);
+  silent.wake_on_complete = false;  // takes nobody's place
+  jobs.start(silent);
+  EXPECT_THAT(jobs.active_wake_jobs(session), ElementsAre(second.id));
+  replace_file(files / "go", "");
+  ASSERT_TRUE(comes_true([&] { return !notes().empty() && jobs.running() == 0; }));
+  EXPECT_THAT(notes(), ElementsAre(HasSubstr(second.id)));
+}
+
+// One that has closed its eyes to all signals, and one that has left the session of the command.
+TEST_F(BackgroundJobsTest, EndsWithAllThatItHasStarted) {
+  const auto begun =
+      jobs.start(job("(trap '' TERM; echo $BASHPID; exec sleep 1000) & setsid sh -c 'echo $$ > "
+                     "away; sleep 1000' & "
+                     "while [ ! -s away ]; do sleep 0.01; done; echo done"));
+  const Deadline start = Clock::now();
+  EXPECT_EQ(end_of(begun.id).status, Status::completed);
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(20));
+  const pid_t away = std::stoi(read_file(files / "away").value());
+  EXPECT_TRUE(comes_true([&] { return !is_alive(away); }));
+}
+
+TEST_F(BackgroundJobsTest, TellsASessionWhoseJobSomebodyHasStopped) {
+  const auto begun = jobs.start(job("sleep 1000"));
+  EXPECT_EQ(jobs.cancel(begun.id)->status, Status::cancelled);
+  ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
+  EXPECT_THAT(notes(), ElementsAre(HasSubstr("The job was cancelled before it finished")));
+  jobs.has_read(begun);
+
+  // But not when the work of the session is stopped, or the user has put the job away.
+  const auto other = jobs.start(job("sleep 2000"));
+  EXPECT_THAT(jobs.cancel_session_jobs(session), ElementsAre(other.id));
+  const auto dismissed = jobs.start(job("sleep 3000"));
+  EXPECT_TRUE(jobs.dismiss(dismissed.id)->dismissed);
+  EXPECT_EQ(jobs.cancel(dismissed.id)->status, Status::cancelled);
+  EXPECT_TRUE(jobs.read(dismissed.id, 1)->view.dismissed);
+  EXPECT_THAT(notes(), IsEmpty());
+}
+
+TEST_F(BackgroundJobsTest, TellsWhoeverWaitsForTheWorkOfSessions) {
+  Watched<std::string> heard;
+  const auto add = [&](const std::string& text) {
+    heard.update([&](std::string& all) { all += text + ". "; });
+  };
+  jobs.listen({.settled =
+                   [&](const std::string&, const std::optional<std::string>& cancelled) {
+                     add(cancelled ? "settled after a stop" : "settled");
+                   },
+               .not_told = [&](const std::string&, const std::string&) { add("not told"); }});
+  jobs.start(job("true"));
+  ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
+  events.emit("agentic://dialog-turn-completed", {{"sessionId", "another"}});
+  EXPECT_EQ(heard.get(), "");
+  events.emit("agentic://dialog-turn-completed", {{"sessionId", session}});
+  wait_for(heard.until("settled. "));
+
+  NewJob homeless = job("sleep 1000");
+  homeless.session_id = "gone";
+  jobs.cancel(jobs.start(homeless).id);
+  wait_for(heard.until("settled. not told. "));
+}
+
+TEST_F(BackgroundJobsTest, KnowsTheJobsOfOtherProcesses) {
+  const JobStore store(files / "jobs");
+  DaemonBackgroundJobView left{.id = "job_left", .status = Status::running};
+  left.log_path = store.log_of(left.id);
+  store.save(left);
+  {
+    const auto alive = store.try_lock(left.id);
+    EXPECT_EQ(jobs.all().at(0)->status, Status::running);
+    EXPECT_EQ(failure_of([&] { jobs.cancel(left.id); }),
+              "Another window of Brask runs the job: job_left");
+  }
+  EXPECT_EQ(jobs.all().at(0)->status, Status::failed);
+  EXPECT_TRUE(jobs.read(left.id, 1)->view.finished_at);
+  EXPECT_TRUE(jobs.dismiss(left.id)->dismissed);
+  EXPECT_FALSE(jobs.dismiss("job_none"));
+  EXPECT_FALSE(std::filesystem::exists(store.log_of("job_none")));
+}
+
+TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
+  const JobCaller caller{files.path()};
+  const struct {
+    Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
+    Json arguments;
+    int code;
+    const char* text;
+  } faults[] = {
+      {start_job,
+       {{"session_id", "s"}},
+       -32602,
+       "missing field `sessionId` (pass the active Brask sessionId)"},
+      {start_job,
+       {{"sessionId", "s"}, {"title", " "}, {"command", "ls"}},
+       -32602,
+       "title must not be empty"},
+      {start_job,
+       {{"sessionId", "s"}, {"title", "t"}, {"command", "ls"}, {"shell", " ZSH "}},
+       -32602,
+       R"(shell must be one of "auto", "powershell", or "bash" (got "zsh"))"},
+      {start_job,
+       {{"sessionId", "s"}, {"title", "t"}, {"command", "ls"}, {"cwd", "/none"}},
+       -32602,
+       "cwd does not exist or is not a directory: /none"},
+      {[](BackgroundJobs& all, const JobCaller&, const Json& it) { return job_status(all, it); },
+       {{"jobId", " x "}},
+       -32001,
+       "Background job not found: x"}};
+  for (const auto& it : faults) {
+    try {
+      it.run(jobs, caller, it.arguments);
+      ADD_FAILURE() << it.text;
+    } catch (const JobCallError& error) {
+      EXPECT_EQ(error.code, it.code);
+      EXPECT_STREQ(error.what(), it.text);
+    }
+  }
+
+  const Json begun = start_job(
+      jobs, caller,
+      {{"sessionId", session}, {"title", " List "}, {"command", "pwd"}, {"shell", "bash"}});
+  EXPECT_EQ(begun["title"], "List");
+  EXPECT_EQ(begun["shell"], "bash");
+  const std::string id(*begun["id"].text());
+  end_of(id);
+  ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
+  const Json read = job_status(jobs, {{"job_id", id}, {"session_id", session}});
+  EXPECT_EQ(read["tailLines"], JsonArray{files.path().string()});
+  EXPECT_THAT(notes(), IsEmpty());
+
+  Router router;
+  add_job_commands(router, jobs);
+  const auto ask = [&](const std::string& command, const std::string& params) {
+    return answer_of(router, "brask_bg_job_" + command, params, events);
+  };
+  EXPECT_THAT(ask("list", R"({"workspacePath":")" + files.path().string() + R"("})"),
+              HasSubstr(id));
+  EXPECT_EQ(ask("list", R"({"session_id":"other"})"), "[]");
+  EXPECT_EQ(ask("read", "{}"), "Missing 'jobId' parameter");
+  EXPECT_EQ(ask("cancel", R"({"jobId":"x"})"), "null");
+  EXPECT_THAT(ask("dismiss", R"({"jobId":")" + id + R"("})"), HasSubstr(R"("dismissed":true)"));
+  EXPECT_EQ(ask("list", "{}"), "[]");
+  EXPECT_THAT(list_jobs(jobs, caller, {{"includeDismissed", true}}).array()->size(), 1);
+}
+
+}  // namespace
+}  // namespace brask

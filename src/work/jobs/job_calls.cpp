@@ -1,0 +1,127 @@
+#include "work/jobs/job_calls.h"
+
+#include <algorithm>
+
+#include "agent/workspace/shell.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/in_quotes.h"
+#include "base/text/utf8.h"
+#include "work/jobs/job_requests.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::uint64_t kUsualLines = 80;
+
+[[noreturn]] void refuse(const std::string& text) {
+  throw JobCallError(JobCallError::kBadArguments, text);
+}
+
+template <class Request>
+Request read(const Json& arguments) {
+  try {
+    return from_json<Request>(arguments);
+  } catch (const JsonError& error) {
+    const std::string text = error.what();
+    const bool lacks_session = text.find("missing field `sessionId`") != text.npos;
+    refuse(text + (lacks_session ? " (pass the active Brask sessionId)" : ""));
+  }
+}
+
+std::string needed(const std::string& text, const char* name) {
+  if (is_blank(text)) refuse(std::string(name) + " must not be empty");
+  return std::string(trim(text));
+}
+
+// What the agent calls the shell. Here there is one for all.
+std::string shell_label(const std::optional<std::string>& shell) {
+  const std::string name = to_lower(filled(shell).value_or("auto"));
+  if (name == "bash") return name;
+  if (name == "auto" || name == "powershell") return "sh";
+  refuse(
+      fill_in(R"(shell must be one of "auto", "powershell", or "bash" (got {}))", in_quotes(name)));
+}
+
+// What goes wrong now isn't about the arguments.
+template <class Work>
+auto attempt(Work work) {
+  try {
+    return work();
+  } catch (const JobCallError&) {
+    throw;
+  } catch (const Failure& failure) {
+    throw JobCallError(JobCallError::kFailed, failure.what());
+  }
+}
+
+template <class Found>
+auto existing(Found found, const std::string& id) {
+  if (!found) throw JobCallError(JobCallError::kNoSuchJob, "Background job not found: " + id);
+  return *std::move(found);
+}
+
+}  // namespace
+
+Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
+  const auto request = read<StartJobRequest>(arguments);
+  NewJob job{.session_id = needed(request.session_id, "sessionId"),
+             .title = needed(request.title, "title"),
+             .command = request.command,
+             .on_complete_prompt = request.on_complete_prompt,
+             .wake_on_complete = request.wake_on_complete};
+  needed(request.command, "command");
+  job.shell = shell_label(request.shell);
+  const std::string root = to_utf8(caller.workspace.native());
+  job.workspace_path = is_blank(request.workspace_path) ? root : request.workspace_path;
+  job.directory = caller.workspace / filled(request.cwd).value_or("");
+  std::error_code error;
+  if (!std::filesystem::is_directory(job.directory, error)) {
+    refuse("cwd does not exist or is not a directory: " + to_utf8(job.directory.native()));
+  }
+  job.environment = filter_env(own_environment(), caller.environment);
+  return attempt([&] { return to_json(jobs.start(job)); });
+}
+
+Json job_status(BackgroundJobs& jobs, const Json& arguments) {
+  const auto request = read<ReadJobRequest>(arguments);
+  const auto lines =
+      std::clamp<std::uint64_t>(request.tail_lines.value_or(kUsualLines), 1, kMostJobLines);
+  const std::string id = needed(request.job_id, "jobId");
+  return attempt([&] {
+    const auto detail = existing(jobs.read(id, lines), id);
+    const DaemonBackgroundJobView& job = detail.view;
+    if (job.wake_on_complete && !job.is_running() && filled(request.session_id) == job.session_id) {
+      jobs.has_read(job);
+    }
+    return to_json(detail);
+  });
+}
+
+Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
+  auto request = read<ListJobsRequest>(arguments);
+  if (!request.session_id && !request.workspace_path) {
+    request.workspace_path = to_utf8(caller.workspace.native());
+  }
+  auto found = jobs.all();
+  std::erase_if(found, [&](const JobStore::Record& job) {
+    return (job->dismissed && !request.include_dismissed) ||
+           (request.session_id && job->session_id != request.session_id) ||
+           (request.workspace_path && job->workspace_path != request.workspace_path);
+  });
+  std::ranges::sort(found, [](const JobStore::Record& a, const JobStore::Record& b) {
+    return std::tie(b->started_at, a->id) < std::tie(a->started_at, b->id);
+  });
+  JsonArray answer;
+  for (const JobStore::Record& job : found) answer.push_back(to_json(*job));
+  return answer;
+}
+
+Json cancel_job(BackgroundJobs& jobs, const Json& arguments) {
+  const std::string id = needed(read<JobTargetRequest>(arguments).job_id, "jobId");
+  return attempt([&] { return to_json(existing(jobs.cancel(id), id)); });
+}
+
+}  // namespace brask

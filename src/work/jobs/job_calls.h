@@ -1,0 +1,34 @@
+// The four calls with which agents start background jobs and look after them, whoever passes them
+// on.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "models/engine_config.h"
+#include "work/jobs/background_jobs.h"
+
+namespace brask {
+
+// Whose call it is.
+struct JobCaller {
+  std::filesystem::path workspace;
+  std::optional<ShellEnvPolicy> environment = {};  // what his commands get of ours
+};
+
+// With the code that it has in JSON-RPC.
+struct JobCallError : Failure {
+  static constexpr int kBadArguments = -32602, kNoSuchJob = -32001, kFailed = -32603;
+
+  JobCallError(int code, const std::string& text) : Failure(text), code(code) {}
+
+  const int code;
+};
+
+// Each takes what the agent says, and throws JobCallError.
+Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
+Json job_status(BackgroundJobs& jobs, const Json& arguments);
+Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
+Json cancel_job(BackgroundJobs& jobs, const Json& arguments);
+
+}  // namespace brask

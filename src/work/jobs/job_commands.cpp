@@ -1,0 +1,64 @@
+#include "work/jobs/job_commands.h"
+
+#include <algorithm>
+
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+
+namespace brask {
+
+namespace {
+
+std::optional<std::string> job_id(const Call& call) {
+  return trimmed_text(first_member(call.params(), {"jobId", "job_id"}));
+}
+
+Json list(const BackgroundJobs& jobs, const Call& call) {
+  const Json& request = call.params();
+  const auto session = trimmed_text(first_member(request, {"sessionId", "session_id"}));
+  const auto workspace = trimmed_text(first_member(request, {"workspacePath", "workspace_path"}));
+  const bool all =
+      first_member(request, {"includeDismissed", "include_dismissed"}).boolean().value_or(false);
+  auto found = jobs.all();
+  std::erase_if(found, [&](const JobStore::Record& job) {
+    return (job->dismissed && !all) || (session && job->session_id != session) ||
+           (workspace && !equal_ignoring_case(job->workspace_path, *workspace));
+  });
+  // Those that run, and then the latest.
+  std::ranges::sort(found, [](const JobStore::Record& a, const JobStore::Record& b) {
+    if (a->is_running() != b->is_running()) return a->is_running();
+    return std::tie(b->started_at, a->id) < std::tie(a->started_at, b->id);
+  });
+  JsonArray answer;
+  for (const JobStore::Record& job : found) answer.push_back(to_json(*job));
+  return answer;
+}
+
+Json read(const BackgroundJobs& jobs, const Call& call) {
+  constexpr std::uint64_t kUsualLines = 80;
+  const auto id = job_id(call);
+  if (!id) throw Failure("Missing 'jobId' parameter");
+  const auto lines = first_member(call.params(), {"tailLines", "tail_lines"}).natural();
+  const auto detail =
+      jobs.read(*id, std::clamp<std::uint64_t>(lines.value_or(kUsualLines), 1, kMostJobLines));
+  return detail ? to_json(*detail) : Json();
+}
+
+}  // namespace
+
+void add_job_commands(Router& router, BackgroundJobs& jobs) {
+  router.add("brask_bg_job_list", [&](Call& call) { return list(jobs, call); });
+  router.add("brask_bg_job_read", [&](Call& call) { return read(jobs, call); });
+  router.add("brask_bg_job_cancel", [&](Call& call) {
+    const auto id = job_id(call);
+    const auto job = id ? jobs.cancel(*id) : std::nullopt;
+    return job ? to_json(*job) : Json();
+  });
+  router.add("brask_bg_job_dismiss", [&](Call& call) {
+    const auto id = job_id(call);
+    const auto job = id ? jobs.dismiss(*id) : std::nullopt;
+    return job ? to_json(*job) : Json();
+  });
+}
+
+}  // namespace brask

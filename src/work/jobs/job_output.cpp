@@ -1,0 +1,235 @@
+#include "work/jobs/job_output.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kLongestLine = 16'000;  // in bytes
+constexpr std::size_t kLongestShown = 4'000;  // in characters
+constexpr std::size_t kLongestSummary = 240;
+constexpr std::string_view kFull =
+    "\n[Brask: raw job log size limit reached; intervening output omitted. Final tail follows at "
+    "exit.]\n";
+
+std::string without_terminal_signs(std::string_view text) {
+  std::string plain;
+  while (!text.empty()) {
+    const std::size_t escape = std::min(text.find('\x1B'), text.size());
+    plain += text.substr(0, escape);
+    text.remove_prefix(std::min(escape + 1, text.size()));
+    if (!text.starts_with('[')) continue;
+    // ESC [ … up to a letter or another sign of the second half of ASCII.
+    const auto end =
+        std::ranges::find_if(text.substr(1), [](char c) { return c >= 0x40 && c < 0x7F; });
+    text.remove_prefix(std::min<std::size_t>(end - text.begin() + 1, text.size()));
+  }
+  return plain;
+}
+
+std::string summary(std::string_view line) {
+  return std::string(first_characters(trim(line), kLongestSummary));
+}
+
+std::string moment_of(const timespec& time) {
+  const auto since = std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+  return to_rfc3339(Moment(since), "+00:00");
+}
+
+bool is_before(const std::optional<std::string>& text, const std::string& other) {
+  const auto moment = text ? from_rfc3339(*text) : std::nullopt;
+  return !moment || moment < from_rfc3339(other);
+}
+
+std::string read_at(const Descriptor& file, std::size_t from, std::size_t size) {
+  std::string bytes(size, '\0');
+  const ssize_t count = ::pread(file.get(), bytes.data(), size, static_cast<off_t>(from));
+  bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+  return bytes;
+}
+
+// Looks at no more of the file than it needs.
+std::vector<std::string> last_lines(const Descriptor& file, std::size_t size, std::size_t most) {
+  constexpr std::size_t kBlock = 16'384;
+  std::vector<std::string> lines;
+  std::size_t end = size;  // of the line that is looked for
+  if (size > 0 && read_at(file, size - 1, 1) == "\n") --end;
+  std::size_t begin = end;  // of what was looked through
+  while (lines.size() < most && size > 0) {
+    const std::size_t from = begin > kBlock ? begin - kBlock : 0;
+    const std::string block = read_at(file, from, begin - from);
+    if (block.size() < begin - from) break;  // somebody has cut the file
+    std::size_t at = block.size();
+    while (lines.size() < most) {
+      const std::size_t feed = at == 0 ? block.npos : block.rfind('\n', at - 1);
+      if (feed == block.npos) break;
+      const std::size_t first = from + feed + 1;
+      lines.push_back(job_line_preview(read_at(file, first, std::min(end - first, kLongestLine))));
+      end = from + feed;
+      at = feed;
+    }
+    begin = from;
+    if (begin > 0) continue;
+    if (lines.size() < most) {
+      lines.push_back(job_line_preview(read_at(file, 0, std::min(end, kLongestLine))));
+    }
+    break;
+  }
+  std::ranges::reverse(lines);
+  return lines;
+}
+
+}  // namespace
+
+std::string job_line_preview(std::string_view bytes) {
+  while (bytes.ends_with('\r')) bytes.remove_suffix(1);
+  const std::string text = to_utf8(bytes);
+  return without_terminal_signs(first_characters(text, kLongestShown));
+}
+
+void JobLines::add_line(std::string line) {
+  ++count_;
+  if (lines_.size() == kMostJobLines) lines_.pop_front();
+  lines_.push_back(std::move(line));
+}
+
+void JobLines::add(Stream stream, std::string_view bytes) {
+  Unfinished& unfinished = unfinished_[stream];
+  bytes_ += bytes.size();
+  latest_ = stream;
+  const auto append = [&](std::string_view part) {
+    unfinished.text += part.substr(0, kLongestLine - unfinished.text.size());
+  };
+  if (const std::size_t first = bytes.find('\n'); first != bytes.npos) {
+    append(bytes.substr(0, first));
+    bytes.remove_prefix(first + 1);
+    add_line(std::exchange(unfinished.text, {}));
+
+    // Of all others in this piece only the last ones will ever be read.
+    const std::size_t last = bytes.rfind('\n') + 1;
+    std::string_view whole = bytes.substr(0, last);
+    bytes.remove_prefix(last);
+    std::uint64_t skipped = static_cast<std::uint64_t>(std::ranges::count(whole, '\n'));
+    std::size_t from = whole.size();
+    for (std::size_t kept = 0; kept < kMostJobLines && from > 0; ++kept, --skipped) {
+      from = from == 1 ? 0 : whole.rfind('\n', from - 2) + 1;
+    }
+    count_ += skipped;
+    whole.remove_prefix(from);
+    while (!whole.empty()) {
+      const std::size_t end = whole.find('\n');
+      add_line(std::string(whole.substr(0, std::min(end, kLongestLine))));
+      whole.remove_prefix(end + 1);
+    }
+    for (auto line = lines_.rbegin(); line != lines_.rend(); ++line) {
+      if (is_blank(to_utf8(*line))) continue;
+      last_filled_ = *line;
+      break;
+    }
+  }
+  append(bytes);
+  unfinished.lines_before = count_;
+}
+
+void JobLines::end(Stream stream) {
+  if (unfinished_[stream].text.empty()) return;
+  add(stream, "\n");
+  --bytes_;  // nobody has written that one
+}
+
+std::optional<std::string> JobLines::last_filled() const {
+  const std::string line = summary(job_line_preview(last_filled_));
+  return line.empty() ? std::nullopt : std::optional(line);
+}
+
+std::vector<std::string> JobLines::last_complete(std::size_t most) const {
+  std::vector<std::string> shown;
+  for (std::size_t at = lines_.size() - std::min(most, lines_.size()); at < lines_.size(); ++at) {
+    shown.push_back(job_line_preview(lines_[at]));
+  }
+  return shown;
+}
+
+std::vector<std::string> JobLines::last(std::size_t most) const {
+  std::vector<std::string> shown = last_complete(most);
+  for (const Stream stream : {latest_ == output ? errors : output, latest_}) {
+    const Unfinished& it = unfinished_[stream];
+    const std::uint64_t since = count_ - it.lines_before;
+    if (it.text.empty() || since >= most) continue;
+    const std::size_t place = shown.size() - std::min<std::size_t>(since, shown.size());
+    shown.insert(shown.begin() + static_cast<std::ptrdiff_t>(place), job_line_preview(it.text));
+  }
+  if (shown.size() > most)
+    shown.erase(shown.begin(), shown.end() - static_cast<std::ptrdiff_t>(most));
+  return shown;
+}
+
+void JobLog::write(std::string_view bytes) {
+  if (!file_) return;
+  try {
+    write_all(file_.get(), bytes);
+  } catch (const std::exception& error) {
+    log_warning("jobs", "Background job log write failed: " + std::string(error.what()));
+    file_.close();
+  }
+}
+
+void JobLog::add(std::string_view bytes) {
+  const std::string_view fits = bytes.substr(0, left_);
+  left_ -= fits.size();
+  if (!fits.empty()) write(fits);
+  if (fits.size() < bytes.size() && !std::exchange(is_full_, true)) write(kFull);
+}
+
+void JobLog::finish(const std::vector<std::string>& last_lines) {
+  std::string text;
+  for (const std::string& line : last_lines) text += line + "\n";
+  if (is_full_) write(text);
+  file_.close();
+}
+
+DaemonBackgroundJobDetail job_detail(DaemonBackgroundJobView view,
+                                     const std::optional<std::vector<std::string>>& lines,
+                                     std::size_t most) {
+  DaemonBackgroundJobDetail detail;
+  const Descriptor log(::open(view.log_path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  struct stat about {};
+  std::size_t size = 0;
+  if (log && ::fstat(log.get(), &about) == 0 && S_ISREG(about.st_mode)) {
+    size = static_cast<std::size_t>(about.st_size);
+    detail.log_bytes = size;
+    detail.log_modified_at = moment_of(about.st_mtim);
+  }
+  const bool log_knows_more = !view.log_truncated && size > view.output_bytes;
+  if (!lines || (!view.log_truncated && lines->empty()) || log_knows_more) {
+    detail.tail_lines = last_lines(log, size, std::min(most, kMostJobLines));
+  }
+  if (detail.tail_lines.empty() && lines) detail.tail_lines = *lines;
+  if (log_knows_more) {
+    view.output_bytes = size;
+    if (is_before(view.last_output_at, *detail.log_modified_at)) {
+      view.last_output_at = detail.log_modified_at;
+    }
+    if (view.is_running() && is_before(view.updated_at, *detail.log_modified_at)) {
+      view.updated_at = *detail.log_modified_at;
+    }
+  }
+  const auto filled = std::find_if(detail.tail_lines.rbegin(), detail.tail_lines.rend(),
+                                   [](const std::string& line) { return !is_blank(line); });
+  if (filled != detail.tail_lines.rend()) view.last_output_line = summary(*filled);
+  detail.view = std::move(view);
+  return detail;
+}
+
+}  // namespace brask

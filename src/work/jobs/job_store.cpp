@@ -1,0 +1,99 @@
+#include "work/jobs/job_store.h"
+
+#include <fcntl.h>
+
+#include "base/files/atomic_write_json.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Whatever somebody calls a job, its files lie in the directory.
+std::string sanitize_id_component(std::string_view id) {
+  std::string name;
+  for (const char32_t character : characters_of(trim(id))) {
+    const char c = character < 0x80 ? static_cast<char>(character) : ' ';
+    const char lower = to_lower(c);
+    const bool is_plain = (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-';
+    name += is_plain ? c : '_';
+  }
+  return name;
+}
+
+}  // namespace
+
+fs::path JobStore::record_of(const std::string& id) const {
+  return directory_ / (sanitize_id_component(id) + ".json");
+}
+fs::path JobStore::log_of(const std::string& id) const {
+  return directory_ / (sanitize_id_component(id) + ".log");
+}
+
+std::optional<FileLock> JobStore::try_lock(const std::string& id) const {
+  return FileLock::try_acquire(log_of(id));
+}
+
+void JobStore::save(const DaemonBackgroundJobView& job, bool may_be_lost) const {
+  try {
+    atomic_write_json(record_of(job.id), to_json(job),
+                      {.mode = kOwnerOnly, .may_be_lost = may_be_lost});
+  } catch (const std::exception& error) {
+    log_warning("jobs", "The record of a job isn't saved: " + std::string(error.what()));
+  }
+}
+
+JobStore::Record JobStore::read(const fs::path& path) const {
+  const auto stamp = json_file_stamp(path);
+  if (!stamp) return nullptr;
+  {
+    const auto known = known_.lock();
+    const auto found = known->find(path);
+    if (found != known->end() && found->second.stamp == *stamp) return found->second.record;
+  }
+  auto view = read_json_file<DaemonBackgroundJobView>(path);
+  if (!view) return nullptr;
+  const auto record = std::make_shared<const DaemonBackgroundJobView>(*std::move(view));
+  known_.lock()->insert_or_assign(path, Known{*stamp, record});
+  return record;
+}
+
+JobStore::Record JobStore::settled(Record record) const {
+  if (!record || !record->is_running()) return record;
+  const auto lock = try_lock(record->id);
+  if (!lock) return record;
+  record = read(record_of(record->id));  // it may just have ended
+  if (!record || !record->is_running()) return record;
+  DaemonBackgroundJobView ended = *record;
+  ended.status = BackgroundJobStatus::failed;
+  ended.updated_at = job_time();
+  ended.finished_at = ended.updated_at;
+  save(ended);
+  return std::make_shared<const DaemonBackgroundJobView>(std::move(ended));
+}
+
+JobStore::Record JobStore::find(const std::string& id) const {
+  return settled(read(record_of(id)));
+}
+
+std::vector<JobStore::Record> JobStore::all() const {
+  std::vector<Record> records;
+  std::error_code error;
+  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->path().extension() != ".json") continue;
+    try {
+      if (auto record = settled(read(entry->path()))) records.push_back(std::move(record));
+    } catch (const Failure&) {
+      // The others are there all the same.
+    }
+  }
+  return records;
+}
+
+}  // namespace brask

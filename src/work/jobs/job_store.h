@@ -1,0 +1,54 @@
+// JobStore: the records of all jobs there ever were, and their logs, one file of each a job.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "base/files/json_file.h"
+#include "work/jobs/job_record.h"
+
+namespace brask {
+
+// For any number of tasks and processes. Whoever runs a job, or changes its record, holds the lock
+// of its log: so the job of a daemon that has died is known by its free lock.
+class JobStore {
+ public:
+  using Record = std::shared_ptr<const DaemonBackgroundJobView>;
+
+  explicit JobStore(std::filesystem::path directory) : directory_(std::move(directory)) {}
+
+  const std::filesystem::path& directory() const { return directory_; }
+  std::filesystem::path log_of(const std::string& id) const;
+
+  // Nothing when somebody else holds the lock.
+  std::optional<FileLock> try_lock(const std::string& id) const;
+
+  // Never fails: a job doesn't end because nobody can write down how far it has got. One that may
+  // be lost goes to the disk when the system likes.
+  void save(const DaemonBackgroundJobView& job, bool may_be_lost = false) const;
+
+  // Null when there is no such job. Throws Failure when its record can't be read. These tell of
+  // jobs whose daemon has died that they have failed.
+  Record find(const std::string& id) const;
+  // Without those that can't be read.
+  std::vector<Record> all() const;
+
+ private:
+  std::filesystem::path record_of(const std::string& id) const;
+  Record read(const std::filesystem::path& path) const;
+  Record settled(Record record) const;
+
+  const std::filesystem::path directory_;
+  struct Known {
+    JsonFileStamp stamp;
+    Record record;
+  };
+  mutable Guarded<std::map<std::filesystem::path, Known>> known_;
+};
+
+}  // namespace brask

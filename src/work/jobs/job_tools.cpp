@@ -1,0 +1,182 @@
+#include "work/jobs/job_tools.h"
+
+#include <array>
+
+#include "agent/tools/shell_command.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+#include "work/jobs/job_calls.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kAdvice =
+    R"(## Non-Blocking Background Jobs & Tool Discipline (Brask Host Managed)
+
+Current Brask Session ID: `{}`
+
+- A shell command that is likely to take more than 15 to 20 seconds (builds, remote syncs, test suites, benchmarks, long crawls) must not block the turn through `ExecCommand` or synchronous `sleep` polling. Call `job_start` with `sessionId="{}"`, a concise `title`, the shell `command`, optional `cwd` and optional `onCompletePrompt`, then end the turn with a short status note. Brask wakes this session automatically on completion.
+- Inspect a deferred tool once with `GetToolSpec` before calling it through `CallDeferredTool` instead of guessing argument names. Before running Pellwick `workflow_run` scripts consult `workflow_guide` instead of guessing helper methods.
+- Never dump large raw base64 payloads into terminal output or chat replies: write binary and image artefacts to workspace files and refer to their paths.)";
+
+const Json kText = {{"type", "string"}};
+const Json kFilledText = {{"type", "string"}, {"minLength", 1}};
+const Json kYesOrNo = {{"type", "boolean"}};
+
+struct Definition {
+  const char* name;
+  const char* description;
+  Json properties;
+  JsonArray required;
+  bool only_reads;
+  bool knows_session;  // it is the agent's own, if he names none
+  Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
+};
+
+const std::array kTools = {
+    Definition{
+        "job_start",
+        "Start a detached host-managed background command bound to a Brask session so long builds, "
+        "tests, or remote scripts run without blocking chat. On Windows, default `shell` (`auto` / "
+        "`powershell`) executes in Windows PowerShell 5.1 (`powershell.exe -NoProfile "
+        "-NonInteractive -Command ...`); pass `shell: \"bash\"` to run Bash scripts directly in "
+        "Git "
+        "Bash with `MSYS_NO_PATHCONV=1` and UTF-8 stdio. Returns immediately with jobId; end your "
+        "turn so the user can keep chatting freely. Brask automatically wakes the session on "
+        "completion when wakeOnComplete is true (default).",
+        {{"sessionId", kFilledText},
+         {"title", kFilledText},
+         {"command", kFilledText},
+         {"cwd", kText},
+         {"workspacePath", kText},
+         {"shell", {{"type", "string"}, {"enum", JsonArray{"auto", "powershell", "bash"}}}},
+         {"onCompletePrompt", kText},
+         {"wakeOnComplete", kYesOrNo}},
+        {"sessionId", "title", "command"},
+        false,
+        true,
+        start_job},
+    Definition{
+        "job_status",
+        "Read live status, exit code, log path, and recent output lines of a detached "
+        "background job without interrupting it. Pass your own sessionId when re-reading a "
+        "finished job so its stale queued wakeup notification is retracted instead of waking "
+        "the session again.",
+        {{"jobId", kFilledText},
+         {"tailLines", {{"type", "integer"}, {"minimum", 1}}},
+         {"sessionId", kText}},
+        {"jobId"},
+        true,
+        true,
+        [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
+          return job_status(jobs, arguments);
+        }},
+    Definition{"job_list",
+               "List detached background jobs for a session or workspace.",
+               {{"sessionId", kText}, {"includeDismissed", kYesOrNo}},
+               {},
+               true,
+               false,
+               [](BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
+                 return list_jobs(jobs, caller, arguments);
+               }},
+    Definition{"job_cancel",
+               "Terminate a running detached background job and its process tree. Only call when "
+               "the user explicitly asks to stop that job.",
+               {{"jobId", kFilledText}},
+               {"jobId"},
+               false,
+               false,
+               [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
+                 return cancel_job(jobs, arguments);
+               }}};
+
+class JobTool final : public KernelTool {
+ public:
+  JobTool(BackgroundJobs& jobs, const Definition& definition) : jobs_(jobs), it_(definition) {}
+
+  std::string name() const override { return it_.name; }
+  std::string description() const override { return it_.description; }
+  Json input_schema() const override {
+    return {{"type", "object"},
+            {"properties", it_.properties},
+            {"required", it_.required},
+            {"additionalProperties", false}};
+  }
+  bool is_deferred() const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig& config) const override {
+    if (it_.only_reads) return {};
+    if (it_.run == start_job) {
+      return exec_intent(arguments, trimmed_text(arguments["cwd"]).value_or(config.workdir.text),
+                         config);
+    }
+    const std::string job(arguments["jobId"].text().value_or(""));
+    return {CustomIntent{it_.name, std::string(first_characters(job, 120))}};
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    const auto workspace = context.config.workdir.here();
+    if (!workspace) {
+      throw ToolError(ToolError::Kind::failed, "Background jobs run on this machine only");
+    }
+    Json given = arguments.is_null() ? Json(JsonObject()) : arguments;
+    if (it_.knows_session && given.object() &&
+        !trimmed_text(first_member(given, {"sessionId", "session_id"}))) {
+      given.object()->erase("session_id");
+      given["sessionId"] = context.session_id;
+    }
+    try {
+      Json answer = it_.run(jobs_, {*workspace, context.config.shell_environment_policy}, given);
+      return {.text = write_json_pretty(answer), .structured = std::move(answer)};
+    } catch (const JobCallError& error) {
+      throw ToolError(ToolError::Kind::failed, error.what());
+    }
+  }
+
+ private:
+  BackgroundJobs& jobs_;
+  const Definition& it_;
+};
+
+class JobToolsExtension final : public KernelExtension {
+ public:
+  explicit JobToolsExtension(BackgroundJobs& jobs) : jobs_(jobs) {}
+
+  std::string_view id() const override { return "brask-background-jobs"; }
+
+  void on_mount(ExtensionMountCtx& session) override {
+    is_here_ = session.config.workdir.here().has_value();
+    if (is_here_) {
+      session.append_system_prompt(fill_in(kAdvice, session.session_id, session.session_id));
+    }
+  }
+
+  void before_turn(BeforeTurnCtx& turn) override {
+    if (!is_here_ || only_reads_ == turn.only_reads) return;
+    only_reads_ = turn.only_reads;
+    turn.tools.emplace();
+    for (const Definition& each : kTools) {
+      if (each.only_reads || !turn.only_reads) {
+        turn.tools->push_back(std::make_shared<JobTool>(jobs_, each));
+      }
+    }
+  }
+
+ private:
+  BackgroundJobs& jobs_;
+  bool is_here_ = false;
+  std::optional<bool> only_reads_;  // of the tools that the session has
+};
+
+}  // namespace
+
+std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs) {
+  return std::make_shared<JobToolsExtension>(jobs);
+}
+
+}  // namespace brask

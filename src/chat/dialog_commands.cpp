@@ -5,6 +5,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "chat/kernel_requests.h"
+#include "chat/live/conversation.h"
 #include "chat/live/execution_place.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"
@@ -94,8 +95,11 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions) {
   open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()),
                                 open.session_id, sessions);
   show_images(metadata.user_message_metadata, input.images);
-  sessions.start_turn(open, first_text(request, {"turnId", "turn_id"}).value_or(""),
-                      std::move(input), std::move(metadata), call.events());
+  sessions.start_turn(open,
+                      {.id = first_text(request, {"turnId", "turn_id"}).value_or(""),
+                       .input = std::move(input),
+                       .metadata = std::move(metadata)},
+                      call.events());
   return {{"success", true}, {"message", "Dialog turn started (brask-kernel)"}};
 }
 
@@ -105,12 +109,12 @@ std::string controlled_session(const Call& call) {
   return id;
 }
 
-Json cancel_dialog_turn(Call& call, LiveSessions& sessions) {
+Json cancel_dialog_turn(Call& call, const FindConversation& find) {
   const std::string session = controlled_session(call);
   const auto turn =
       first_text(call.params(), {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
   if (!turn) throw Failure("Missing dialogTurnId; use cancel_session for a session-wide stop");
-  const auto status = sessions.cancel_turn(session, *turn);
+  const auto status = find(session)->cancel(*turn);
   return {{"status", to_word(status)}, {"dialogTurnId", *turn}};
 }
 
@@ -150,13 +154,13 @@ void require_open(const LiveSessions& sessions, const std::string& session) {
 
 }  // namespace
 
-void add_dialog_commands(Router& router, LiveSessions& sessions) {
+void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find) {
   router.add("start_dialog_turn", [&](Call& call) { return start_dialog_turn(call, sessions); });
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn"}) {
-    router.add(name, [&](Call& call) { return cancel_dialog_turn(call, sessions); });
+    router.add(name, [find](Call& call) { return cancel_dialog_turn(call, find); });
   }
-  router.add("cancel_session", [&](Call& call) -> Json {
-    const auto active = sessions.cancel_session(controlled_session(call));
+  router.add("cancel_session", [find](Call& call) -> Json {
+    const auto active = find(controlled_session(call))->cancel_all();
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
   router.add("compact_session", [&](Call& call) { return compact_session(call, sessions); });
@@ -171,9 +175,9 @@ void add_dialog_commands(Router& router, LiveSessions& sessions) {
   router.add("brask_kernel_submit_turn", [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
     require_open(sessions, request.session_id);
-    TurnMetadata metadata{.user_input = request.text};
-    sessions.start_turn({.session_id = request.session_id}, "",
-                        {request.text, std::move(request.images)}, std::move(metadata),
+    sessions.start_turn({.session_id = request.session_id},
+                        {.input = {request.text, std::move(request.images)},
+                         .metadata = {.user_input = request.text}},
                         call.events());
     return nullptr;
   });

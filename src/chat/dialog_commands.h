@@ -5,11 +5,12 @@
 
 namespace brask {
 
+class FindConversation;
 class LiveSessions;
 class SessionStore;
 
 // Starting, steering and stopping turns. `sessions` has to outlive the router.
-void add_dialog_commands(Router& router, LiveSessions& sessions);
+void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find);
 
 // Modes, and the history of a conversation with its branches. `store` has to outlive the router as
 // well.
@@ -22,10 +23,12 @@ void add_tool_commands(Router& router, LiveSessions& sessions);
 void add_interaction_commands(Router& router, LiveSessions& sessions);
 
 // What a session, or one turn of it, may do without asking.
-void add_permission_mode_commands(Router& router, LiveSessions& sessions);
+void add_permission_mode_commands(Router& router, LiveSessions& sessions,
+                                  const FindConversation& find);
 
 // Opening a session in a window, also in the middle of a turn, and keeping the window up to
 // date. `store` has to outlive the router as well.
-void add_session_view_commands(Router& router, LiveSessions& sessions, SessionStore& store);
+void add_session_view_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
+                               SessionStore& store);
 
 }  // namespace brask

@@ -1,5 +1,6 @@
 #include "base/json/first_member.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 
 namespace brask {
@@ -21,52 +22,57 @@ std::optional<std::string> turn_of(const Json& request) {
   return first_text(request, {"turnId", "turn_id"});
 }
 
-Json answer(LiveSessions& sessions, const std::string& session,
+Json answer(const DaemonPermissionBroker& modes, const std::string& session,
             const std::optional<std::string>& turn) {
   const auto word = [](Mode mode) { return mode ? Json(to_word(*mode)) : Json(); };
-  const DaemonPermissionBroker& modes = sessions.permissions();
   return {{"mode", word(modes.session_mode(session))},
           {"turnMode", word(turn ? modes.turn_mode(session, *turn) : std::nullopt)},
           {"activeTurnId", turn}};
 }
 
 // A turn counts only while the session is at work on any.
-Json answer_for_active(LiveSessions& sessions, const std::string& session,
-                       const std::optional<std::string>& turn) {
-  const auto active = sessions.active_turn(session);
-  return answer(sessions, session, active && turn ? turn : active);
+Json answer_for_active(const DaemonPermissionBroker& modes, const Conversation& conversation,
+                       const std::string& session, const std::optional<std::string>& turn) {
+  const auto active = conversation.active_turn();
+  return answer(modes, session, active && turn ? turn : active);
 }
 
-Json set_mode(Call& call, LiveSessions& sessions) {
+Json set_mode(Call& call, LiveSessions& sessions, const FindConversation& find) {
   const std::string session = call.filled_text("sessionId", "session_id");
   const auto turn = turn_of(call.params());
   sessions.set_permission_mode(session, SessionScope::of(call), requested_mode(call.params()));
   if (turn) sessions.permissions().set_turn_mode(session, *turn, std::nullopt);
-  return answer_for_active(sessions, session, turn);
+  const auto conversation = find(session);
+  conversation->permissions_changed();
+  return answer_for_active(sessions.permissions(), *conversation, session, turn);
 }
 
-Json set_mode_of_turn(Call& call, LiveSessions& sessions) {
+Json set_mode_of_turn(Call& call, DaemonPermissionBroker& modes, const FindConversation& find) {
   const std::string session = call.filled_text("sessionId", "session_id");
   const std::string turn = call.filled_text("turnId", "turn_id");
-  sessions.permissions().set_turn_mode(session, turn, requested_mode(call.params()));
-  return answer(sessions, session, turn);
+  modes.set_turn_mode(session, turn, requested_mode(call.params()));
+  find(session)->permissions_changed();
+  return answer(modes, session, turn);
 }
 
-Json get_mode(Call& call, LiveSessions& sessions) {
+Json get_mode(Call& call, LiveSessions& sessions, const FindConversation& find) {
   const std::string session = call.filled_text("sessionId", "session_id");
   sessions.restore_permission_mode(session, SessionScope::of(call));
-  return answer_for_active(sessions, session, turn_of(call.params()));
+  return answer_for_active(sessions.permissions(), *find(session), session, turn_of(call.params()));
 }
 
 }  // namespace
 
-void add_permission_mode_commands(Router& router, LiveSessions& sessions) {
+void add_permission_mode_commands(Router& router, LiveSessions& sessions,
+                                  const FindConversation& find) {
   for (const char* name : {"set_session_permission_mode", "update_session_permission_mode"}) {
-    router.add(name, [&](Call& call) { return set_mode(call, sessions); });
+    router.add(name, [&sessions, find](Call& call) { return set_mode(call, sessions, find); });
   }
-  router.add("update_active_turn_permission_mode",
-             [&](Call& call) { return set_mode_of_turn(call, sessions); });
-  router.add("get_session_permission_mode", [&](Call& call) { return get_mode(call, sessions); });
+  router.add("update_active_turn_permission_mode", [&sessions, find](Call& call) {
+    return set_mode_of_turn(call, sessions.permissions(), find);
+  });
+  router.add("get_session_permission_mode",
+             [&sessions, find](Call& call) { return get_mode(call, sessions, find); });
 }
 
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include "base/files/json_file.h"
 #include "base/rpc/answer_of.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
 
 namespace brask {
@@ -24,7 +25,8 @@ struct PermissionModeCommands : testing::Test, SessionSurroundings {
     sessions.reset();
     store.emplace(workspaces);
     sessions.emplace(config, *store, models, usage);
-    add_permission_mode_commands(router.emplace(), *sessions);
+    add_permission_mode_commands(router.emplace(), *sessions,
+                                 engine_conversations(*sessions, *store, events));
   }
 
   std::string answer(const std::string& method, const std::string& more = "") {

@@ -1,6 +1,7 @@
 #include "base/json/first_member.h"
 #include "base/text/in_quotes.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/requests/interaction_snapshot.h"
 #include "sessions/events/frontend_event.h"
@@ -22,7 +23,8 @@ Json played_back(const std::vector<SharedEvent>& events) {
   return played;
 }
 
-Json restore_session_view(Call& call, LiveSessions& sessions, SessionStore& store) {
+Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversation& find,
+                          SessionStore& store) {
   const std::string id = call.filled_text("sessionId", "session_id");
   const std::uint64_t tail =
       first_natural(call.params(), {"tailTurnCount", "tail_turn_count"}).value_or(0);
@@ -40,7 +42,7 @@ Json restore_session_view(Call& call, LiveSessions& sessions, SessionStore& stor
   const std::uint64_t total = window->catalog["totalTurnCount"].natural().value_or(0);
   Json header = session_view_header(window->metadata, total);
   header["compactionCount"] = window->compaction_count;
-  const auto active = sessions.active_turn(id);
+  const auto active = find(id)->active_turn();
   if (active) {
     header["state"] = "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }";
   }
@@ -113,9 +115,11 @@ Json load_session_turn_window(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_view_commands(Router& router, LiveSessions& sessions, SessionStore& store) {
-  router.add("restore_session_view",
-             [&](Call& call) { return restore_session_view(call, sessions, store); });
+void add_session_view_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
+                               SessionStore& store) {
+  router.add("restore_session_view", [&sessions, &store, find](Call& call) {
+    return restore_session_view(call, sessions, find, store);
+  });
   router.add("load_session_event_backfill",
              [&](Call& call) { return load_session_event_backfill(call, sessions); });
   router.add("load_session_turn_window",

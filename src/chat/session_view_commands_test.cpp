@@ -2,6 +2,7 @@
 
 #include "base/rpc/answer_of.h"
 #include "chat/dialog_commands.h"
+#include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
 
 namespace brask {
@@ -11,7 +12,8 @@ struct SessionViewCommands : testing::Test, TestSessions {
   Router router;
 
   SessionViewCommands() {
-    add_session_view_commands(router, sessions, store);
+    add_session_view_commands(router, sessions, engine_conversations(sessions, store, events),
+                              store);
     for (std::uint64_t index = 0; index < 30; ++index) {
       DialogTurnData turn{
           .turn_id = "t" + std::to_string(index), .turn_index = index, .session_id = "s"};

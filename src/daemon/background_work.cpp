@@ -4,7 +4,7 @@
 #include "work/items/item_commands.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
-#include "work/worker_commands.h"
+#include "work/workers/worker_commands.h"
 
 namespace brask {
 
@@ -12,7 +12,8 @@ BackgroundWork::BackgroundWork(Services& services)
     : items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.turn_queue,
            services.events),
-      workers(services.chats, services.workspaces, services.worker_worktrees, services.events) {
+      workers(services.conversations, services.workspaces, services.worker_worktrees,
+              services.events) {
   services.chats.add_extension([this] { return job_tools(jobs); });
   services.chats.add_ports([this](const CorvaleConfig&, const EventBus&, KernelPorts& ports) {
     ports.will_be_woken = [this](const std::string& session) {
@@ -26,6 +27,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_item_commands(router, items);
   add_job_commands(router, jobs);
   add_worker_commands(router, workers);
+  lifecycle.stop.push_back({"The workers", [this] { workers.end(); }});
 }
 
 }  // namespace brask

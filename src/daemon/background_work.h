@@ -6,7 +6,7 @@
 #include "daemon/services.h"
 #include "work/items/item_ledger.h"
 #include "work/jobs/background_jobs.h"
-#include "work/workers.h"
+#include "work/workers/workers.h"
 
 namespace brask {
 

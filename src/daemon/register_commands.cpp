@@ -65,8 +65,11 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_channel_commands(router, services.config, services.models, config_path(services.roots));
   add_commit_commands(router, services.models);
   add_diff_commands(router);
-  add_review_commands(router, services.reviews, [&chats = services.chats](const std::string& id) {
-    return chats.active_turn(id).has_value();
+  const auto active_turn = [&find = services.conversations](const std::string& session) {
+    return find(session)->active_turn();
+  };
+  add_review_commands(router, services.reviews, [active_turn](const std::string& session) {
+    return active_turn(session).has_value();
   });
   add_git_commands(router, services.file_routing);
   add_worktree_commands(router, services.worktrees, services.file_routing);
@@ -85,9 +88,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   remove_indexes_with_workspaces(router, services.workspaces);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
   add_session_commands(router, services.sessions, services.config, services.models, services.usage);
-  add_session_catalog_commands(router, services.sessions, [&services](const std::string& id) {
-    return services.chats.active_turn(id);
-  });
+  add_session_catalog_commands(router, services.sessions, active_turn);
   add_usage_commands(router, services.usage, services.models);
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.chats);
@@ -105,7 +106,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config);
-  add_dialog_commands(router, services.chats);
+  add_dialog_commands(router, services.chats, services.conversations);
   add_goal_commands(router, services.goals);
   add_control_conversation_commands(router, services.control_conversation,
                                     services.roots.user_root / "control-conversation",
@@ -124,8 +125,8 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
   add_direct_tool_commands(router, services.workspaces, services.activity);
-  add_permission_mode_commands(router, services.chats);
-  add_session_view_commands(router, services.chats, services.sessions);
+  add_permission_mode_commands(router, services.chats, services.conversations);
+  add_session_view_commands(router, services.chats, services.conversations, services.sessions);
 }
 
 }  // namespace brask

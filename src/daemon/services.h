@@ -13,7 +13,7 @@
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
-#include "chat/live/held_session.h"
+#include "chat/live/conversation_hold.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
@@ -85,10 +85,10 @@ struct Services {
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
   Task<> queue_runner;
-  LiveSessionHold hold{chats, sessions.engine_sessions(), [this](const std::string& session) {
-                         return turn_queue.has_waiting(session) ||
-                                dialog_queue.has_waiting(session);
-                       }};
+  ConversationHold hold{conversations, [this](const std::string& session) {
+                          return turn_queue.has_waiting(session) ||
+                                 dialog_queue.has_waiting(session);
+                        }};
   SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
   RunningAnswers side_questions;
   RunningAnswers editor_texts;

@@ -42,6 +42,8 @@ TEST_F(WorkersTest, WorkBesideTheUser) {
   EXPECT_EQ(read_file(std::string(*done["worktreePath"].text()) + "/notes"), "theirs");
   EXPECT_EQ(read_file(project / "notes"), "mine");
   EXPECT_EQ(daemon->result("brask_worker_stop", {{"workerId", done["id"]}}), false);
+  EXPECT_EQ(daemon->result("brask_worker_steer", {{"workerId", done["id"]}, {"content", "More"}}),
+            false);
 
   // One that waits for what it is told, and is stopped at it.
   const Json waiting = daemon->result(
@@ -75,6 +77,33 @@ TEST_F(WorkersTest, HearAllThatTheyAreTold) {
     heard += model.request().bytes;
   }
   EXPECT_EQ(when("completed")["sessionId"], "brask-bg-worker-" + std::string(*worker["id"].text()));
+}
+
+// The user asked for the work, and for nothing else in that chat.
+TEST_F(WorkersTest, MayDoInAChatWhatTheUserIsAskedAboutThere) {
+  const auto write_file = [&](const char* name) {
+    model.reply(tool_calls({{name, "Write", {{"path", name}, {"content", "x"}}}}));
+    model.reply(text({"Done"}));
+  };
+  const auto work = [&] {
+    daemon->result(
+        "brask_worker_start",
+        {{"prompt", "Work"}, {"sessionId", session}, {"workspacePath", workspace.string()}});
+    EXPECT_EQ(when("completed")["lastReport"], "Done");
+  };
+  write_file("theirs");
+  work();
+  EXPECT_TRUE(std::filesystem::exists(workspace / "theirs"));
+  write_file("mine");
+  ask("Write it");
+  EXPECT_EQ(daemon->event("brask://kernel-permission-requested")["callId"], "mine");
+  allow("mine");
+  EXPECT_EQ(final_text(), "Done");
+
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "read_only"}});
+  write_file("forbidden");
+  work();
+  EXPECT_FALSE(std::filesystem::exists(workspace / "forbidden"));
 }
 
 TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {

@@ -183,12 +183,12 @@ Json run_init(Call& call, LiveSessions& sessions, SessionStore& store, const Con
           : "Please generate or update AGENTS.md so it matches the current project";
   const std::string place = path.value_or(to_utf8(root.native()));
   sessions.start_turn(
-      {.session_id = id, .scope = {.workspace_id = workspace, .workspace_path = place}}, "",
-      {std::string(kInstructions) + "\n\n" + shown},
-      {.user_input = shown,
-       .original_user_input = shown,
-       .workspace_path = place,
-       .workspace_id = workspace},
+      {.session_id = id, .scope = {.workspace_id = workspace, .workspace_path = place}},
+      {.input = {std::string(kInstructions) + "\n\n" + shown},
+       .metadata = {.user_input = shown,
+                    .original_user_input = shown,
+                    .workspace_path = place,
+                    .workspace_id = workspace}},
       call.events());
   return {{"success", true}, {"message", "Submitted /init turn to brask-kernel"}};
 }

@@ -6,11 +6,13 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
+#include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
 #include "chat/live/user_input.h"
 #include "chat/requests/permission_broker.h"
-#include "sessions/events/session_event_journal.h"
 #include "sessions/store/session_scope.h"
 
 namespace brask {
@@ -51,17 +53,57 @@ class Conversation {
   virtual std::optional<std::string> steer(UserInput input, const SessionScope& scope) = 0;
 
   // Stops that turn, if it hasn't ended yet.
-  virtual void cancel(const std::string& turn_id) = 0;
+  virtual DialogCancelStatus cancel(const std::string& turn_id) = 0;
+  // Stops all that the session does or is about to do, and withdraws what it asks the user. Gives
+  // the turn that was active.
+  virtual std::optional<std::string> cancel_all() = 0;
 
   // The turn that runs or is about to.
   virtual std::optional<std::string> active_turn() const = 0;
 
-  // What has happened lately.
-  virtual std::shared_ptr<SessionEventJournal> events() = 0;
+  // Closes the session. Until the result is dropped no turn of it begins, also in other processes;
+  // what comes for it meanwhile waits. Null, and nothing done, while it does anything.
+  virtual std::shared_ptr<void> hold() = 0;
+
+  // The user has changed what the session, or its active turn, may do without asking. The
+  // DaemonPermissionBroker has it; an agent that doesn't ask there each time is told now.
+  virtual void permissions_changed() {}
 };
 
-using FindConversation =
-    std::function<std::shared_ptr<Conversation>(const std::string& session_id)>;
+// Finds who answers in a session. Copies share what they know.
+//
+// A kind of agents joins with one function, before the daemon starts: `services.conversations.add`.
+// It gets the id of a session and, when a turn is about to begin there, the agent type that this
+// asks for: a session that doesn't exist yet goes by that. It gives the conversation if the session
+// is one of its own, else nothing. It's called often, and must neither wait nor throw.
+//
+// Besides, such a kind
+//   names its sessions in LiveSessions::idle() when they have nothing left to do,
+//   writes what it tells of turns into LiveSessions::journals(), for windows that open later,
+//   tells the SessionStore which turns run (add_turn_liveness) and ends them with a session that is
+//   deleted (add_closer).
+class FindConversation {
+ public:
+  using Find = std::function<std::shared_ptr<Conversation>(const std::string& session_id,
+                                                           const std::string& agent_type)>;
+
+  // `engine` answers wherever nobody else does.
+  explicit FindConversation(Find engine)
+      : kinds_(std::make_shared<std::vector<Find>>(1, std::move(engine))) {}
+
+  void add(Find kind) const { kinds_->insert(std::prev(kinds_->end()), std::move(kind)); }
+
+  std::shared_ptr<Conversation> operator()(const std::string& session_id,
+                                           const std::string& agent_type = "") const {
+    for (const Find& find : *kinds_) {
+      if (auto conversation = find(session_id, agent_type)) return conversation;
+    }
+    return nullptr;
+  }
+
+ private:
+  std::shared_ptr<std::vector<Find>> kinds_;
+};
 
 class LiveSessions;
 class SessionStore;

@@ -1,3 +1,4 @@
+#include "agent/turn/kernel_session.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "chat/live/conversation.h"
@@ -46,8 +47,12 @@ class EngineConversation : public Conversation {
                           .agent_type = std::move(prompt.agent_type),
                           .model = std::move(prompt.model),
                           .reasoning_preset = std::move(prompt.reasoning_preset)},
-                         prompt.turn_id, std::move(prompt.input), std::move(told), events_,
-                         std::move(prompt.result));
+                         {.id = std::move(prompt.turn_id),
+                          .input = std::move(prompt.input),
+                          .metadata = std::move(told),
+                          .permission = prompt.permission,
+                          .result = std::move(prompt.result)},
+                         events_);
   }
 
   bool has_taken(const std::string& turn_id) override {
@@ -57,10 +62,26 @@ class EngineConversation : public Conversation {
     sessions_.require_machine(id_, scope);
     return sessions_.try_steer(id_, std::move(input));
   }
-  void cancel(const std::string& turn_id) override { sessions_.cancel_turn(id_, turn_id); }
+  DialogCancelStatus cancel(const std::string& turn_id) override {
+    return sessions_.cancel_turn(id_, turn_id);
+  }
+  std::optional<std::string> cancel_all() override { return sessions_.cancel_session(id_); }
   std::optional<std::string> active_turn() const override { return sessions_.active_turn(id_); }
-  std::shared_ptr<SessionEventJournal> events() override {
-    return sessions_.journals().get_or_create(id_);
+
+  std::shared_ptr<void> hold() override {
+    struct Alone {
+      LiveSessions::Closed here;
+      std::optional<FileLock> there = {};  // in other processes
+    };
+    auto here = sessions_.close_if_idle(id_);
+    if (!here) return nullptr;
+    const auto alone = std::make_shared<Alone>(*std::move(here));
+    const std::filesystem::path directory = store_.engine_sessions() / id_;
+    if (std::filesystem::exists(directory / ".state") &&
+        !(alone->there = KernelSession::try_lock(directory))) {
+      return nullptr;
+    }
+    return alone;
   }
 
  private:
@@ -74,9 +95,9 @@ class EngineConversation : public Conversation {
 
 FindConversation engine_conversations(LiveSessions& sessions, SessionStore& store,
                                       const EventBus& events) {
-  return [&sessions, &store, events](const std::string& session_id) {
-    return std::make_shared<EngineConversation>(sessions, store, events, session_id);
-  };
+  return FindConversation([&sessions, &store, events](const std::string& id, const std::string&) {
+    return std::make_shared<EngineConversation>(sessions, store, events, id);
+  });
 }
 
 }  // namespace brask

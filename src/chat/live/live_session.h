@@ -31,6 +31,7 @@ class LiveSession {
     AgentMode mode;
     CorvaleConfig config;
     std::shared_ptr<WatchedTurn> result = {};  // for who waits for its end, if anybody does
+    std::shared_ptr<void> belongings = {};     // go when it's over, or is dropped
   };
 
   // `idle` is called when nothing is left to do, on the task that has done it.

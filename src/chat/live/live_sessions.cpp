@@ -118,10 +118,10 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
       written_down_(workspace_ext_state_path(store.workspaces().roots())),
       files_(store.workspaces(), written_down_),
       histories_(store.engine_sessions()) {
-  store_.set_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
+  store_.add_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
-  store_.set_closer([this](const std::string& session_id) {
+  store_.add_closer([this](const std::string& session_id) {
     return std::make_shared<Closed>(forget(session_id));
   });
 }
@@ -166,10 +166,9 @@ void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& requ
   (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
 }
 
-void LiveSessions::start_turn(const OpenSessionRequest& request, const std::string& turn_id,
-                              UserInput input, TurnMetadata metadata, const EventBus& events,
-                              std::shared_ptr<WatchedTurn> result) {
-  std::string id(trim(turn_id));
+void LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn turn,
+                              const EventBus& events) {
+  std::string id(trim(turn.id));
   if (id.empty()) {
     id = "turn_" + new_uuid();
     std::erase(id, '-');
@@ -182,11 +181,16 @@ void LiveSessions::start_turn(const OpenSessionRequest& request, const std::stri
     ready.turn_id = id;
     const Entry entry = ensure_open(request, ready, events);
     keep_place(entry, request, ready);
-    entry.session->submit({.input = {std::move(input.text), std::move(input.images), id},
-                           .metadata = std::move(metadata),
+    if (turn.permission) permissions_->give_turn_mode(request.session_id, id, *turn.permission);
+    const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
+      permissions->end_turn(session, id);
+    };
+    entry.session->submit({.input = {std::move(turn.input.text), std::move(turn.input.images), id},
+                           .metadata = std::move(turn.metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config),
-                           .result = std::move(result)});
+                           .result = std::move(turn.result),
+                           .belongings = std::shared_ptr<void>(nullptr, end)});
     if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);
@@ -540,7 +544,7 @@ std::optional<std::string> LiveSessions::cancel_session(const std::string& sessi
   auto active = session ? session->active_turn() : std::nullopt;
   if (!active) active = arriving;
   if (session) session->cancel();
-  permissions_->clear_turn_mode(session_id);
+  permissions_->clear_turn_modes(session_id);
   permissions_->cancel_session(session_id, "cancelled by user");
   cancel_questions(*questions_, session_id);
   return active;
@@ -612,7 +616,7 @@ void LiveSessions::end(const std::string& session_id) {
   const auto session = find(session_id);
   if (!session) return;
   session->end();
-  permissions_->clear_turn_mode(session_id);
+  permissions_->clear_turn_modes(session_id);
   permissions_->cancel_session(session_id, "session closed");
   cancel_questions(*questions_, session_id);
   const auto gone = sessions_.lock()->extract(session_id);

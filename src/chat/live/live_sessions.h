@@ -63,6 +63,15 @@ struct OpenSessionRequest {
   bool names_place() const { return scope.names_workspace() || assistant.id; }
 };
 
+// A turn that is to begin.
+struct NewTurn {
+  std::string id = {};  // made up when blank
+  UserInput input;
+  TurnMetadata metadata = {};
+  std::optional<DaemonPermissionMode> permission = {};  // as ConversationPrompt has it
+  std::shared_ptr<WatchedTurn> result = {};             // is set when the turn is over
+};
+
 // A session is opened by its first turn, and closed again when too many others were used
 // since, or when it is deleted. Otherwise its history outlives it.
 class LiveSessions {
@@ -106,7 +115,8 @@ class LiveSessions {
   // Is told of each session that is deleted, when its last turn has ended.
   void when_deleted(Forget forget) { forgetting_.lock()->push_back(std::move(forget)); }
 
-  // Names each session that has nothing left to do.
+  // Names each session that has nothing left to do, whoever answers there: who runs turns of others
+  // sends theirs as well.
   Channel<std::string>& idle() { return idle_; }
 
   // Opens the session, and tells how it stands. One that is open takes the mode and the model at
@@ -115,10 +125,7 @@ class LiveSessions {
 
   // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
   // session run one after the other. Throws Failure when it can't be run.
-  // `result` is set when the turn has ended.
-  void start_turn(const OpenSessionRequest& request, const std::string& turn_id, UserInput input,
-                  TurnMetadata metadata, const EventBus& events,
-                  std::shared_ptr<WatchedTurn> result = {});
+  void start_turn(const OpenSessionRequest& request, NewTurn turn, const EventBus& events);
 
   struct Compaction {
     std::string turn_id;

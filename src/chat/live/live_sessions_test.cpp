@@ -33,7 +33,7 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledBeforeItHasReachedItsSession) {
     status = sessions.cancel_turn("s", "t");
     return std::make_shared<Nothing>();
   });
-  sessions.start_turn({.session_id = "s"}, " t ", {"Hello"}, {.user_input = "Hello"}, events);
+  sessions.start_turn({.session_id = "s"}, {.id = " t ", .input = {"Hello"}}, events);
   EXPECT_EQ(status, DialogCancelStatus::cancelled);
   std::string end;
   while (!end.starts_with("agentic://dialog-turn-c")) end = std::get<0>(wait_for(heard))->name;
@@ -44,7 +44,9 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
   config.set("ai.models", JsonArray(), events);
   sessions.open_session({.session_id = "s"}, events);
   EXPECT_TRUE(sessions.is_open("s"));
-  const auto say_hello = [&] { sessions.start_turn({.session_id = "s"}, "t", {"Hi"}, {}, events); };
+  const auto say_hello = [&] {
+    sessions.start_turn({.session_id = "s"}, {.input = {"Hi"}}, events);
+  };
   EXPECT_EQ(failure_of(say_hello), "unable to resolve configured model `primary`");
   auto heard = events.subscribe();
   const auto compact = [&](const char* turn) {
@@ -70,7 +72,8 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
              events);
   auto heard = events.subscribe();
   for (const char* model : {"m1", "m2"}) {
-    sessions.start_turn({.session_id = "s", .model = model}, model, {"Hi"}, {}, events);
+    sessions.start_turn({.session_id = "s", .model = model}, {.id = model, .input = {"Hi"}},
+                        events);
     while (std::get<0>(wait_for(heard))->name != "agentic://dialog-turn-failed") {
     }
   }

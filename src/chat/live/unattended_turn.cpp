@@ -19,7 +19,7 @@ TurnResult run_unattended(const FindConversation& find, const std::string& sessi
   const std::string turn_id = prompt.turn_id;
   const auto result = prompt.result = std::make_shared<WatchedTurn>();
   const auto has_ended = [](const std::optional<TurnResult>& now) { return now.has_value(); };
-  const auto conversation = find(session_id);
+  const auto conversation = find(session_id, prompt.agent_type.value_or(""));
 
   const auto stop = [&] {
     const CancelShield shield;

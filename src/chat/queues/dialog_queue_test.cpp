@@ -10,7 +10,7 @@ namespace {
 
 TEST(DialogQueue, KeepsInSightWhatCantReachItsMachine) {
   const auto chat = std::make_shared<ScriptedConversation>();
-  DialogQueue queue([&](const std::string&) { return chat; }, EventBus(64));
+  DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
   for (const char* turn : {"one", "two"}) {
     queue.submit("s", {{.turn_id = turn}, {.turn_id = turn, .input = {turn}}});
   }

@@ -26,9 +26,10 @@ struct ScriptedConversation : Conversation {
     return std::ranges::find(taken, turn_id) != taken.end();
   }
   std::optional<std::string> steer(UserInput, const SessionScope&) override { return std::nullopt; }
-  void cancel(const std::string&) override {}
+  DialogCancelStatus cancel(const std::string&) override { return DialogCancelStatus::cancelled; }
+  std::optional<std::string> cancel_all() override { return active; }
   std::optional<std::string> active_turn() const override { return active; }
-  std::shared_ptr<SessionEventJournal> events() override { return nullptr; }
+  std::shared_ptr<void> hold() override { return nullptr; }
 };
 
 }  // namespace brask

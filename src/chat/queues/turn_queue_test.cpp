@@ -22,8 +22,8 @@ using testing::IsEmpty;
 struct TurnQueueTest : testing::Test {
   const TemporaryDirectory files;
   const std::shared_ptr<ScriptedConversation> chat = std::make_shared<ScriptedConversation>();
-  TurnQueue queue{files / "data" / "queue.json", [this](const std::string&) { return chat; },
-                  EventBus(64)};
+  TurnQueue queue{files / "data" / "queue.json",
+                  FindConversation([this](auto&, auto&) { return chat; }), EventBus(64)};
 
   TurnQueueTest() {
     std::filesystem::create_directory(files / "data");

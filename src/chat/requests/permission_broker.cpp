@@ -124,40 +124,56 @@ void DaemonPermissionBroker::set_session_mode(const std::string& session,
 std::optional<DaemonPermissionMode> DaemonPermissionBroker::turn_mode(
     const std::string& session, const std::string& turn) const {
   const auto state = state_.lock();
-  const auto found = state->turn_modes.find(session);
-  if (found == state->turn_modes.end() || found->second.first != turn) return std::nullopt;
-  return found->second.second;
+  const auto found = state->turn_modes.find({session, turn});
+  return found == state->turn_modes.end() ? std::nullopt : std::optional(found->second);
 }
 
 void DaemonPermissionBroker::set_turn_mode(const std::string& session, const std::string& turn,
                                            std::optional<DaemonPermissionMode> mode) {
   const auto state = state_.lock();
   if (mode) {
-    state->turn_modes[session] = {turn, *mode};
-  } else if (const auto found = state->turn_modes.find(session);
-             found != state->turn_modes.end() && found->second.first == turn) {
-    state->turn_modes.erase(found);
+    state->turn_modes[{session, turn}] = *mode;
+  } else {
+    state->turn_modes.erase({session, turn});
   }
 }
 
-void DaemonPermissionBroker::clear_turn_mode(const std::string& session) {
-  state_.lock()->turn_modes.erase(session);
+void DaemonPermissionBroker::clear_turn_modes(const std::string& session) {
+  std::erase_if(state_.lock()->turn_modes,
+                [&](const auto& mode) { return mode.first.first == session; });
+}
+
+void DaemonPermissionBroker::give_turn_mode(const std::string& session, const std::string& turn,
+                                            DaemonPermissionMode mode) {
+  state_.lock()->given_modes[{session, turn}] = mode;
+}
+
+void DaemonPermissionBroker::end_turn(const std::string& session, const std::string& turn) {
+  const auto state = state_.lock();
+  state->turn_modes.erase({session, turn});
+  state->given_modes.erase({session, turn});
 }
 
 DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& session,
                                                             const std::string& turn,
                                                             BashPermissionPolicy policy) const {
+  const auto of_policy = [&] {
+    switch (policy) {
+      case BashPermissionPolicy::smart:
+        return DaemonPermissionMode::auto_approve;
+      case BashPermissionPolicy::always_ask:
+        return DaemonPermissionMode::ask;
+      case BashPermissionPolicy::auto_approve:
+        return DaemonPermissionMode::full_access;
+    }
+    return DaemonPermissionMode::ask;
+  };
   if (const auto mode = turn_mode(session, turn)) return *mode;
-  if (const auto mode = session_mode(session)) return *mode;
-  switch (policy) {
-    case BashPermissionPolicy::smart:
-      return DaemonPermissionMode::auto_approve;
-    case BashPermissionPolicy::always_ask:
-      return DaemonPermissionMode::ask;
-    case BashPermissionPolicy::auto_approve:
-      return DaemonPermissionMode::full_access;
-  }
-  return DaemonPermissionMode::ask;
+  const DaemonPermissionMode usual = session_mode(session).value_or(of_policy());
+  if (usual == DaemonPermissionMode::read_only) return usual;
+  const auto state = state_.lock();
+  const auto given = state->given_modes.find({session, turn});
+  return given == state->given_modes.end() ? usual : given->second;
 }
 
 SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,

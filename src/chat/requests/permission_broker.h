@@ -77,12 +77,17 @@ class DaemonPermissionBroker {
   std::optional<DaemonPermissionMode> session_mode(const std::string& session) const;
   void set_session_mode(const std::string& session, std::optional<DaemonPermissionMode> mode);
 
-  // The mode of one turn goes before that of its session, as long as that turn runs.
+  // What the user sets for one turn goes before the mode of its session, as long as that turn runs.
   std::optional<DaemonPermissionMode> turn_mode(const std::string& session,
                                                 const std::string& turn) const;
   void set_turn_mode(const std::string& session, const std::string& turn,
                      std::optional<DaemonPermissionMode> mode);
-  void clear_turn_mode(const std::string& session);
+  void clear_turn_modes(const std::string& session);
+  // What a turn has that runs without the user. It replaces the mode of the session, but never one
+  // that only reads. Whoever runs a turn ends it here, with all that is known of its modes.
+  void give_turn_mode(const std::string& session, const std::string& turn,
+                      DaemonPermissionMode mode);
+  void end_turn(const std::string& session, const std::string& turn);
   DaemonPermissionMode effective_mode(const std::string& session, const std::string& turn,
                                       BashPermissionPolicy policy) const;
 
@@ -129,11 +134,12 @@ class DaemonPermissionBroker {
   };
   using Waiters = std::map<std::string, std::shared_ptr<Waiter>>;
 
+  using TurnKey = std::pair<std::string, std::string>;  // the session's id and the turn's
   struct State {
     Waiters waiters;
     std::uint64_t order = 0;
     std::map<std::string, DaemonPermissionMode> session_modes;
-    std::map<std::string, std::pair<std::string, DaemonPermissionMode>> turn_modes;
+    std::map<TurnKey, DaemonPermissionMode> turn_modes, given_modes;
     std::map<std::string, std::vector<SessionPermissionGrant>> grants;
   };
 

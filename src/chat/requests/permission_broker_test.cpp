@@ -96,10 +96,31 @@ TEST(PermissionModes, GoFromTheTurnToTheSessionToThePolicy) {
   EXPECT_EQ(broker.effective_mode("s", "next", BashPermissionPolicy::always_ask), read_only);
   broker.set_turn_mode("s", "other", std::nullopt);
   EXPECT_EQ(broker.turn_mode("s", "t"), full_access);
-  broker.clear_turn_mode("s");
+  broker.clear_turn_modes("s");
   EXPECT_EQ(broker.effective_mode("s", "t", BashPermissionPolicy::smart), read_only);
   EXPECT_EQ(parse_permission_mode(" Full-Access"), full_access);
   EXPECT_EQ(parse_permission_mode("yes"), std::nullopt);
+}
+
+// As schedules and workers have them, beside the user's own turns.
+TEST(PermissionModes, GivenToATurnHoldForNoOtherAndOpenNothingThatOnlyReads) {
+  using enum DaemonPermissionMode;
+  DaemonPermissionBroker broker;
+  const auto mode_of = [&](const char* turn) {
+    return broker.effective_mode("s", turn, BashPermissionPolicy::always_ask);
+  };
+  broker.give_turn_mode("s", "night", full_access);
+  broker.give_turn_mode("s", "look", read_only);
+  EXPECT_EQ(mode_of("night"), full_access);
+  EXPECT_EQ(mode_of("look"), read_only);
+  EXPECT_EQ(mode_of("mine"), ask);
+  broker.set_session_mode("s", read_only);
+  EXPECT_EQ(mode_of("night"), read_only);
+  broker.set_session_mode("s", auto_approve);
+  broker.clear_turn_modes("s");  // those are the user's
+  EXPECT_EQ(mode_of("night"), full_access);
+  broker.end_turn("s", "night");
+  EXPECT_EQ(mode_of("night"), auto_approve);
 }
 
 }  // namespace

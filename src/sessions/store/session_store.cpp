@@ -256,6 +256,12 @@ void SessionStore::save_metadata(SessionMetadata session,
   if (is_new) emit_session_created(events, session);
 }
 
+std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& session_id) const {
+  std::vector<std::shared_ptr<void>> closed;
+  for (const CloseSession& close : closers_) closed.push_back(close(session_id));
+  return closed;
+}
+
 void SessionStore::note_deletion(const std::string& session_id) {
   deletions_.lock()->put(session_id, now());
 }
@@ -269,7 +275,7 @@ bool SessionStore::was_deleted(const std::string& session_id, std::uint64_t bega
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
                                   const EventBus& events) {
   const auto directory = find_directory(session_id, scope);
-  auto closed = close_(session_id);
+  auto closed = close(session_id);
   // Else a new session of that id would go on with the old conversation.
   delete_engine_session(engine_sessions_ / session_id);
   note_deletion(session_id);
@@ -278,7 +284,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     const auto lock = metadata_.lock(*directory);
     metadata_.remove(*directory, {&session_id, 1});
   }
-  closed.reset();
+  closed.clear();
   emit_session_deleted(events, session_id);
   metadata_.sweep(*directory);
 }
@@ -298,8 +304,8 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
   // Ending what goes on in them takes locks of its own.
   const std::vector<std::string> found = archived();
   if (found.empty()) return 0;
-  std::vector<std::shared_ptr<void>> closed;
-  for (const std::string& id : found) closed.push_back(close_(id));
+  std::vector<std::vector<std::shared_ptr<void>>> closed;
+  for (const std::string& id : found) closed.push_back(close(id));
   std::vector<std::string> ids;
   {
     const auto lock = metadata_.lock(directory);

@@ -153,13 +153,18 @@ class SessionStore {
   // Where the engine keeps its own files of each session, in a directory of that id.
   const std::filesystem::path& engine_sessions() const { return engine_sessions_; }
 
-  // Says whether the engine of this process is at work on a turn. To be given before
-  // anyone else uses the store.
-  void set_turn_liveness(HistoryRepair::IsAlive is_alive) { is_alive_ = std::move(is_alive); }
-  // Ends all that is done in a session, which is about to be deleted. Nobody opens it as long as
-  // the result exists. To be given as early.
+  // Says whether this process is at work on a turn: one function for each kind of agents that runs
+  // any. To be given before anyone else uses the store.
+  void add_turn_liveness(HistoryRepair::IsAlive is_alive) {
+    is_alive_ = [before = std::move(is_alive_), is_alive = std::move(is_alive)](
+                    const std::string& session_id, const std::string& turn_id) {
+      return before(session_id, turn_id) || is_alive(session_id, turn_id);
+    };
+  }
+  // Ends all that such a kind does in a session, which is about to be deleted. Nobody opens it as
+  // long as the result exists. To be given as early.
   using CloseSession = std::function<std::shared_ptr<void>(const std::string& session_id)>;
-  void set_closer(CloseSession close) { close_ = std::move(close); }
+  void add_closer(CloseSession close) { closers_.push_back(std::move(close)); }
 
  private:
   // A turn of which the engine said that it's complete.
@@ -184,6 +189,7 @@ class SessionStore {
                         std::string_view title, bool by_user);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
+  std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
   // Notes that the session is being deleted, and whether something that began at that time went
   // with it. A window may still save such things, as when the end of its last turn is told.
   void note_deletion(const std::string& session_id);
@@ -204,7 +210,7 @@ class SessionStore {
   const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();
   TurnWriter writer_;
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
-  CloseSession close_ = [](const auto&) { return nullptr; };
+  std::vector<CloseSession> closers_;
   Guarded<std::deque<Completion>> completions_;  // the latest ones
   using Deletions = BoundedLruMap<std::string, std::uint64_t>;
   Guarded<Deletions> deletions_{Deletions(1000)};  // when that was

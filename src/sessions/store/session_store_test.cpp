@@ -224,7 +224,7 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   const auto draft = create(store, "", scope);
   create(store, "Other", scope);
   std::vector<std::string> closed;
-  store.set_closer([&](const std::string& id) {
+  store.add_closer([&](const std::string& id) {
     closed.push_back(id);
     return nullptr;
   });

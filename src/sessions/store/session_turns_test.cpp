@@ -88,7 +88,7 @@ TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
   save(turn(1, kCompleted));
   EXPECT_FALSE(is_stored());
   bool runs = true;
-  store.set_turn_liveness([&](const auto&, const auto&) { return runs; });
+  store.add_turn_liveness([&](const auto&, const auto&) { return runs; });
   save(turn(1, kInProgress));
   runs = false;
   save(turn(1, kCompleted));
@@ -192,7 +192,7 @@ TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
     SessionStore other(workspaces);  // as of another process; the first one still lives
     EXPECT_EQ(other.load_turns("s1", {}).at(0).status, kInProgress);
     other.save_turn(turn(1, kInProgress), {}, events);
-    store.set_turn_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
+    store.add_turn_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
     EXPECT_EQ(store.load_turns("s1", {}).at(1).status, kInProgress);
   }
   const auto turns = store.load_turns("s1", {});

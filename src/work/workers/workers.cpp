@@ -1,4 +1,4 @@
-#include "work/workers.h"
+#include "work/workers/workers.h"
 
 #include <algorithm>
 #include <tuple>
@@ -11,6 +11,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "chat/live/unattended_turn.h"
 #include "sessions/records/session_id.h"
 
 namespace brask {
@@ -36,6 +37,23 @@ std::string title_of(const WorkerStartRequest& request) {
   return shortened(split_lines(*prompt).front(), kLongestTitle);
 }
 
+void finish(WorkerSummaryView& view, const TurnResult& last) {
+  std::string report(trim(last.text));
+  switch (last.end) {
+    case TurnResult::End::completed:
+      view.status = "completed";
+      if (report.empty()) report = "Completed worker task: " + view.title;
+      break;
+    case TurnResult::End::cancelled:
+      view.status = "stopped";
+      report = "Worker cancelled";
+      break;
+    case TurnResult::End::failed:
+      view.status = "failed";
+  }
+  view.last_report = shortened(report, kLongestReport);
+}
+
 }  // namespace
 
 WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_with_title) {
@@ -51,9 +69,6 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   worker.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
   validate_session_id(worker.session_id);
   view.engine = filled(request.engine).value_or("Standard");
-  if (view.engine.starts_with("acp:")) {
-    throw Failure("External agent is not available: " + view.engine.substr(4));
-  }
   view.session_id = filled(request.session_id);
   view.item_id = filled(request.item_id);
   view.workspace_id = filled(request.workspace_id);
@@ -86,6 +101,8 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     view.worktree_id = worker.worktree->id;
     view.branch = worker.worktree->branch;
   }
+  worker.scope = {.workspace_id = view.workspace_id, .workspace_path = view.worktree_path};
+  if (worker.worktree) worker.scope.project_workspace_path = worker.worktree->root;
   const WorkerSummaryView made = view;
   const auto worktree = worker.worktree;
   if (!workers_.lock()->try_emplace(made.id, std::move(worker)).second) {
@@ -93,7 +110,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     refuse_twice();
   }
   events_.emit("brask://worker-updated", to_json(made));
-  if (prompt || begins_with_title) begin(made.id, prompt.value_or(made.title));
+  if (prompt || begins_with_title) tell(made.id, prompt.value_or(made.title));
   return made;
 }
 
@@ -151,31 +168,25 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
 std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std::string& content,
                                                const std::string& mode) {
   std::string session;
+  SessionScope scope;
+  bool is_heard = false;
   {
     const auto all = workers_.lock();
     const auto found = all->find(id);
-    if (found == all->end() || found->second.view.is_over() || found->second.is_stopping) {
-      return std::nullopt;
-    }
-    session = found->second.session_id;
+    if (found == all->end()) return std::nullopt;
+    const Worker& worker = found->second;
+    session = worker.session_id;
+    scope = worker.scope;
+    is_heard = worker.run && !worker.view.is_over() && !equal_ignoring_case(mode, "follow_up");
   }
-  // Of several messages to a worker that waits only one can be the first.
-  if (!begin(id, content)) {
-    // It may just be about to open its session.
-    for (const Deadline enough = after(std::chrono::seconds(10));
-         !sessions_.is_open(session) && Clock::now() < enough;
-         sleep_for(std::chrono::milliseconds(20))) {
-      if (!is_running(id) || is_stopping(id)) return std::nullopt;
-    }
-    try {
-      if (equal_ignoring_case(mode, "follow_up") || !sessions_.try_steer(session, {content})) {
-        sessions_.queue_follow_up(session, {content});
-      }
-    } catch (const Failure& failure) {
-      throw Failure(
-          fill_in("Failed to {} kernel worker {}: {}", mode, id, std::string(failure.what())));
-    }
+  try {
+    is_heard = is_heard && find_(session)->steer({content}, scope);
+  } catch (const Failure& failure) {
+    throw Failure(
+        fill_in("Failed to {} kernel worker {}: {}", mode, id, std::string(failure.what())));
   }
+  // Where no turn takes it, the worker gets to hear it in one of its own.
+  if (!is_heard && !tell(id, content)) return std::nullopt;
   add_text(id, fill_in("\n[{}] {}\n", mode, content));
   return change(id, [&](WorkerSummaryView& view) {
     if (view.is_over()) return;  // it was quick
@@ -188,24 +199,23 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   // Whoever begins it is the only one who knows of the working tree.
   const CancelShield shield;
   std::string session;
+  std::optional<WorkerWorktree> worktree;
+  Task<> run;
   {
     const auto all = workers_.lock();
     const auto found = all->find(id);
     if (found == all->end() || found->second.view.is_over()) return false;
-    found->second.is_stopping = true;
-    session = found->second.session_id;
+    Worker& worker = found->second;
+    if (std::exchange(worker.is_stopping, true)) return false;
+    session = worker.session_id;
+    worktree = std::exchange(worker.worktree, std::nullopt);
+    run = std::move(worker.run);
   }
-  // It may just be about to open its session.
-  for (const Deadline enough = after(std::chrono::seconds(10)); Clock::now() < enough;) {
-    sessions_.cancel_session(session);
-    sessions_.close(session);
-    if (!is_running(id)) break;
-    sleep_for(std::chrono::milliseconds(20));
-  }
+  run = {};  // has ended now
   std::string report = reason;
-  if (const auto worktree = std::exchange(workers_.lock()->at(id).worktree, std::nullopt)) {
+  if (worktree) {
     try {
-      if (is_running(id)) throw Failure("Its agent still works in " + worktree->path);
+      if (!find_(session)->hold()) throw Failure("Its agent still works in " + worktree->path);
       worktrees_.remove(*worktree);
     } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
@@ -217,6 +227,14 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
     view.last_report = shortened(report, kLongestReport);
   });
   return true;
+}
+
+void Workers::end() {
+  std::vector<Task<>> runs;
+  for (const auto all = workers_.lock(); auto& [id, worker] : *all) {
+    if (worker.run) runs.push_back(std::move(worker.run));
+  }
+  for (const Task<>& run : runs) run.cancel();
 }
 
 // Changes what is shown of a worker, and tells.
@@ -247,130 +265,75 @@ void Workers::add_text(const std::string& id, std::string_view text) {
   found->second.transcript_cut = true;
 }
 
-bool Workers::is_stopping(const std::string& id) const {
+// Has the worker take a turn with the prompt, after all others. False when it is over.
+bool Workers::tell(const std::string& id, const std::string& prompt) {
+  const CancelShield shield;  // the worker outlives the request that wants it
   const auto all = workers_.lock();
-  const auto found = all->find(id);
-  return found == all->end() || found->second.is_stopping;
-}
-
-bool Workers::is_running(const std::string& id) const {
-  return workers_.lock()->at(id).run == Worker::running;
-}
-
-bool Workers::begin(const std::string& id, const std::string& prompt) {
-  {
-    const auto all = workers_.lock();
-    Worker& worker = all->at(id);
-    if (worker.run != Worker::waiting) return false;
-    worker.run = Worker::running;
-    worker.view.session_id = worker.session_id;
-  }
-  // It outlives the request that wants it.
-  const CancelShield shield;
-  std::vector<Task<>> ended;  // go when nothing is locked
-  const auto runs = runs_.lock();
-  while (auto task = runs->next().try_take()) ended.push_back(*std::move(task));
-  runs->spawn([this, id, prompt] {
-    run(id, prompt);
-    workers_.lock()->at(id).run = Worker::ended;
-  });
+  Worker& worker = all->at(id);
+  if (worker.view.is_over() || worker.is_stopping) return false;
+  worker.prompts.push_back(prompt);
+  if (worker.run) return true;
+  worker.view.session_id = worker.session_id;
+  worker.run = spawn([this, id] { run(id); });
   return true;
 }
 
-void Workers::run(const std::string& id, const std::string& prompt) {
-  if (is_stopping(id)) return;
-  const auto view = change(id, [](WorkerSummaryView& it) { it.status = "working"; });
-  std::string status = "completed", report;
-  try {
-    report = work(id, prompt);
-    if (is_blank(report)) report = "Completed worker task: " + view->title;
-  } catch (const std::exception& failure) {
-    report = failure.what();
-    status = report == "cancelled" ? "stopped" : "failed";
-    if (status == "stopped") report = "Worker cancelled";
+void Workers::run(const std::string& id) {
+  for (TurnResult last;;) {
+    std::string prompt;
+    {
+      // Nobody is told that the worker hears him, and then it is over.
+      const auto all = workers_.lock();
+      Worker& worker = all->at(id);
+      if (worker.is_stopping) return;
+      if (worker.prompts.empty() || last.end == TurnResult::End::cancelled) {
+        finish(worker.view, last);
+        break;
+      }
+      prompt = std::move(worker.prompts.front());
+      worker.prompts.pop_front();
+    }
+    change(id, [](WorkerSummaryView& it) { it.status = "working"; });
+    try {
+      last = take_turn(id, prompt);
+    } catch (const std::exception& failure) {
+      last = {TurnResult::End::failed, failure.what()};
+    }
   }
-  if (is_stopping(id)) {
-    status = "stopped";
-    report = "Worker stopped";
-  }
-  change(id, [&](WorkerSummaryView& it) {
-    it.status = status;
-    it.last_report = shortened(trim(report), kLongestReport);
-  });
+  change(id, [](const WorkerSummaryView&) {});
 }
 
-// What the agent has said when it has nothing left to do. Throws Failure: "cancelled", or what went
-// wrong.
-std::string Workers::work(const std::string& id, const std::string& prompt) {
-  EventBus::Receiver events = events_.subscribe();  // so that none is missed
+// Keeps what the agent says meanwhile.
+TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) {
   std::string session;
-  SessionScope scope;
-  std::optional<std::string> model;
+  ConversationPrompt turn{.input = {prompt},
+                          .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
+                          .permission = DaemonPermissionMode::full_access};
   {
     const auto all = workers_.lock();
     const Worker& worker = all->at(id);
     session = worker.session_id;
-    model = worker.view.model;
-    scope = {.workspace_id = worker.view.workspace_id, .workspace_path = worker.view.worktree_path};
-    if (worker.worktree) scope.project_workspace_path = worker.worktree->root;
+    turn.scope = worker.scope;
+    turn.agent_type = worker.view.engine.starts_with("acp:") ? worker.view.engine : "standard";
+    turn.model = worker.view.model;
   }
-  // Others wait for those who don't listen, so this goes on beside it.
-  Task<> starting = spawn([&] {
-    sessions_.start_turn(
-        {.session_id = session,
-         .scope = scope,
-         .agent_type = "standard",
-         .model = model,
-         .permission_policy = "full_access"},
-        "", {prompt},
-        {.user_input = prompt,
-         .workspace_path = scope.workspace_path,
-         .workspace_id = scope.workspace_id,
-         .user_message_metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}}},
-        events_);
-  });
-
-  std::string said;
-  std::optional<std::string> fault;
-  for (bool is_over = false;;) {
-    const auto next_look = std::chrono::milliseconds(starting ? 20 : 1000);
-    const auto won = wait_any(events, at(after(next_look)));
-    const auto* const received = std::get_if<0>(&won);
-    const auto* const value = received ? std::get_if<0>(received) : nullptr;
-    if (value && (*value)->payload["sessionId"].text() == session) {
-      const std::string_view name = (*value)->name;
-      const Json& payload = (*value)->payload;
-      const auto text = [&](const char* member) {
-        return std::string(payload[member].text().value_or(""));
-      };
-      if (name == "agentic://dialog-turn-started") {
-        said.clear();
-        is_over = false;
-      } else if (name == "agentic://text-chunk" && payload["contentType"] != "thinking") {
-        said += text("text");
-        add_text(id, text("text"));
-      } else if (name == "agentic://dialog-turn-completed") {
-        if (is_blank(said)) add_text(id, said = text("finalText"));
-        fault.reset();
-        is_over = true;
-      } else if (name == "agentic://dialog-turn-failed") {
-        fault = is_blank(text("error")) ? "Kernel turn failed" : text("error");
-        is_over = true;
-      } else if (name == "agentic://dialog-turn-cancelled") {
-        fault = "cancelled";
-        is_over = true;
-      }
-    }
-    if (starting) {
-      if (!starting.finished()) continue;
-      starting.join();
-    }
-    // Events may have been lost, and it may have been told more in the meantime.
-    if (!is_over && value) continue;
-    if (sessions_.close_if_idle(session)) break;
+  EventBus::Receiver events = events_.subscribe();  // so that none is missed
+  auto running = spawn([&] { return run_unattended(find_, session, std::move(turn)); });
+  bool has_spoken = false;
+  for (;;) {
+    const auto next = wait_any(events, running.end());
+    const auto* const heard = std::get_if<0>(&next);
+    if (!heard) break;
+    const auto* const event = std::get_if<0>(heard);
+    if (!event || (*event)->name != "agentic://text-chunk") continue;
+    const Json& payload = (*event)->payload;
+    if (payload["sessionId"] != session || payload["contentType"] == "thinking") continue;
+    add_text(id, payload["text"].text().value_or(""));
+    has_spoken = true;
   }
-  if (fault) throw Failure(*fault);
-  return said;
+  TurnResult result = running.join();
+  if (!has_spoken && result.end == TurnResult::End::completed) add_text(id, result.text);
+  return result;
 }
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-#include "work/worker_commands.h"
+#include "work/workers/worker_commands.h"
 
 #include "base/text/trim.h"
 

@@ -2,6 +2,7 @@
 // and, when that is asked for, in a working tree of its own.
 #pragma once
 
+#include <deque>
 #include <map>
 #include <optional>
 #include <string>
@@ -12,8 +13,8 @@
 #include "base/async/task.h"
 #include "base/rpc/event_bus.h"
 #include "changes/worktrees/worker_worktrees.h"
-#include "chat/live/live_sessions.h"
-#include "work/worker_records.h"
+#include "chat/live/conversation.h"
+#include "work/workers/worker_records.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -23,9 +24,10 @@ namespace brask {
 class Workers {
  public:
   // All have to outlive it.
-  Workers(LiveSessions& sessions, const WorkspaceStore& workspaces, WorkerWorktrees& worktrees,
+  Workers(FindConversation find, const WorkspaceStore& workspaces, WorkerWorktrees& worktrees,
           const EventBus& events)
-      : sessions_(sessions), workspaces_(workspaces), worktrees_(worktrees), events_(events) {}
+      : find_(std::move(find)), workspaces_(workspaces), worktrees_(worktrees), events_(events) {}
+  ~Workers() { end(); }
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
   // title, or waits for the first message. Throws Failure.
@@ -36,41 +38,42 @@ class Workers {
   // With the last lines only, if any number is given. Throws Failure when there is no such worker.
   WorkerReadView read(const std::string& id, std::optional<std::uint64_t> tail) const;
 
-  // Says something to a worker: for its running turn, or in the mode "follow_up" for the time after
-  // it. Nothing when there is none that could hear it. Throws Failure when it can't be said.
+  // Says something to a worker: for its running turn, or in the mode "follow_up" for one of its
+  // own. Nothing when the worker won't hear it any more. Throws Failure when it can't be said.
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
                                         const std::string& mode);
   // Its working tree goes with it, unless somebody has locked that; its last report says so then.
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
+  // Stops the turns of all.
+  void end();
+
  private:
   struct Worker {
     WorkerSummaryView view;
     std::string session_id;
+    SessionScope scope;
     std::string transcript;
     bool transcript_cut = false;
     std::optional<WorkerWorktree> worktree;
-    enum { waiting, running, ended } run = waiting;
+    std::deque<std::string> prompts;  // that wait for their turns
     bool is_stopping = false;
+    Task<> run;  // from its first prompt until it is over
   };
   using All = std::map<std::string, Worker>;
 
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
-  // False when it has begun already.
-  bool begin(const std::string& id, const std::string& prompt);
-  void run(const std::string& id, const std::string& prompt);
-  std::string work(const std::string& id, const std::string& prompt);
-  bool is_running(const std::string& id) const;
-  bool is_stopping(const std::string& id) const;
+  bool tell(const std::string& id, const std::string& prompt);
+  void run(const std::string& id);
+  TurnResult take_turn(const std::string& id, const std::string& prompt);
 
-  LiveSessions& sessions_;
+  const FindConversation find_;
   const WorkspaceStore& workspaces_;
   WorkerWorktrees& worktrees_;
   const EventBus events_;
   Guarded<All> workers_;
-  Guarded<TaskGroup<>> runs_;  // end before the rest goes
 };
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-#include "work/worker_records.h"
+#include "work/workers/worker_records.h"
 
 #include "base/json/record_code.h"
 

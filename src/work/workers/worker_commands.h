@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "work/workers.h"
+#include "work/workers/workers.h"
 
 namespace brask {
 

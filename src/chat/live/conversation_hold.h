@@ -1,0 +1,31 @@
+// ConversationHold: what keeps turns out of the conversations while they are put back.
+#pragma once
+
+#include "changes/rewind/session_hold.h"
+#include "chat/live/conversation.h"
+
+namespace brask {
+
+class ConversationHold : public SessionHold {
+ public:
+  // Whether anything waits for its turn in the session, besides what the session itself knows of.
+  using HasWaiting = std::function<bool(const std::string& session_id)>;
+
+  ConversationHold(FindConversation find, HasWaiting has_waiting)
+      : find_(std::move(find)), has_waiting_(std::move(has_waiting)) {}
+
+  std::unique_ptr<Held> try_hold(const std::string& session_id) override {
+    struct Alone : Held {
+      explicit Alone(std::shared_ptr<void> hold) : hold(std::move(hold)) {}
+      const std::shared_ptr<void> hold;
+    };
+    auto hold = has_waiting_(session_id) ? nullptr : find_(session_id)->hold();
+    return hold ? std::make_unique<Alone>(std::move(hold)) : nullptr;
+  }
+
+ private:
+  const FindConversation find_;
+  const HasWaiting has_waiting_;
+};
+
+}  // namespace brask

@@ -67,12 +67,11 @@ OpenSessionRequest kernel_request(const Call& call) {
 }
 
 // What applications call "standard" is no wish to leave another mode.
-std::optional<std::string> wanted_mode(const Json& request, const Json& metadata,
-                                       const std::string& session, const LiveSessions& sessions) {
+std::optional<std::string> wanted_mode(const Json& request, const Json& metadata) {
   if (auto mode = first_text(metadata, {"kernelPreset", "kernel_preset"})) return mode;
   if (auto mode = first_text(request, {"presetId", "preset_id"})) return mode;
   const auto type = first_text(request, {"agentType", "agent_type"});
-  return type && mode_id(*type) == "standard" ? sessions.mode(session) : type;
+  return type && mode_id(*type) == "standard" ? std::nullopt : type;
 }
 
 Json start_dialog_turn(Call& call, LiveSessions& sessions) {
@@ -92,8 +91,7 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions) {
       more.object()) {
     metadata.user_message_metadata = more;
   }
-  open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()),
-                                open.session_id, sessions);
+  open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()));
   show_images(metadata.user_message_metadata, input.images);
   sessions.start_turn(open,
                       {.id = first_text(request, {"turnId", "turn_id"}).value_or(""),

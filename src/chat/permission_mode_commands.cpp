@@ -2,6 +2,7 @@
 #include "chat/dialog_commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
+#include "chat/live/permission_modes.h"
 
 namespace brask {
 
@@ -40,7 +41,7 @@ Json answer_for_active(const DaemonPermissionBroker& modes, const Conversation& 
 Json set_mode(Call& call, LiveSessions& sessions, const FindConversation& find) {
   const std::string session = call.filled_text("sessionId", "session_id");
   const auto turn = turn_of(call.params());
-  sessions.set_permission_mode(session, SessionScope::of(call), requested_mode(call.params()));
+  sessions.permission_modes().set(session, SessionScope::of(call), requested_mode(call.params()));
   if (turn) sessions.permissions().set_turn_mode(session, *turn, std::nullopt);
   const auto conversation = find(session);
   conversation->permissions_changed();
@@ -57,7 +58,7 @@ Json set_mode_of_turn(Call& call, DaemonPermissionBroker& modes, const FindConve
 
 Json get_mode(Call& call, LiveSessions& sessions, const FindConversation& find) {
   const std::string session = call.filled_text("sessionId", "session_id");
-  sessions.restore_permission_mode(session, SessionScope::of(call));
+  sessions.permission_modes().restore(session, SessionScope::of(call));
   return answer_for_active(sessions.permissions(), *find(session), session, turn_of(call.params()));
 }
 

@@ -24,7 +24,7 @@ struct PermissionModeCommands : testing::Test, SessionSurroundings {
     router.reset();
     sessions.reset();
     store.emplace(workspaces);
-    sessions.emplace(config, *store, models, usage);
+    sessions.emplace(config, *store, models, usage, routing, parts);
     add_permission_mode_commands(router.emplace(), *sessions,
                                  engine_conversations(*sessions, *store, events));
   }

@@ -19,15 +19,16 @@ namespace {
 
 // What conversations have of the other services.
 void connect_conversations(Services& services) {
-  services.chats.add_settings([&](CorvaleConfig& config) {
+  SessionParts& parts = services.session_parts;
+  parts.settings.push_back([&](CorvaleConfig& config) {
     add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
                         config);
   });
-  services.chats.add_extension([&services] {
+  parts.extensions.push_back([&services] {
     return subagents(subagent_host(services.config, services.models, services.chats.journals(),
                                    services.usage, services.events));
   });
-  services.chats.add_ports(
+  parts.ports.push_back(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
         const std::string workspace_id = config.metadata_value("workspace_id");
         ReviewScope scope = services.reviews.scope_of(
@@ -43,18 +44,17 @@ void connect_conversations(Services& services) {
               services.checkpoints, services.workspaces, workspace_id, *directory);
         }
       });
-  services.chats.reach_others([&ssh = services.ssh](const std::string& connection,
-                                                    const std::string& root,
-                                                    const std::filesystem::path& session) {
+  parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
+                                      const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
-  });
+  };
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
   });
-  services.chats.add_extension([&memory = services.memory] { return memory_extension(memory); });
-  services.chats.add_extension([&] { return skills_extension(services.config, services.places); });
-  services.chats.add_extension([&config = services.config] { return subagent_switches(config); });
-  services.chats.add_extension([&hub = services.mcp] { return mcp_tools(hub); });
+  parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
+  parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
+  parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
+  parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
 
   services.chats.before_deleting([&](const std::string& session) {
     services.dialog_queue.forget(session);

@@ -15,6 +15,7 @@
 #include "chat/live/conversation.h"
 #include "chat/live/conversation_hold.h"
 #include "chat/live/live_sessions.h"
+#include "chat/live/session_parts.h"
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
@@ -77,7 +78,8 @@ struct Services {
   MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
-  LiveSessions chats{config, sessions, models, usage};
+  SessionParts session_parts;
+  LiveSessions chats{config, sessions, models, usage, file_routing, session_parts};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{roots, workspaces, &ssh_hosts};
   const RollbackJournals rollbacks{roots};

@@ -191,6 +191,36 @@ TEST_F(ModesTest, OfferNoToolThatNobodyKnows) {
   for (const std::string& tool : seen) EXPECT_TRUE(is_builtin_tool(tool)) << tool;
 }
 
+// As after a switch to another branch. Who has chosen a mode that only reads gets no other by that.
+TEST_F(ModesTest, LeaveTheirChatUsableWhenTheyAreGone) {
+  std::filesystem::create_directories(workspace / ".brask/presets");
+  for (const char* reads : {"false", "true"}) {
+    write(".brask/presets/mine.json",
+          R"({"id":"mine","name":"Mine","readonly":)" + std::string(reads) + "}");
+    switch_to("mine");
+    std::filesystem::remove(workspace / ".brask/presets/mine.json");
+    start();
+    model.reply(tool_call(reads, "Write", {{"path", reads}, {"content", "x"}}));
+    model.reply(text({"Done"}));
+    daemon->result("start_dialog_turn", {{"sessionId", session},
+                                         {"agentType", "Standard"},
+                                         {"userInput", "Write"},
+                                         {"workspacePath", workspace.string()}});
+    EXPECT_EQ(final_text(), "Done");
+  }
+  EXPECT_TRUE(std::filesystem::exists(workspace / "false"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "true"));
+  const Json refused = daemon->answer(
+      daemon->call("update_session_mode", {{"sessionId", session}, {"modeId", "mine"}}));
+  EXPECT_EQ(refused["error"]["message"], "unknown harness preset: mine");
+  switch_to("standard");
+  model.reply(tool_call("w", "Write", {{"path", "true"}, {"content", "x"}}));
+  model.reply(text({"Done"}));
+  ask("Write");
+  EXPECT_EQ(final_text(), "Done");
+  EXPECT_TRUE(std::filesystem::exists(workspace / "true"));
+}
+
 TEST_F(ModesTest, ShowNothingThatTheUserKeepsBack) {
   std::filesystem::create_directory(workspace / "private");
   std::filesystem::create_directory_symlink("private", workspace / "notes");

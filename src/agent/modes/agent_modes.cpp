@@ -338,7 +338,7 @@ AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
   for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir.here())) {
     if (spec.id == id) return make_mode(spec, config);
   }
-  throw Failure("unknown harness preset: " + id);
+  throw UnknownMode("unknown harness preset: " + id);
 }
 
 }  // namespace brask

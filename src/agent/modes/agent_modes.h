@@ -39,7 +39,11 @@ std::string mode_id(std::string_view agent_type);
 // Whether the word means a built-in mode, whatever modes the user has written.
 bool is_builtin_mode(std::string_view word);
 
-// A mode for one session, in the workspace where that works. Throws Failure when there is none.
+struct UnknownMode : Failure {
+  using Failure::Failure;
+};
+
+// A mode for one session, in the workspace where that works. Throws UnknownMode when there is none.
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config);
 
 }  // namespace brask

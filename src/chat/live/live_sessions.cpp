@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/modes/agent_modes.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
@@ -11,10 +10,14 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "chat/live/compaction_settings.h"
+#include "chat/live/engine_settings.h"
 #include "chat/live/execution_place.h"
 #include "chat/live/import_stored_turns.h"
 #include "chat/live/live_session.h"
+#include "chat/live/permission_modes.h"
+#include "chat/live/session_mode.h"
 #include "chat/live/session_model.h"
+#include "chat/live/session_parts.h"
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
 #include "sessions/store/session_store.h"
@@ -25,18 +28,6 @@ namespace brask {
 namespace {
 
 constexpr std::size_t kMostIdle = 32;
-
-// How shell commands are authorised, from what the user has set for all tools.
-BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
-  const auto is = [&](auto... words) { return ((chosen.permission_preset == words) || ...); };
-  if (is("auto", "smart", "auto_approve", "auto-approve")) return BashPermissionPolicy::smart;
-  if (is("allow", "auto_allow", "auto-allow", "full_access", "full-access")) {
-    return BashPermissionPolicy::auto_approve;
-  }
-  return is("ask", "always_ask", "always-ask") && chosen.questions_are_for_programs
-             ? BashPermissionPolicy::smart
-             : BashPermissionPolicy::always_ask;
-}
 
 // What a request wants a session of its own to do without asking. "auto" means what it means in the
 // settings: nobody is told that it gets more. Who sets the mode of a session reads what he has got.
@@ -51,32 +42,6 @@ struct SessionPolicy {
     mode = parse_permission_mode(known);
   }
 };
-
-// What engines do besides for those who want it. A hook may be there to keep something from
-// happening, so none is passed over: throws Failure when they can't be read.
-void apply_extras(const ChosenSettings& chosen, CorvaleConfig& config) {
-  config.progress_updates = chosen.progress_updates;
-  config.batch_read_files = chosen.batch_read_files;
-  if (chosen.shell_hooks.is_null()) return;
-  try {
-    config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
-  }
-}
-
-void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
-  if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
-  const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
-    return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
-  };
-  if (const auto idle = chosen.stream_idle_timeout_secs; idle.value_or(0) > 0) {
-    config.stream_idle_timeout_ms = milliseconds(*idle, 10, 3600);
-  }
-  if (const auto first = chosen.stream_ttft_timeout_secs) {
-    config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
-  }
-}
 
 }  // namespace
 
@@ -110,13 +75,16 @@ class LiveSessions::Arriving {
 };
 
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
-                           const DaemonModelCatalog& models, TokenUsage& usage)
+                           const DaemonModelCatalog& models, TokenUsage& usage,
+                           const FileRouting& files, const SessionParts& parts)
     : config_(config),
       store_(store),
       models_(std::make_unique<SessionModels>(store, models)),
+      modes_(std::make_unique<SessionModes>(store)),
       usage_(usage),
-      written_down_(workspace_ext_state_path(store.workspaces().roots())),
-      files_(store.workspaces(), written_down_),
+      files_(files),
+      parts_(parts),
+      permission_modes_(std::make_unique<PermissionModes>(store, *permissions_)),
       histories_(store.engine_sessions()) {
   store_.add_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
@@ -210,7 +178,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     auto session = find(id);
     if (session) {
       // The user may have chosen or mended one since the last turn.
-      use(*session, models_->for_turn(id, metadata, {}, {}, events));
+      use(*session, models_->for_turn(id, metadata, {}, events));
     } else {
       if (!ready) ready = setup(request, events);  // it has just been closed
       session = ensure_open(request, *ready, events).session;
@@ -230,7 +198,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
     end(request.session_id);
   }
-  restore_mode(request.session_id, request.scope);
+  permission_modes_->restore(request.session_id, request.scope);
   {
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
@@ -274,12 +242,12 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   // The catalogue knows the key. What the environment has for one service must not reach
   // another.
   config.api_key_env.reset();
-  models_->for_turn(request.session_id, metadata, request.model, request.reasoning_preset, events)
+  models_
+      ->for_turn(request.session_id, metadata,
+                 {request.model, request.reasoning_preset, request.service_tier}, events)
       .apply_to(config);
   const auto settings = config_.config();
-  apply_limits(settings->chosen, config);
-  apply_extras(settings->chosen, config);
-  config.permission_policy = permission_policy(settings->chosen);
+  apply_settings(settings->chosen, config);
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
   auto workspace = workspace_at(place, request.session_id);
@@ -290,22 +258,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
   auto assistant =
       assistant_context(store_.workspaces(), request.assistant, workspace_id, config.workdir);
-  config.service_tier = request.service_tier;
-  if (!config.service_tier && metadata) {
-    config.service_tier =
-        first_text(metadata->custom_metadata.value_or(Json()), {"serviceTier", "service_tier"});
-  }
-
-  for (const AddSettings& add : std::vector(*more_settings_.lock())) add(config);
-
-  std::string type = metadata ? metadata->agent_type : "";
-  if (const auto chosen = chosen_modes_.lock(); chosen->contains(request.session_id)) {
-    type = chosen->at(request.session_id);
-  }
-  if (request.agent_type) type = *request.agent_type;
-  AgentMode mode = agent_mode(type, config);
-  // It holds until another one is asked for.
-  if (request.agent_type) chosen_modes_.lock()->insert_or_assign(request.session_id, mode.id);
+  for (const auto& add : parts_.settings) add(config);
+  AgentMode mode =
+      modes_->for_turn(request.session_id, request.scope, metadata, request.agent_type, config);
   return {std::move(mode),      std::move(config),    std::move(metadata),
           std::move(assistant), std::move(workspace), place.connection};
 }
@@ -313,10 +268,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
 std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place,
                                                           const std::string& session_id) {
   if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
-  const Reach reach = *reach_.lock();
-  if (!reach) refuse_remote();
+  if (!parts_.reach) refuse_remote();
   try {
-    return reach(place.connection, place.root.text, store_.engine_sessions() / session_id);
+    return parts_.reach(place.connection, place.root.text, store_.engine_sessions() / session_id);
   } catch (const Failure& failure) {
     wait_for_machine(place.connection, session_id);
     log_warning("chat", failure.what());
@@ -353,7 +307,12 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
                                                 const Setup& setup, const EventBus& events) {
   const std::string& id = request.session_id;
   if (const auto mode = SessionPolicy(request.permission_policy).mode) {
-    permissions_->set_session_mode(id, mode);
+    // What is forbidden stays so after a restart.
+    if (mode == DaemonPermissionMode::read_only) {
+      permission_modes_->set(id, request.scope, mode);
+    } else {
+      permissions_->set_session_mode(id, mode);
+    }
   }
   const auto bridge = std::make_shared<DaemonEventBridge>(
       id, events, journals_.get_or_create(id), usage_,
@@ -377,11 +336,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
-  for (const CompletePorts& complete : std::vector(*ports_.lock())) {
-    complete(setup.config, events, ports);
-  }
+  for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
   auto extensions = setup.assistant.persona(setup.config.workdir);
-  for (const MakeExtension& make : std::vector(*extensions_.lock())) extensions.push_back(make());
+  for (const auto& make : parts_.extensions) extensions.push_back(make());
   CorvaleConfig config = setup.config;
   setup.assistant.apply_to(config);
   return std::make_shared<LiveSession>(
@@ -390,14 +347,26 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       bridge, [this, id] { idle_.send(id); });
 }
 
+// Where the session works, or would.
+WorkingDirectory LiveSessions::place_of(const std::string& session_id, const SessionScope& scope) {
+  {
+    const auto sessions = sessions_.lock();
+    const auto found = sessions->find(session_id);
+    if (found != sessions->end()) return found->second.workdir;
+  }
+  try {
+    return execution_place(store_.workspaces(), files_, scope,
+                           store_.find_metadata(session_id, scope),
+                           store_.engine_sessions() / session_id)
+        .root;
+  } catch (const Failure&) {  // on another machine that nobody knows how to reach
+    return {"", true};
+  }
+}
+
 void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
                                const std::string& mode) {
-  chosen_modes_.lock()->insert_or_assign(session_id, mode);
-  try {
-    store_.set_agent_type(session_id, scope, mode);
-  } catch (const Failure& failure) {
-    log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
-  }
+  modes_->choose(session_id, scope, mode, place_of(session_id, scope));
   if (find(session_id)) switch_mode(session_id, mode);
 }
 
@@ -405,24 +374,12 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
                                                const std::string& mode) {
   const auto alone = opening_.lock(session_id);
   const auto session = find_open(session_id);
-  CorvaleConfig place;
-  place.workdir = sessions_.lock()->at(session_id).workdir;
-  agent_mode(mode, place);  // throws when there is none
-  chosen_modes_.lock()->insert_or_assign(session_id, mode);
+  modes_->choose(session_id, {}, mode, place_of(session_id, {}));
   session->while_idle(
       [&](KernelSession& kernel) { kernel.set_mode(agent_mode(mode, kernel.config())); });
   KernelSessionSummary summary = session->summary();
   summary.preset_id = mode;
   return summary;
-}
-
-std::optional<std::string> LiveSessions::mode(const std::string& session_id) const {
-  {
-    const auto chosen = chosen_modes_.lock();
-    if (const auto found = chosen->find(session_id); found != chosen->end()) return found->second;
-  }
-  const auto session = find(session_id);
-  return session ? std::optional(session->summary().preset_id) : std::nullopt;
 }
 
 // Another turn that runs or waits keeps the model that it was given.
@@ -464,7 +421,7 @@ KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
     models_->propose(session_id, metadata, stored.model);
     if (!metadata) {
       request.scope.workspace_path = stored.workspace;
-      if (!mode(session_id)) request.agent_type = stored.preset_id;
+      modes_->propose(session_id, stored.preset_id);
     }
     open_session(request, events);
   }
@@ -483,40 +440,6 @@ std::vector<KernelSessionSummary> LiveSessions::list_sessions() {
   }
   std::ranges::sort(all, {}, &KernelSessionSummary::session_id);
   return all;
-}
-
-void LiveSessions::set_permission_mode(const std::string& session_id, const SessionScope& scope,
-                                       std::optional<DaemonPermissionMode> mode) {
-  const auto alone = opening_.lock(session_id);
-  permissions_->set_session_mode(session_id, mode);
-  store_.save_permission_mode(session_id, scope,
-                              mode ? std::optional(to_word(*mode)) : std::nullopt);
-  const auto file = store_.state_file(session_id, scope).value_or("");
-  (*stored_modes_.lock())[session_id] = {file, store_.permission_mode(file)};
-}
-
-void LiveSessions::restore_permission_mode(const std::string& session_id,
-                                           const SessionScope& scope) {
-  const auto alone = opening_.lock(session_id);
-  restore_mode(session_id, scope);
-}
-
-// With the session's own lock held. What was chosen here holds until another process stores
-// something else.
-void LiveSessions::restore_mode(const std::string& session_id, const SessionScope& scope) {
-  try {
-    const StoredMode last = (*stored_modes_.lock())[session_id];
-    auto file = store_.state_file(session_id, scope).value_or("");
-    // Who doesn't say where the session is means the place that was named before.
-    if (!last.file.empty() && !std::filesystem::exists(file)) file = last.file;
-    const auto stored = store_.permission_mode(file);
-    (*stored_modes_.lock())[session_id] = {file, stored};
-    if (last.word == stored || (!last.word && permissions_->session_mode(session_id))) return;
-    permissions_->set_session_mode(session_id,
-                                   stored ? parse_permission_mode(*stored) : std::nullopt);
-  } catch (const Failure& failure) {
-    log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
-  }
 }
 
 DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
@@ -627,11 +550,11 @@ LiveSessions::Closed LiveSessions::forget(const std::string& session_id) {
   close(session_id);
   for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
   journals_.release(session_id);
-  permissions_->set_session_mode(session_id, std::nullopt);
-  stored_modes_.lock()->erase(session_id);
+  permission_modes_->forget(session_id);
   permissions_->revoke(session_id, {}, {}, {});
   models_->forget(session_id);
-  chosen_modes_.lock()->erase(session_id);
+  modes_->forget(session_id);
+  std::erase_if(*unreached_.lock(), [&](const auto& it) { return it.second == session_id; });
   // Somebody may have opened it again meanwhile.
   auto alone = opening_.lock(session_id);
   end(session_id);

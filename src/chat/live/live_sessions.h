@@ -27,16 +27,16 @@
 #include "models/working_directory.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_scope.h"
-#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
 class ConfigStore;
 class DaemonModelCatalog;
-class KernelExtension;
-struct KernelPorts;
+class FileRouting;
 class LiveSession;
+class PermissionModes;
 class SessionModels;
+class SessionModes;
 class SessionStore;
 class TokenUsage;
 class WorkspacePort;
@@ -45,6 +45,7 @@ struct EngineModel;
 struct ExecutionPlace;
 struct ModelSelected;
 struct ModelWish;
+struct SessionParts;
 
 // Which session, and what the caller wants of it. What isn't said is taken from what is
 // stored of the session.
@@ -78,29 +79,8 @@ class LiveSessions {
  public:
   // All have to outlive it.
   LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models,
-               TokenUsage& usage);
+               TokenUsage& usage, const FileRouting& files, const SessionParts& parts);
   ~LiveSessions();
-
-  // Lets an extension join every session from now on, whatever its mode: a new one for each.
-  using MakeExtension = std::function<std::shared_ptr<KernelExtension>()>;
-  void add_extension(MakeExtension make) { extensions_.lock()->push_back(std::move(make)); }
-
-  // Lets others add to the settings that each turn goes by.
-  using AddSettings = std::function<void(CorvaleConfig&)>;
-  void add_settings(AddSettings add) { more_settings_.lock()->push_back(std::move(add)); }
-
-  // Lets somebody complete the ports of every session from now on. The config says where the
-  // session works.
-  using CompletePorts =
-      std::function<void(const CorvaleConfig& config, const EventBus& events, KernelPorts& ports)>;
-  void add_ports(CompletePorts complete) { ports_.lock()->push_back(std::move(complete)); }
-
-  // How to reach a directory of another machine, for a session with that directory of its own here.
-  // It throws Failure when that isn't connected; without it no session works elsewhere.
-  using Reach = std::function<std::shared_ptr<WorkspacePort>(const std::string& connection,
-                                                             const std::string& root,
-                                                             const std::filesystem::path& session)>;
-  void reach_others(Reach reach) { *reach_.lock() = std::move(reach); }
 
   // That machine can be reached. Sessions that couldn't do so are idle() then, and those that an
   // earlier process has left waiting for it.
@@ -150,13 +130,11 @@ class LiveSessions {
   std::string queue_follow_up(const std::string& session_id, UserInput input);
 
   // How the agent of a session works from now on: a mode's id. It's kept with the session, and
-  // holds where a turn doesn't name another. Throws Failure when there is no such mode.
+  // holds where a turn doesn't name another. Throws UnknownMode when there is no such mode.
   void choose_mode(const std::string& session_id, const SessionScope& scope,
                    const std::string& mode);
   // The same for an open session, which takes the mode at once, or after its running turn.
   KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
-  // The mode that was last asked for, or that the open session has; nothing for others.
-  std::optional<std::string> mode(const std::string& session_id) const;
 
   // The model of a session, also after a restart. An open one takes it at once, or after its
   // running turn. Throws Failure when it can't be used.
@@ -192,14 +170,9 @@ class LiveSessions {
   using Closed = KeyedMutex<std::string>::Held;
   std::optional<Closed> close_if_idle(const std::string& session_id);
 
-  // What the session may do without asking, also after a restart. Without a mode the settings
-  // decide. Throws Failure when it can't be stored; it holds for now then.
-  void set_permission_mode(const std::string& session_id, const SessionScope& scope,
-                           std::optional<DaemonPermissionMode> mode);
-  // Takes the one that was stored last, also by other processes. Every turn does this as well.
-  void restore_permission_mode(const std::string& session_id, const SessionScope& scope);
-
   DaemonPermissionBroker& permissions() { return *permissions_; }
+  // Every turn restores that of its session.
+  PermissionModes& permission_modes() { return *permission_modes_; }
   UserQuestions& questions() { return *questions_; }
   KernelJournalDirectory& journals() { return journals_; }
 
@@ -225,6 +198,7 @@ class LiveSessions {
                                               const std::string& session_id);
   using Entries = std::map<std::string, Entry>;
 
+  WorkingDirectory place_of(const std::string& session_id, const SessionScope& scope);
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
   std::shared_ptr<LiveSession> find_open(const std::string& session_id) const;
   Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);
@@ -236,7 +210,6 @@ class LiveSessions {
   static void keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup);
   KernelSessionSummary use(LiveSession& session, const EngineModel& model);
   void import_history(const OpenSessionRequest& request, const Setup& setup);
-  void restore_mode(const std::string& session_id, const SessionScope& scope);
   void end(const std::string& session_id);
   Closed forget(const std::string& session_id);
   void close_idle(const std::string& except);
@@ -247,32 +220,23 @@ class LiveSessions {
   ConfigStore& config_;
   SessionStore& store_;
   const std::unique_ptr<SessionModels> models_;
+  const std::unique_ptr<SessionModes> modes_;
   TokenUsage& usage_;
-  const WorkspaceExtState written_down_;
-  const FileRouting files_;
+  const FileRouting& files_;
+  const SessionParts& parts_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_ =
       std::make_shared<DaemonPermissionBroker>();
+  const std::unique_ptr<PermissionModes> permission_modes_;
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
   StoredHistories histories_;
   KernelJournalDirectory journals_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
-  Guarded<std::vector<MakeExtension>> extensions_;
-  Guarded<std::vector<AddSettings>> more_settings_;
-  Guarded<std::vector<CompletePorts>> ports_;
-  Guarded<Reach> reach_;
   Guarded<std::set<std::pair<std::string, std::string>>> unreached_;  // connections, with sessions
   Guarded<std::vector<Forget>> dropping_;
   Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;
   Guarded<std::list<Arrival>> arriving_;
-  Guarded<std::map<std::string, std::string>> chosen_modes_;  // by session
-  // The permission mode that was last seen on disk.
-  struct StoredMode {
-    std::filesystem::path file;
-    std::optional<std::string> word;
-  };
-  Guarded<std::map<std::string, StoredMode>> stored_modes_;  // by session
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

@@ -29,7 +29,7 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledBeforeItHasReachedItsSession) {
   };
   auto heard = events.subscribe();
   DialogCancelStatus status{};
-  sessions.add_extension([&] {
+  parts.extensions.push_back([&] {
     status = sessions.cancel_turn("s", "t");
     return std::make_shared<Nothing>();
   });
@@ -78,7 +78,7 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
     }
   }
   sessions.close_all();
-  LiveSessions later(config, store, models, usage);
+  LiveSessions later(config, store, models, usage, routing, parts);
   const std::string entry = later.histories().tree("s").front().id;
   EXPECT_EQ(later.switch_branch("s", entry, "", events).model, "two");
 }
@@ -114,10 +114,10 @@ TEST_F(LiveSessionsTest, CanBeDeletedWhateverElseHappens) {
 
 TEST_F(LiveSessionsTest, SaysWhenASessionCanGoOnWhoseMachineHasComeBack) {
   bool answers = false;
-  sessions.reach_others([&](const auto&, const auto&, const auto&) {
+  parts.reach = [&](const auto&, const auto&, const auto&) {
     if (!answers) throw Failure("nobody there");
     return std::make_shared<LocalWorkspacePort>(files.path());
-  });
+  };
   const OpenSessionRequest request{
       .session_id = "s", .scope = {.workspace_path = "/srv", .remote_connection_id = "box"}};
   EXPECT_THROW(sessions.open_session(request, events), MachineUnreachable);
@@ -135,9 +135,9 @@ TEST_F(LiveSessionsTest, SaysWhenASessionCanGoOnWhoseMachineHasComeBack) {
 
 // Its record may name the machine by the workspace only.
 TEST_F(LiveSessionsTest, AChatGoesOnThereThatWasMadeWithoutAConnection) {
-  sessions.reach_others([&](const auto&, const auto&, const auto&) {
+  parts.reach = [&](const auto&, const auto&, const auto&) {
     return std::make_shared<LocalWorkspacePort>(files.path());
-  });
+  };
   SessionScope scope{.workspace_id = "remote-ws-1", .workspace_path = "/srv"};
   const std::string id = store.create_session(scope, {}, events).session_id;
   scope.remote_connection_id = "box";

@@ -4,8 +4,10 @@
 #include <array>
 
 #include "agent/history/context_size.h"
+#include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -53,6 +55,7 @@ void EngineModel::apply_to(CorvaleConfig& config) const {
   if (model) model->apply_to(config);
   if (!config.context_window) config.context_window = context_window(config);
   config.reasoning_effort = reasoning_preset;
+  config.service_tier = service_tier;
 }
 
 void require_model(const CorvaleConfig& config) {
@@ -66,8 +69,10 @@ SessionModels::Stored SessionModels::Stored::of(const std::optional<SessionMetad
   return {.model = std::string(trim(session->model_name)),
           .reasoning_preset =
               trimmed_text(preset.is_null() ? session->custom("reasoning_preset") : preset),
-          .reasoning_model = std::string(
-              session->custom("reasoningModelId").text().value_or(session->model_name))};
+          .reasoning_model =
+              std::string(session->custom("reasoningModelId").text().value_or(session->model_name)),
+          .service_tier = first_text(session->custom_metadata.value_or(Json()),
+                                     {"serviceTier", "service_tier"})};
 }
 
 std::optional<SessionModels::Applied> SessionModels::applied(const std::string& session_id,
@@ -90,16 +95,17 @@ std::optional<std::string> SessionModels::supported(const std::string& preset,
 
 EngineModel SessionModels::for_turn(const std::string& session_id,
                                     const std::optional<SessionMetadata>& session,
-                                    const std::optional<std::string>& model,
-                                    const std::optional<std::string>& reasoning_preset,
-                                    const EventBus& events) {
+                                    const TurnModelWish& wish, const EventBus& events) {
   const Stored stored = Stored::of(session);
   const auto before = applied(session_id, stored);
-  std::string reference(trim(model.value_or("")));
+  auto tier = filled(wish.service_tier);
+  if (!tier && before) tier = before->service_tier;
+  if (!tier) tier = stored.service_tier;
+  std::string reference(trim(wish.model.value_or("")));
   if (reference.empty() && before && !is_slot(stored.model)) reference = before->reference;
   if (reference.empty()) reference = stored.model;
   if (reference.empty()) {
-    if (!catalog_.default_model_id()) return {std::nullopt, reasoning_preset};
+    if (!catalog_.default_model_id()) return {std::nullopt, wish.reasoning_preset, tier};
     reference = "primary";
   }
 
@@ -107,7 +113,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   const std::string id = resolved.catalog_model_id;
   if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
 
-  auto preset = reasoning_preset;
+  auto preset = wish.reasoning_preset;
   if (!preset && before && before->model_id == id) {
     preset = before->reasoning_preset;
   } else if (!preset && stored.reasoning_model == id) {
@@ -115,12 +121,14 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   }
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
-  note(session_id, {.reference = reference,
+  // The application hears once that a model is gone.
+  note(session_id, {.reference = fallback_from ? id : reference,
                     .model_id = id,
                     .reasoning_preset = usable,
                     .routing_mode = before ? before->routing_mode : std::nullopt,
+                    .service_tier = tier,
                     .stored = stored});
-  return {std::move(resolved), usable};
+  return {std::move(resolved), usable, tier};
 }
 
 void SessionModels::propose(const std::string& session_id,
@@ -142,6 +150,7 @@ EngineModel SessionModels::switch_to(const std::string& session_id, const std::s
   const Stored stored = Stored::of(store_.find_metadata(session_id));
   const auto before = applied(session_id, stored);
   const auto preset = before ? before->reasoning_preset : stored.reasoning_preset;
+  const auto tier = before ? before->service_tier : stored.service_tier;
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
   if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
@@ -149,8 +158,9 @@ EngineModel SessionModels::switch_to(const std::string& session_id, const std::s
                     .model_id = id,
                     .reasoning_preset = usable,
                     .routing_mode = before ? before->routing_mode : std::nullopt,
+                    .service_tier = tier,
                     .stored = stored});
-  return {std::move(resolved), usable};
+  return {std::move(resolved), usable, tier};
 }
 
 void SessionModels::check_expectations(const ModelWish& wish,
@@ -224,7 +234,7 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
       .reasoning_model_id = usable ? std::optional(id) : std::nullopt,
       .reasoning_preset = usable,
       .routing_mode = wish.routing_mode || !before ? wish.routing_mode : before->routing_mode,
-      .engine = {resolved, usable}};
+      .engine = {resolved, usable, before ? before->service_tier : stored.service_tier}};
   if (session) {
     store(wish, model, selected);
   } else if (!before && (wish.scope.workspace_id || wish.scope.workspace_path ||
@@ -235,6 +245,7 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
                     .model_id = id,
                     .reasoning_preset = usable,
                     .routing_mode = selected.routing_mode,
+                    .service_tier = selected.engine.service_tier,
                     .stored = Stored::of(store_.find_native(session_id, wish.scope))});
   if (is_dropped) tell_dropped(session_id, *preset, model, events);
   return selected;

@@ -22,6 +22,7 @@ namespace brask {
 struct EngineModel {
   std::optional<ResolvedModelConfig> model;  // the engine keeps its own where there is none
   std::optional<std::string> reasoning_preset;
+  std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
 
   void apply_to(CorvaleConfig& config) const;
 };
@@ -42,6 +43,13 @@ struct ModelWish {
   std::optional<std::string> expected_model = {};
   std::optional<std::string> expected_deployment = {};
   bool must_exist = false;
+};
+
+// What one turn asks for. It holds on.
+struct TurnModelWish {
+  std::optional<std::string> model = {};
+  std::optional<std::string> reasoning_preset = {};
+  std::optional<std::string> service_tier = {};
 };
 
 struct ModelSelected {
@@ -91,12 +99,11 @@ class SessionModels {
   // Changes what the session works with. When it throws nothing has changed.
   ModelSelected choose(const ModelWish& wish, const EventBus& events);
 
-  // What the session's next turn goes by, with the model and the preset that the turn asks for, if
-  // any. Where a model is gone the default one stands in, and a preset that the model hasn't got is
-  // dropped; the application hears of both. Without any models there is none.
+  // What the session's next turn goes by, with what the turn asks for, if anything. Where a model
+  // is gone the default one stands in, and a preset that the model hasn't got is dropped; the
+  // application hears of both. Without any models there is none.
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
-                       const std::optional<std::string>& model,
-                       const std::optional<std::string>& reasoning_preset, const EventBus& events);
+                       const TurnModelWish& wish, const EventBus& events);
 
   // Lets turns go on with a model where nobody has chosen any. One that is gone is passed over.
   void propose(const std::string& session_id, const std::optional<SessionMetadata>& session,
@@ -116,6 +123,7 @@ class SessionModels {
     std::string model;
     std::optional<std::string> reasoning_preset;
     std::string reasoning_model;
+    std::optional<std::string> service_tier;
 
     static Stored of(const std::optional<SessionMetadata>& session);
     bool operator==(const Stored&) const = default;
@@ -126,6 +134,7 @@ class SessionModels {
     std::string model_id;  // that the reference stood for
     std::optional<std::string> reasoning_preset;
     std::optional<std::string> routing_mode = {};
+    std::optional<std::string> service_tier = {};
     Stored stored = {};  // at that time
   };
 

@@ -33,7 +33,7 @@ struct SessionModelsTest : testing::Test {
   // "wire-a high", as a turn gets them that asks for these.
   std::string turn(const std::optional<std::string>& model = {},
                    const std::optional<std::string>& preset = {}) {
-    return shown(models.for_turn(id, store.find_metadata(id), model, preset, events));
+    return shown(models.for_turn(id, store.find_metadata(id), {model, preset}, events));
   }
   static std::string shown(const EngineModel& engine) {
     return engine.model->model + " " + engine.reasoning_preset.value_or("-");
@@ -60,7 +60,7 @@ TEST_F(SessionModelsTest, WhatATurnAsksForHoldsOn) {
   EXPECT_EQ(turn("b", "max"), "wire-b max");
   EXPECT_EQ(turn(), "wire-b max") << "nothing else was stored since";
   EXPECT_EQ(SessionModels(store, catalog)
-                .for_turn(id, store.find_metadata(id), {}, {}, events)
+                .for_turn(id, store.find_metadata(id), {}, events)
                 .reasoning_preset,
             "low")
       << "what was stored survives a restart";

@@ -4,10 +4,12 @@
 #include "base/files/temporary_directory.h"
 #include "base/rpc/event_bus.h"
 #include "chat/live/live_sessions.h"
+#include "chat/live/session_parts.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
 #include "sessions/usage/token_usage.h"
 #include "settings/config/config_store.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -20,11 +22,14 @@ struct SessionSurroundings {
   DaemonModelCatalog models{config, known};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  const WorkspaceExtState written_down{workspace_ext_state_path(workspaces.roots())};
+  const FileRouting routing{workspaces, written_down};
+  SessionParts parts;
 };
 
 struct TestSessions : SessionSurroundings {
   SessionStore store{workspaces};
-  LiveSessions sessions{config, store, models, usage};
+  LiveSessions sessions{config, store, models, usage, routing, parts};
 };
 
 }  // namespace brask

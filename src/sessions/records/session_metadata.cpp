@@ -59,6 +59,17 @@ JsonObject SessionMetadata::custom_members() const {
   return members ? *members : JsonObject();
 }
 
+bool SessionMetadata::only_reads() const { return custom("agentModeOnlyReads") == true; }
+
+void SessionMetadata::set_only_reads(bool reads) {
+  if (reads == only_reads()) return;
+  JsonObject members = custom_members();
+  members.erase("agentModeOnlyReads");
+  if (reads) members.set("agentModeOnlyReads", true);
+  custom_metadata.reset();
+  if (!members.empty()) custom_metadata = std::move(members);
+}
+
 bool SessionMetadata::allows_automatic_compaction() const {
   return brask::allows_automatic_compaction(others) &&
          (!custom_metadata || brask::allows_automatic_compaction(*custom_metadata));

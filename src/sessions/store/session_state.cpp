@@ -42,9 +42,9 @@ std::optional<std::string> SessionStore::permission_mode(const fs::path& state_f
 
 void SessionStore::save_permission_mode(const std::string& session_id, const SessionScope& scope,
                                         std::optional<std::string_view> mode) {
-  if (!scope.workspace_id && !scope.workspace_path) return;
   const auto path = state_file(session_id, scope);
   if (!path || (!mode && !fs::exists(*path))) return;
+  if (!scope.workspace_id && !scope.workspace_path && !find_directory(session_id, scope)) return;
   const auto lock = metadata_.lock(path->parent_path().parent_path());
   JsonObject state = {{"schema_version", 1}};
   try {

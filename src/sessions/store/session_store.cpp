@@ -176,12 +176,12 @@ std::string SessionStore::suggest_title(const std::string& session_id, std::stri
 }
 
 void SessionStore::set_agent_type(const std::string& session_id, const SessionScope& scope,
-                                  const std::string& agent_type) {
+                                  const std::string& agent_type, bool only_reads) {
   change_session(session_id, scope, [&](SessionMetadata& session) {
-    if (trim(session.agent_type).starts_with("acp:") || session.agent_type == agent_type) {
-      return false;
-    }
+    const bool is_known = session.agent_type == agent_type && session.only_reads() == only_reads;
+    if (is_known || trim(session.agent_type).starts_with("acp:")) return false;
     session.agent_type = agent_type;
+    session.set_only_reads(only_reads);
     return true;
   });
 }

@@ -87,10 +87,11 @@ class SessionStore {
   std::filesystem::path storage_directory(const SessionScope& scope,
                                           const std::optional<std::string>& session_id);
 
-  // The mode in which the session's agent works. Throws Failure when there is no such session, and
-  // leaves those of external agents as they are.
+  // The mode in which the session's agent works, and whether that only reads: who has described the
+  // mode may delete it. Throws Failure when there is no such session, and leaves those of external
+  // agents as they are.
   void set_agent_type(const std::string& session_id, const SessionScope& scope,
-                      const std::string& agent_type);
+                      const std::string& agent_type, bool only_reads);
 
   // Replaces the metadata, or only `fields` of them. Makes the session if there is none.
   void save_metadata(SessionMetadata session, const std::optional<UiSessionMetadataFields>& fields,
@@ -132,8 +133,8 @@ class SessionStore {
   std::optional<std::filesystem::path> state_file(const std::string& session_id,
                                                   SessionScope scope);
 
-  // The word for what the agents of a session may do without asking. It is saved only when
-  // the scope names the workspace.
+  // The word for what the agents of a session may do without asking. It is saved only when there is
+  // such a session, or the scope names the workspace.
   static std::optional<std::string> permission_mode(const std::filesystem::path& state_file);
   void save_permission_mode(const std::string& session_id, const SessionScope& scope,
                             std::optional<std::string_view> mode);

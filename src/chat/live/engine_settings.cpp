@@ -1,0 +1,55 @@
+#include "chat/live/engine_settings.h"
+
+#include <algorithm>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+namespace {
+
+// How shell commands are authorised, from what the user has set for all tools.
+BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
+  const auto is = [&](auto... words) { return ((chosen.permission_preset == words) || ...); };
+  if (is("auto", "smart", "auto_approve", "auto-approve")) return BashPermissionPolicy::smart;
+  if (is("allow", "auto_allow", "auto-allow", "full_access", "full-access")) {
+    return BashPermissionPolicy::auto_approve;
+  }
+  return is("ask", "always_ask", "always-ask") && chosen.questions_are_for_programs
+             ? BashPermissionPolicy::smart
+             : BashPermissionPolicy::always_ask;
+}
+
+void apply_extras(const ChosenSettings& chosen, CorvaleConfig& config) {
+  config.progress_updates = chosen.progress_updates;
+  config.batch_read_files = chosen.batch_read_files;
+  if (chosen.shell_hooks.is_null()) return;
+  try {
+    config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
+  }
+}
+
+void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
+  if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
+  const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
+    return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
+  };
+  if (const auto idle = chosen.stream_idle_timeout_secs; idle.value_or(0) > 0) {
+    config.stream_idle_timeout_ms = milliseconds(*idle, 10, 3600);
+  }
+  if (const auto first = chosen.stream_ttft_timeout_secs) {
+    config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
+  }
+}
+
+}  // namespace
+
+void apply_settings(const ChosenSettings& chosen, CorvaleConfig& config) {
+  apply_limits(chosen, config);
+  apply_extras(chosen, config);
+  config.permission_policy = permission_policy(chosen);
+}
+
+}  // namespace brask

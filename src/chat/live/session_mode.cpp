@@ -1,0 +1,55 @@
+#include "chat/live/session_mode.h"
+
+#include "agent/modes/read_only_guard.h"
+#include "base/log/log.h"
+
+namespace brask {
+
+AgentMode SessionModes::for_turn(const std::string& session_id, const SessionScope& scope,
+                                 const std::optional<SessionMetadata>& session,
+                                 const std::optional<std::string>& wish,
+                                 const CorvaleConfig& config) {
+  std::string type = session ? session->agent_type : "";
+  if (const auto known = known_.lock(); known->contains(session_id)) type = known->at(session_id);
+  if (wish) type = *wish;
+  try {
+    AgentMode mode = agent_mode(type, config);
+    if (wish) known_.lock()->insert_or_assign(session_id, mode.id);
+    store(session_id, scope, session, mode);
+    return mode;
+  } catch (const UnknownMode& gone) {
+    if (wish) throw;
+    log_warning("chat", session_id + " goes on in the standard mode: " + gone.what());
+  }
+  AgentMode mode = agent_mode("standard", config);
+  if (session && session->only_reads()) {
+    mode.extensions.insert(mode.extensions.begin(), read_only_guard(type));
+    mode.only_reads = true;
+    mode.settings += " in place of " + type;
+  }
+  return mode;
+}
+
+void SessionModes::choose(const std::string& session_id, const SessionScope& scope,
+                          const std::string& mode, const WorkingDirectory& workdir) {
+  CorvaleConfig place;
+  place.workdir = workdir;
+  const AgentMode chosen = agent_mode(mode, place);
+  known_.lock()->insert_or_assign(session_id, mode);
+  store(session_id, scope, store_.find_metadata(session_id, scope), chosen);
+}
+
+void SessionModes::store(const std::string& session_id, const SessionScope& scope,
+                         const std::optional<SessionMetadata>& session, const AgentMode& mode) {
+  if (!session) return;
+  const bool is_same = session->agent_type == mode.id || mode_id(session->agent_type) == mode.id;
+  if (is_same && session->only_reads() == mode.only_reads) return;
+  try {
+    store_.set_agent_type(session_id, scope, is_same ? session->agent_type : mode.id,
+                          mode.only_reads);
+  } catch (const Failure& failure) {  // it holds for now
+    log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
+  }
+}
+
+}  // namespace brask

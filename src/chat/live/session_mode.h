@@ -1,0 +1,50 @@
+// SessionModes: the mode in which the agent of each session works.
+//
+// The user's choice is stored with the session, and so is what a turn asks for: it holds until
+// another one is asked for.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "agent/modes/agent_modes.h"
+#include "base/async/guarded.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+// For any task.
+class SessionModes {
+ public:
+  // `store` has to outlive it.
+  explicit SessionModes(SessionStore& store) : store_(store) {}
+
+  // What the session's next turn works in, which may ask for one. Throws UnknownMode when there is
+  // none of that name. For a mode of the session that is gone by now, the standard one stands in;
+  // if the lost one only read, so does that, until another one is asked for.
+  AgentMode for_turn(const std::string& session_id, const SessionScope& scope,
+                     const std::optional<SessionMetadata>& session,
+                     const std::optional<std::string>& wish, const CorvaleConfig& config);
+
+  // The user's choice for a session that works in that directory. Throws UnknownMode, and changes
+  // nothing then.
+  void choose(const std::string& session_id, const SessionScope& scope, const std::string& mode,
+              const WorkingDirectory& workdir);
+
+  // Lets turns go on in a mode where nobody has chosen any.
+  void propose(const std::string& session_id, const std::string& mode) {
+    known_.lock()->try_emplace(session_id, mode);
+  }
+
+  void forget(const std::string& session_id) { known_.lock()->erase(session_id); }
+
+ private:
+  void store(const std::string& session_id, const SessionScope& scope,
+             const std::optional<SessionMetadata>& session, const AgentMode& mode);
+
+  SessionStore& store_;
+  Guarded<std::map<std::string, std::string>> known_;  // that were asked for, by session
+};
+
+}  // namespace brask

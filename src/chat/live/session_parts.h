@@ -1,0 +1,37 @@
+// SessionParts: what the rest of the program adds to every conversation with our own engine.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/rpc/event_bus.h"
+
+namespace brask {
+
+class KernelExtension;
+class WorkspacePort;
+struct CorvaleConfig;
+struct KernelPorts;
+
+// Filled before the daemon starts, and never changed afterwards.
+struct SessionParts {
+  // Extensions that join every session, whatever its mode: a new one for each.
+  std::vector<std::function<std::shared_ptr<KernelExtension>()>> extensions;
+
+  // These add to the settings that each turn goes by.
+  std::vector<std::function<void(CorvaleConfig&)>> settings;
+
+  // These complete the ports of a session. The config says where the session works.
+  std::vector<std::function<void(const CorvaleConfig&, const EventBus&, KernelPorts&)>> ports;
+
+  // Reaches a directory of another machine, for a session with that directory of its own here.
+  // Throws Failure when that machine isn't connected. Without it no session works elsewhere.
+  std::function<std::shared_ptr<WorkspacePort>(
+      const std::string& connection, const std::string& root, const std::filesystem::path& session)>
+      reach;
+};
+
+}  // namespace brask

@@ -14,12 +14,13 @@ BackgroundWork::BackgroundWork(Services& services)
            services.events),
       workers(services.conversations, services.workspaces, services.worker_worktrees,
               services.events) {
-  services.chats.add_extension([this] { return job_tools(jobs); });
-  services.chats.add_ports([this](const CorvaleConfig&, const EventBus&, KernelPorts& ports) {
-    ports.will_be_woken = [this](const std::string& session) {
-      return !jobs.active_wake_jobs(session).empty();
-    };
-  });
+  services.session_parts.extensions.push_back([this] { return job_tools(jobs); });
+  services.session_parts.ports.push_back(
+      [this](const CorvaleConfig&, const EventBus&, KernelPorts& ports) {
+        ports.will_be_woken = [this](const std::string& session) {
+          return !jobs.active_wake_jobs(session).empty();
+        };
+      });
 }
 
 void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {

@@ -28,7 +28,8 @@ struct BackgroundJobsTest : testing::Test {
   const WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
   SessionStore sessions{workspaces};
   const std::shared_ptr<ScriptedConversation> chat = std::make_shared<ScriptedConversation>();
-  TurnQueue queue{files / "queue.json", [this](const std::string&) { return chat; }, events};
+  TurnQueue queue{files / "queue.json", FindConversation([this](auto&, auto&) { return chat; }),
+                  events};
   BackgroundJobs jobs{files / "jobs", sessions, queue, events};
   const std::string session =
       sessions.create_session({.workspace_path = files.path()}, {}, events).session_id;

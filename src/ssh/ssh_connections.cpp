@@ -181,7 +181,8 @@ SshConnections::~SshConnections() {
 
 std::vector<SavedConnection> SshConnections::saved() const {
   std::vector<SavedConnection> all;
-  for (const Json& record : file_.get()->connections) {
+  const auto file = file_.get();
+  for (const Json& record : file->connections) {
     try {
       all.push_back(from_json<SavedConnection>(record));
     } catch (const JsonError&) {

@@ -182,6 +182,7 @@ struct FileEvents::Impl {
     std::vector<std::string> directories;
     if (is_heard(top)) directories.push_back(top);
     while (!directories.empty()) {
+      throw_if_cancelled();
       const std::string directory = std::move(directories.back());
       directories.pop_back();
       const auto [error, before] = add(directory);
@@ -248,7 +249,12 @@ struct FileEvents::Impl {
       unwatch(path);
       throw std::system_error(error, std::generic_category(), path);
     }
-    look_into(path, Because::asked);
+    try {
+      look_into(path, Because::asked);
+    } catch (const Cancelled&) {
+      unwatch(path);  // nobody hears of it, and half of it isn't heard
+      throw;
+    }
     if (!recursive) drop_unheard();
   }
 

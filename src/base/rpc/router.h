@@ -42,7 +42,8 @@ class Router {
   using Wrapper = std::function<Json(Call&, const Handler& wrapped)>;
   void wrap(std::string_view name, Wrapper wrapper);
 
-  // Runs a command here and now. Every outcome is a reply; only Cancelled passes.
+  // Runs a command here and now. Every outcome is a reply; only Cancelled passes. No handler gets
+  // to see a path with a zero character in it.
   Reply dispatch(std::string_view name, Json params, const EventBus& events) const;
 
   // Every name, in byte order.

@@ -1,6 +1,6 @@
 #include "base/rpc/router.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/failure_of.h"
 
@@ -38,6 +38,27 @@ TEST(Router, RefusesATakenNameAndWrapsOnlyWhatIsThere) {
   router.wrap("b", double_it);
   router.wrap("b", double_it);
   EXPECT_EQ(std::get<Json>(router.dispatch("b", {}, no_events)), Json(8));
+}
+
+TEST(Router, ShowsNobodyAPathWithAZeroCharacter) {
+  Router router;
+  router.add("echo", [](Call& call) { return call.raw_params(); });
+  const std::string zero("src\0/x", 6);
+  const Json refused[] = {{{"path", zero}},
+                          {{"request", {{"sourcePaths", JsonArray{"a", zero}}}}},
+                          {{"request", {{"options", {{"working_directory", zero}}}}}}};
+  for (const Json& params : refused) {
+    EXPECT_THAT(error_of(router.dispatch("echo", params, no_events)).message,
+                testing::HasSubstr("has a zero character in it"))
+        << write_json(params);
+  }
+  // Keys that are typed into a terminal, and what a model has once said.
+  const Json call = {{"input", {{"path", zero}}}};
+  const Json accepted[] = {{{"data", zero}},
+                           {{"turn", {{"rounds", JsonArray{{{"calls", JsonArray{call}}}}}}}}};
+  for (const Json& params : accepted) {
+    EXPECT_EQ(std::get<Json>(router.dispatch("echo", params, no_events)), params);
+  }
 }
 
 TEST(Call, FindsItsParametersByAnyOfTheirNamesAndInsideARequest) {

@@ -375,7 +375,8 @@ WorktreeSummary ManagedWorktrees::one(const std::string& root, const std::string
 }
 
 RegisteredWorktree ManagedWorktrees::registered(const std::string& id) const {
-  if (const auto* entry = registry_.get()->find(id)) return *entry;
+  const auto registry = registry_.get();
+  if (const auto* entry = registry->find(id)) return *entry;
   throw worktree_failure("worktree_not_found", missing_id(id));
 }
 

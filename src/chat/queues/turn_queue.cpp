@@ -87,7 +87,8 @@ void TurnQueue::recover() {
   const auto alone = FileLock::try_acquire(starts_);
   if (!alone) return;
   std::map<std::string, std::string_view> outcomes;
-  for (const BraskTurnQueuePrompt& it : file_.get()->prompts) {
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
     if (!is_starting(it)) continue;
     try {
       outcomes[it.id] = find_(it.session_id)->has_taken(it.id) ? "dispatched" : "pending";

@@ -206,7 +206,8 @@ Json chat_catalog(Call& call, const McpHub& hub) {
     throw Failure("MCP chat discovery is unsupported for remote workspaces");
   }
   JsonArray tools;
-  for (const auto& tool : *hub.tools()) tools.push_back(tool->chat_entry());
+  const auto offered = hub.tools();
+  for (const auto& tool : *offered) tools.push_back(tool->chat_entry());
   return {{"tools", std::move(tools)}, {"modeRestricted", false}};
 }
 

@@ -377,7 +377,8 @@ void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& change,
                        const std::set<std::string>& removed) {
   const std::string moment = now();
   std::map<std::string, JointChange::Texts> files;
-  for (const auto& [name, file] : reader_.read(writing.scope, writing.root)->files) {
+  const auto known = reader_.read(writing.scope, writing.root);
+  for (const auto& [name, file] : known->files) {
     const auto before = text_to_change(writing, name);
     auto changed =
         with_changes(before, writing.scope, [&](const Fact& fact) -> std::optional<std::string> {

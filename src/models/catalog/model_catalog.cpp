@@ -39,7 +39,8 @@ std::shared_ptr<const ConfiguredModels> DaemonModelCatalog::configured() const {
 
 std::vector<ModelCatalogEntry> DaemonModelCatalog::list_models() const {
   std::vector<ModelCatalogEntry> entries;
-  for (const ParsedModel& model : configured()->models) {
+  const auto known = configured();
+  for (const ParsedModel& model : known->models) {
     entries.push_back({.model_id = model.id,
                        .model_name = model.model_name,
                        .provider_label = model.provider_label,

@@ -90,7 +90,8 @@ TEST(ReasoningProjection, HasSomethingForEveryModelThatIsBuiltIn) {
       {"anthropic", "anthropic", "https://api.anthropic.com"},
       {"google", "gemini", "https://generativelanguage.googleapis.com"}};
   for (const auto& [provider, format, url] : services) {
-    for (const auto& [id, model] : catalog.provider(provider)->models) {
+    const auto* const known = catalog.provider(provider);
+    for (const auto& [id, model] : known->models) {
       const AIModelConfig configured = entry(format, url, id);
       const auto projection = project_reasoning(configured, catalog);
       EXPECT_EQ(!projection.presets.empty(), model.reasons()) << id;

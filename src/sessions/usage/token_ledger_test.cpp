@@ -42,7 +42,8 @@ struct TokenLedgerTest : testing::Test {
   }
   std::vector<std::string> attempts(TokenLedger& ledger) {
     std::vector<std::string> ids;
-    for (const UsageEntry* entry : ledger.records()->all()) ids.emplace_back(entry->attempt_id());
+    const auto records = ledger.records();
+    for (const UsageEntry* entry : records->all()) ids.emplace_back(entry->attempt_id());
     return ids;
   }
 };
@@ -153,7 +154,8 @@ TEST_F(TokenLedgerTest, ReadsOnlyFilesOfAKnownName) {
   write(pages / "notes.json", record("notes"));
   TokenLedger ledger(roots);
   std::vector<std::string> ids;
-  for (const UsageEntry* entry : ledger.records()->all()) ids.emplace_back(entry->id());
+  const auto records = ledger.records();
+  for (const UsageEntry* entry : records->all()) ids.emplace_back(entry->id());
   EXPECT_THAT(ids, ElementsAre("later", "old"));
 }
 

@@ -55,7 +55,8 @@ Json close_workspace(WorkspaceStore& store, Call& call) {
 // Directories may be on a disk that isn't there at the moment, so no record ever goes.
 Json cleanup_invalid_workspaces(const WorkspaceStore& store) {
   DirectoryProbe is_directory;
-  for (const auto& [id, record] : store.catalog_snapshot()->workspaces) {
+  const auto catalog = store.catalog_snapshot();
+  for (const auto& [id, record] : catalog->workspaces) {
     if (with_availability(record, is_directory).is_available) continue;
     log_warning("workspaces",
                 "Workspace is unavailable; preserving its record: workspace_id=" + id);

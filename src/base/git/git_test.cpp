@@ -62,6 +62,27 @@ TEST(RunGit, WorksWhereItIsToldTo) {
             repository.path().string() + "\n");
 }
 
+TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
+  const TestRepository repository;
+  repository.write("a", "1\n");
+  repository.commit();
+  repository.write("a", "2\n");
+  repository.write("new", "");
+  const auto answers = [&] {
+    return git_text(repository.path(), {"diff"}) + git_text(repository.path(), {"status", "-sb"});
+  };
+  const std::string plain = answers();
+  for (const auto& [name, value] : {std::pair{"color.ui", "always"},
+                                    {"color.diff", "always"},
+                                    {"color.status", "always"},
+                                    {"status.showUntrackedFiles", "no"},
+                                    {"diff.noprefix", "true"},
+                                    {"diff.mnemonicPrefix", "true"}}) {
+    repository.git({"config", name, value});
+  }
+  EXPECT_EQ(answers(), plain);
+}
+
 TEST(RunGit, StartsNoMonitorOfTheRepositoryToLook) {
   const TestRepository repository;
   repository.write("monitor", "#!/bin/sh\ntouch \"" + (repository / "ran").string() + "\"\n");

@@ -1,6 +1,7 @@
 #include "base/git/run_git.h"
 
 #include <algorithm>
+#include <array>
 #include <system_error>
 #include <utility>
 
@@ -12,6 +13,12 @@
 namespace brask {
 
 namespace {
+
+// What people set for their own eyes would change what we read, or hide files from us.
+constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
+                                      "color.diff=false",     "color.status=false",
+                                      "color.branch=false",   "status.showUntrackedFiles=normal",
+                                      "diff.noprefix=false",  "diff.mnemonicPrefix=false"};
 
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
@@ -46,7 +53,8 @@ Output run_or_fail(const std::string& directory, std::vector<std::string> argume
 
 Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options) {
-  std::vector<std::string> all = {"-c", "core.quotepath=false"};
+  std::vector<std::string> all;
+  for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");

@@ -33,6 +33,11 @@ struct GitOptions {
   std::size_t output = std::size_t{1} << 30;
 };
 
+// The beginning of a command that shows differences as git itself sees them: the programs that the
+// user or a repository has for that don't run.
+inline const std::vector<std::string> kPlainDiff = {"diff", "--no-ext-diff", "--no-textconv"};
+
+// What git answers doesn't depend on the user's settings for colours, prefixes and new files.
 // An empty directory is ours. Variables by which somebody else's git tells its children
 // where they work, as hooks and editors get them, don't reach this one. An argument from
 // outside that begins with "-" is an option to git: refuse it, or put "--end-of-options"

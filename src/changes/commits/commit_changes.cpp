@@ -24,12 +24,11 @@ struct LineCounts {
   std::uint64_t deletions = 0;
 };
 
-// Of what is staged, or of all the rest. The repository's own programs for differences don't
-// run. Nothing when git fails.
-std::string diff(const std::string& repository, bool staged, const char* form) {
-  std::vector<std::string> arguments = {"diff", "--no-ext-diff", "--no-textconv", form};
+// Of what is staged, or of all the rest. Nothing when git fails.
+std::string diff(const std::string& repository, bool staged, std::vector<std::string> form) {
+  std::vector<std::string> arguments = kPlainDiff;
+  arguments.insert(arguments.end(), form.begin(), form.end());
   if (staged) arguments.emplace_back("--cached");
-  if (arguments[3] == "--numstat") arguments.emplace_back("-z");
   try {
     const Output output = run_git(repository, std::move(arguments));
     return output.status.success() ? output.text : "";
@@ -81,7 +80,7 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
   const std::string status = status_of(repository);
   std::map<std::string, LineCounts, std::less<>> counts;
   for (const bool staged : {false, true}) {
-    count_lines(diff(repository, staged, "--numstat"), counts);
+    count_lines(diff(repository, staged, {"--numstat", "-z"}), counts);
   }
   std::vector<StagedChange> changes;
   for (std::string_view rest = status; !rest.empty();) {
@@ -101,8 +100,8 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
 
 std::string diff_for_commit(const std::string& repository) {
   constexpr std::size_t kMostBytes = 20'000;
-  std::string text = to_utf8(diff(repository, true, "--unified=2"));
-  if (is_blank(text)) text = to_utf8(diff(repository, false, "--unified=2"));
+  std::string text = to_utf8(diff(repository, true, {"--unified=2"}));
+  if (is_blank(text)) text = to_utf8(diff(repository, false, {"--unified=2"}));
   if (text.size() <= kMostBytes) return text;
   std::size_t end = kMostBytes;
   while ((text[end] & 0xC0) == 0x80) --end;

@@ -22,9 +22,10 @@ std::optional<std::string> operand(const Json& options, const char* name) {
 
 std::string run_diff(const PanelGit& git, const char* failure, const Json& options,
                      std::vector<std::string> form, std::vector<std::string> paths = {}) {
-  std::vector<std::string> arguments = {"--no-pager", "diff"};
+  std::vector<std::string> arguments = {"diff"};
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
-    arguments.insert(arguments.end(), {"--no-ext-diff", "--no-textconv", "--find-renames"});
+    arguments = kPlainDiff;
+    arguments.emplace_back("--find-renames");
   }
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");

@@ -13,6 +13,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
+#include "changes/worktrees/unsaved_work.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -44,7 +45,10 @@ void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
 void look_at(WorktreeSummary& summary) {
   if (summary.missing) return;
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
-  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path);
+  // One of ours may go by itself, so all that would be lost with it counts.
+  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path) ||
+                  (summary.lifecycle != WorktreeLifecycle::external && !summary.is_main &&
+                   has_ignored_files(summary.path));
 }
 
 std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) {

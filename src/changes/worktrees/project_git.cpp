@@ -37,19 +37,4 @@ bool branch_exists(const std::string& root, const std::string& branch) {
       .status.success();
 }
 
-bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
-                                              "--branches", "--tags", "--remotes"});
-  return !loose.status.success() || !is_blank(loose.text);
-}
-
-bool has_changes(const std::string& worktree) {
-  const Output status = project_git(worktree, {"status", "--porcelain"});
-  return !status.status.success() || !status.text.empty();
-}
-
-bool has_unsaved_work(const std::string& worktree) {
-  return !is_missing(worktree) && (has_changes(worktree) || has_loose_commits(worktree));
-}
-
 }  // namespace brask

@@ -28,12 +28,4 @@ std::string free_name(const std::string& name, const auto& is_taken) {
   return free;
 }
 
-// Whether a working tree has commits that no branch and no tag holds.
-bool has_loose_commits(const std::string& worktree);
-// Whether a working tree differs from its commit.
-bool has_changes(const std::string& worktree);
-// Whether something would be lost with a working tree: changes, or such commits. As above, also
-// when git can't tell; but not when there is no directory.
-bool has_unsaved_work(const std::string& worktree);
-
 }  // namespace brask

@@ -208,11 +208,15 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
     for (const std::string_view name : split_records(output.text)) names.push_back(to_utf8(name));
     return names;
   };
-  const auto changed =
-      names({"diff", "--no-ext-diff", "--relative", "--name-only", "-z", from, "--"});
+  const auto diff = [&](std::vector<std::string> form) {
+    std::vector<std::string> arguments = kPlainDiff;
+    arguments.insert(arguments.end(), form.begin(), form.end());
+    arguments.insert(arguments.end(), {"--relative", from, "--"});
+    return arguments;
+  };
+  const auto changed = names(diff({"--name-only", "-z"}));
   std::set<std::string> files(changed.begin(), changed.end());
-  const Output statistics =
-      try_git(worktree, {"diff", "--no-ext-diff", "--relative", "--stat", from, "--"});
+  const Output statistics = try_git(worktree, diff({"--stat"}));
   WorktreeDifferences all;
   if (statistics.status.success()) all.statistics = to_utf8(statistics.text);
   all.statistics.erase(all.statistics.find_last_not_of(" \n") + 1);

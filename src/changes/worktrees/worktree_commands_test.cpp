@@ -123,5 +123,42 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(registry["requestReceipts"], JsonObject());
 }
 
+// Whatever git has been told not to speak of.
+TEST_F(WorktreeCommandsTest, KeepFilesThatGitPassesOver) {
+  repository_.write(".gitignore", ".env\nnode_modules\nvendor/\n");
+  repository_.write("settings", "usual");
+  repository_.commit();
+  repository_.git({"config", "status.showUntrackedFiles", "no"});
+  const auto changed_in = [&](const std::string& place, const std::vector<std::string>& mark) {
+    const Json bound = call("worktree_bind_session", {{"sessionId", place}});
+    const std::string path(*bound["workspacePath"].text());
+    if (!mark.empty()) git_in(path, mark);
+    const std::filesystem::path file = std::filesystem::path(path) / place;
+    std::filesystem::create_directories(file.parent_path());
+    std::ofstream(file) << "mine";
+    const Json id = bound["executionTarget"]["worktreeId"];
+    EXPECT_THAT(write_json(call("worktree_remove", {{"worktreeId", id}})),
+                HasSubstr("dirty_worktree"))
+        << place;
+    EXPECT_EQ(call("worktree_bind_session",
+                   {{"sessionId", place}, {"enabled", false}})["retainedWorktreePath"],
+              path);
+    EXPECT_EQ(read_file(file), "mine");
+  };
+  changed_in("new.txt", {});
+  changed_in(".env", {});
+  changed_in("vendor/lib/.git", {});
+  changed_in("settings", {"update-index", "--skip-worktree", "settings"});
+  changed_in("settings", {"update-index", "--assume-unchanged", "settings"});
+
+  // That comes back with the next installation.
+  const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+  const std::filesystem::path path(*bound["workspacePath"].text());
+  std::filesystem::create_directories(path / "node_modules/left");
+  std::ofstream(path / "node_modules/left/index.js") << "x";
+  call("worktree_bind_session", {{"sessionId", "s"}, {"enabled", false}});
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
 }  // namespace
 }  // namespace brask

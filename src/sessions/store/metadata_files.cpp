@@ -17,6 +17,7 @@
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/recover_metadata.h"
 #include "sessions/store/turn_files.h"
 
 namespace brask {
@@ -83,18 +84,19 @@ std::optional<SessionMetadata> MetadataFiles::read(const fs::path& directory,
     throw failure("read session metadata", path, error.code().message());
   }
   if (!text) return std::nullopt;
+  SessionMetadata session;
   try {
-    SessionMetadata session = parse_record<StoredSessionMetadataFile>(*text).session;
-    validate_session_id(session.session_id);
-    session.normalize();
-    // Its first turn may have been written, and the daemon gone before this file followed.
-    if (session.is_unpublished_draft()) {
-      session.turn_count = count_turn_files(session_turns_dir(directory, session_id));
-    }
-    return session;
-  } catch (const JsonError& error) {
-    throw failure("parse session metadata", path, error.what());
+    session = parse_record<StoredSessionMetadataFile>(*text).session;
+  } catch (const JsonError&) {
+    session = recover_metadata(directory, session_id, *text);
   }
+  validate_session_id(session.session_id);
+  session.normalize();
+  // Its first turn may have been written, and the daemon gone before this file followed.
+  if (session.is_unpublished_draft()) {
+    session.turn_count = count_turn_files(session_turns_dir(directory, session_id));
+  }
+  return session;
 }
 
 std::optional<MetadataFiles::Seal> MetadataFiles::Seal::of(const fs::path& directory) {

@@ -34,7 +34,7 @@ class MetadataFiles {
   };
   [[nodiscard]] Lock lock(const std::filesystem::path& directory) const;
 
-  // Nothing when the session has none. The record is normalized.
+  // Nothing when the session has none. The record is normalized. One that is damaged is made anew.
   std::optional<SessionMetadata> read(const std::filesystem::path& directory,
                                       const std::string& session_id) const;
 

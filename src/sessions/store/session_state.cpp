@@ -46,16 +46,21 @@ void SessionStore::save_permission_mode(const std::string& session_id, const Ses
   if (!path || (!mode && !fs::exists(*path))) return;
   if (!scope.workspace_id && !scope.workspace_path && !find_directory(session_id, scope)) return;
   const auto lock = metadata_.lock(path->parent_path().parent_path());
+  write_permission_mode(*path, mode);
+}
+
+void SessionStore::write_permission_mode(const fs::path& path,
+                                         std::optional<std::string_view> mode) {
   JsonObject state = {{"schema_version", 1}};
   try {
-    Json stored = read_json_file(*path).value_or(state);
+    Json stored = read_json_file(path).value_or(state);
     if (JsonObject* members = stored.object()) {
       state = std::move(*members);
     } else {
-      set_aside(*path, path->string() + " holds no object");
+      set_aside(path, path.string() + " holds no object");
     }
   } catch (const MalformedJsonFile& malformed) {
-    set_aside(*path, malformed.what());
+    set_aside(path, malformed.what());
   } catch (const Failure& failure) {
     throw Failure(std::string("Failed to read session state for permission mode update: ") +
                   failure.what());
@@ -68,7 +73,7 @@ void SessionStore::save_permission_mode(const std::string& session_id, const Ses
     config.object()->erase("permission_mode");
   }
   try {
-    atomic_write_json(*path, state);
+    atomic_write_json(path, state);
   } catch (const Failure& failure) {
     throw Failure(std::string("Failed to commit session state: ") + failure.what());
   }

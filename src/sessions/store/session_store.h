@@ -188,6 +188,8 @@ class SessionStore {
   SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
   std::string set_title(const std::string& session_id, const SessionScope& scope,
                         std::string_view title, bool by_user);
+  static void write_permission_mode(const std::filesystem::path& state_file,
+                                    std::optional<std::string_view> mode);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;

@@ -153,6 +153,36 @@ TEST_F(SessionStoreTest, MakesADamagedIndexAnew) {
   }
 }
 
+TEST_F(SessionStoreTest, MakesDamagedMetadataAnew) {
+  const auto plan = create(store, "Plan", scope);
+  store.save_turn({.turn_id = "t0",
+                   .session_id = plan.session_id,
+                   .agent_type = "Plan",
+                   .user_message = {{.content = "Where is the key?"}}},
+                  scope, events);
+  const fs::path metadata = directory / plan.session_id / "metadata.json";
+  const auto damage = [&](const char* text) {
+    atomic_write_serialized(metadata, text);
+    return SessionStore(workspaces).list_sessions(scope);
+  };
+  EXPECT_THAT(names(damage("")), ElementsAre("Plan"));
+
+  // Without an index the turns tell what they know.
+  fs::remove(directory / "index.json");
+  const auto from_turns = damage("[1");
+  ASSERT_THAT(names(from_turns), ElementsAre("Where is the key?"));
+  EXPECT_EQ(from_turns[0].turn_count, 1u);
+  EXPECT_EQ(from_turns[0].agent_type, "Plan");
+  EXPECT_EQ(store.rename_session(plan.session_id, "Key", scope), "Key");
+  std::vector<std::string> kept;
+  for (const auto& file : fs::directory_iterator(metadata.parent_path())) {
+    if (file.path().filename().string().starts_with("metadata.json.unreadable")) {
+      kept.push_back(*read_file(file));
+    }
+  }
+  EXPECT_THAT(kept, testing::Contains("\n"));
+}
+
 // A process may die between the change of a session and that of the index.
 TEST_F(SessionStoreTest, BelievesTheSessionsAndNotTheIndex) {
   const auto plan = create(store, "Plan", scope);
@@ -198,7 +228,9 @@ TEST_F(SessionStoreTest, GoesOnFromWhatWasSaidInAnotherSession) {
   EXPECT_EQ(turns[1].turn_index, 1u);
   EXPECT_EQ(turns[1].status, TurnStatus::cancelled);  // it goes on only where it began
 
+  store.save_permission_mode(fork.session_id, scope, "read_only");
   const auto copy = store.branch_session(fork.session_id, scope, {}, events);
+  EXPECT_EQ(store.permission_mode(*store.state_file(copy.session_id, scope)), "read_only");
   EXPECT_EQ(copy.session_name, "Plan (5)");
   EXPECT_EQ(copy.turn_count, 2u);
   EXPECT_EQ(copy.custom("forkOrigin"), Json({{"sessionId", fork.session_id},

@@ -150,7 +150,7 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
   EXPECT_EQ(done["status"], "completed") << write_json(done);
   EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3"}));
-  EXPECT_EQ(done["restoredFiles"], JsonArray{"notes"});
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"notes", "new/2", "new/3"}));
   EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
   EXPECT_EQ(on_disk(), "1mine1--");
   save("3");  // by a window that hasn't heard of it
@@ -167,6 +167,28 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   daemon->result("delete_session",
                  {{"sessionId", session}, {"workspacePath", work.path().string()}});
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+}
+
+TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
+  work.write("mine", "user's");
+  // Git doesn't tell of this one any more, so no usual checkpoint would have what it holds.
+  work.write(".gitignore", "ignored\nnew/1\n");
+  work.write("new/1", "agent's");
+  work.git({"switch", "-q", "-c", "other"});
+  const Json refused = daemon->answer(daemon->call("rewind_session_to_turn", rewind_to_2()));
+  EXPECT_THAT(std::string(refused["error"]["message"].text().value_or("")),
+              testing::HasSubstr("on the branch 'main' then, and is on the branch 'other' now"));
+  EXPECT_EQ(on_disk(), "3mineagent's23");
+
+  work.git({"switch", "-q", "main"});
+  const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{".gitignore", "new/1", "notes", "new/2", "new/3"}));
+  EXPECT_EQ(on_disk(), "1mine1--");
+  EXPECT_EQ(read_file(work / "mine"), "user's");
+  const std::string kept =
+      work.git({"for-each-ref", "--format=%(refname)",
+                "refs/brask/checkpoints/*/" + std::string(*done["undoSnapshotId"].text())});
+  EXPECT_EQ(work.git({"show", kept + ":new/1"}), "agent's");
 }
 
 TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {

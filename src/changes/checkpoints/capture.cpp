@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <system_error>
 
@@ -284,8 +285,8 @@ void delete_refs(const std::string& place, const auto& find_commands) {
 }  // namespace
 
 CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& session_id,
-                                     const std::string& checkpoint_id,
-                                     const CaptureLimits& limits) {
+                                     const std::string& checkpoint_id, const CaptureLimits& limits,
+                                     const std::vector<std::string>& hidden) {
   std::error_code error;
   const fs::path workspace = fs::canonical(path, error);
   if (error) {
@@ -307,6 +308,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     const WorkingTreeStatus status = changes.join();
     Capture capture(workspace, limits);
     for (const auto& change : status.changes) capture.add(change);
+    for (const std::string& path : hidden) capture.add({.path = path, .untracked = true});
     CheckpointSnapshot snapshot = std::move(capture).write(
         status, committer.join(), ref_name(session_id, checkpoint_id),
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
@@ -315,6 +317,31 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   } catch (const GitError& failure) {
     throw Failure(std::string("git operation failed: ") + failure.about);
   }
+}
+
+std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
+                                      const CheckpointSnapshot& now) {
+  std::vector<std::string> hidden;
+  if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
+  const std::string gone =
+      git_bytes(now.workspace_path,
+                {"diff-tree", "-r", "-z", "--name-only", "--no-renames", "--diff-filter=D",
+                 *then.checkpoint_commit, *now.checkpoint_commit, "--"});
+  std::set<std::string_view> omitted;
+  for (const CheckpointOmission& it : now.omissions) omitted.insert(it.path);
+  for (const std::string_view path : split_records(gone)) {
+    std::error_code error;
+    const auto there = fs::symlink_status(fs::path(now.workspace_path) / path, error).type();
+    if (there == fs::file_type::regular && !omitted.contains(path)) hidden.emplace_back(path);
+  }
+  return hidden;
+}
+
+void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
+                   const std::string& name) {
+  git_in(snapshot.workspace_path,
+         {"update-ref", ref_name(session_id, name), snapshot.checkpoint_commit.value()},
+         {.changes = true});
 }
 
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {

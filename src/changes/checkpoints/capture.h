@@ -20,11 +20,21 @@ struct CaptureLimits {
 };
 
 // A directory that is no whole working tree of git gives a snapshot that is unavailable, and says
-// why. Throws Failure.
+// why. `hidden` are further files to take, which git wouldn't tell of. Throws Failure.
 CheckpointSnapshot capture_workspace(const std::filesystem::path& workspace,
                                      const std::string& session_id,
                                      const std::string& checkpoint_id,
-                                     const CaptureLimits& limits = {});
+                                     const CaptureLimits& limits = {},
+                                     const std::vector<std::string>& hidden = {});
+
+// The files that one snapshot has and a later one of the same workspace hasn't, though they are
+// there: git was told to ignore them meanwhile.
+std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
+                                      const CheckpointSnapshot& now);
+
+// Keeps the commit of a snapshot under one more name, until the session is deleted.
+void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
+                   const std::string& name);
 
 // These let git forget the commits in time, of some snapshots or of all of a session in a
 // workspace or a repository. What can't be removed stays, and the log says so.

@@ -143,6 +143,11 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
                                                              const fs::path& workspace) {
   const std::string id =
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
+  // All that the target has in another way may be replaced, also what git ignores by now.
+  CheckpointSnapshot now = capture_workspace(workspace, target.session_id, id);
+  if (const auto hidden = hidden_since(target.snapshot, now); !hidden.empty()) {
+    now = capture_workspace(workspace, target.session_id, id, {}, hidden);
+  }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id,
                                {.session_id = target.session_id,
@@ -150,7 +155,7 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
                                 .turn_index = target.turn_index,
                                 .boundary = TurnCheckpointBoundary::before_turn,
                                 .workspace_id = target.workspace_id},
-                               capture_workspace(workspace, target.session_id, id));
+                               std::move(now));
   write_json_file(index_path(target.session_id).parent_path() / "rewind-safety" / (id + ".json"),
                   Json{{"snapshotId", id},
                        {"sessionId", target.session_id},

@@ -76,6 +76,7 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
   session.operations.push_back({
       .operation_id = edit.id ? *edit.id : "op-" + new_hex_id(),
       .session_id = edit.session_id,
+      .turn_id = edit.turn_id,
       .turn_index = edit.turn_index,
       .seq_in_turn = in_turn,
       .file_path = edit.file_path,
@@ -99,6 +100,7 @@ void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) 
   OpenReview review = store_.open(scope_);
   record_edit(review,
               {.session_id = by.session_id,
+               .turn_id = by.turn_id,
                .turn_index = by.turn_number - 1,
                .tool = by.tool,
                .file_path = (root_ / mutation.path).lexically_normal(),

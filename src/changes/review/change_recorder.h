@@ -16,6 +16,7 @@ namespace brask {
 
 struct Edit {
   std::string session_id;
+  std::optional<std::string> turn_id = {};
   std::uint64_t turn_index = 0;  // from 0
   std::string tool = "Edit";
   std::string file_path;  // absolute, or from the root of the workspace

@@ -271,12 +271,13 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
   return operation.file_path;
 }
 
-void forget_undone(OpenReview& review, const std::string& session_id, std::uint64_t turn_index) {
+void forget_undone(OpenReview& review, const std::string& session_id,
+                   const std::function<bool(const OperationRecord&)>& is_gone) {
   SessionEdits* const session = find_session(review, session_id);
   if (!session) return;
   std::map<std::string, bool> is_undone;  // by path: what the first edit says
   const auto is_over = [&](const OperationRecord& it) {
-    if (it.turn_index < turn_index) return false;
+    if (!is_gone(it)) return false;
     const auto [known, is_first] = is_undone.try_emplace(it.file_path);
     if (is_first) {
       const bool is_kept = it.before.blob_id || !it.before.existed;

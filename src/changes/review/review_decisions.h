@@ -4,6 +4,7 @@
 // wasn't recorded: then nothing at all is changed. All throw Failure.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -26,8 +27,9 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
 std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
 
-// The session went back to the moment before a turn. Forgets the edits from then on, as far as
-// their files have got back what they held.
-void forget_undone(OpenReview& review, const std::string& session_id, std::uint64_t turn_index);
+// Some turns of the session are gone. Forgets their edits, as far as the files have got back what
+// they held.
+void forget_undone(OpenReview& review, const std::string& session_id,
+                   const std::function<bool(const OperationRecord&)>& is_gone);
 
 }  // namespace brask

@@ -37,6 +37,7 @@ struct BaselineRecord {
 struct OperationRecord {
   std::string operation_id;
   std::string session_id;
+  std::optional<std::string> turn_id;  // of what the engine has recorded
   std::uint64_t turn_index = 0;
   std::uint64_t seq_in_turn = 0;
   std::string file_path;  // absolute, or as the caller gave it
@@ -68,6 +69,7 @@ struct OperationRecord {
     f("timestamp_nanos", it.timestamp_nanos, required);
     f("timestamp_secs", it.timestamp_secs, required);
     f("tool_name", it.tool_name, required);
+    f("turn_id", it.turn_id);
     f("turn_index", it.turn_index, required);
   }
 };

@@ -146,13 +146,13 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
   return changes;
 }
 
-std::optional<FileChange> cut_checkpoints(const fs::path& path, std::uint32_t boundary,
+std::optional<FileChange> cut_checkpoints(const fs::path& path, const TurnCut& cut,
                                           std::vector<CheckpointSnapshot>& removed) {
   const auto bytes = read_json_text(path);
   if (!bytes) return std::nullopt;
   auto index = parse_record<CheckpointIndex>(*bytes);
   std::erase_if(index.checkpoints, [&](TurnCheckpointRecord& it) {
-    if (it.turn_index < boundary) return false;
+    if (!cut.takes(it.turn_id, it.turn_index)) return false;
     removed.push_back(std::move(it.snapshot));
     return true;
   });

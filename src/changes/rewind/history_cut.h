@@ -12,12 +12,11 @@
 #include "agent/history/session_tree.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/rewind/rollback_journal.h"
+#include "changes/rewind/turn_cut.h"
 #include "sessions/records/dialog_turn.h"
 #include "sessions/records/session_files.h"
 
 namespace brask {
-
-using TurnIds = std::set<std::string, std::less<>>;
 
 struct StoredTurn {
   std::filesystem::path file;
@@ -50,9 +49,9 @@ std::vector<FileChange> cut_stored_history(const std::filesystem::path& session_
                                            const std::vector<StoredTurn>& turns,
                                            std::uint64_t boundary, const TurnIds& unstored = {});
 
-// What is to happen to the list of a session's checkpoints, so that it ends before the turn of that
-// index. Those that go are added to `removed`. Nothing when there is no list.
-std::optional<FileChange> cut_checkpoints(const std::filesystem::path& path, std::uint32_t boundary,
+// What is to happen to the list of a session's checkpoints, so that it has none of the turns that
+// go. Their snapshots are added to `removed`. Nothing when there is no list.
+std::optional<FileChange> cut_checkpoints(const std::filesystem::path& path, const TurnCut& cut,
                                           std::vector<CheckpointSnapshot>& removed);
 
 // The last entry that the model is to see when these turns are gone. Nothing when it has seen

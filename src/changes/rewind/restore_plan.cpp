@@ -79,18 +79,21 @@ struct Difference {
 
 class Planner {
  public:
+  using Paths = std::set<std::string, std::less<>>;
+
   Planner(const fs::path& workspace, const CheckpointSnapshot& then, const CheckpointSnapshot& now,
-          const std::set<std::string, std::less<>>* only)
-      : workspace_(workspace), then_(then), now_(now), only_(only) {}
+          const Paths* only, const Paths* removable)
+      : workspace_(workspace), then_(then), now_(now), only_(only), removable_(removable) {}
 
   RestorePlan plan() {
     find_differences();
-    if (differences_.empty()) return {};
+    if (differences_.empty()) return {.left = {left_.begin(), left_.end()}};
     git({"read-tree", *then_.checkpoint_commit});
     find_removals();
     find_contents();
     // First what goes, the inner files before the outer: others may take the place.
-    RestorePlan plan;
+    RestorePlan plan{.removed = {removals_.begin(), removals_.end()},
+                     .left = {left_.begin(), left_.end()}};
     for (auto it = removals_.rbegin(); it != removals_.rend(); ++it) {
       plan.changes.push_back(
           {.path = workspace_ / *it, .is_expected = is_as_now(*it), .replaces_others = true});
@@ -152,10 +155,13 @@ class Planner {
         (snapshot == &then_ ? it.was : it.is) = &file;
       }
     }
-    std::set<std::string, std::less<>> omitted;
-    for (const auto* snapshot : {&then_, &now_}) {
-      for (const CheckpointOmission& it : snapshot->omissions) omitted.insert(it.path);
+    Paths omitted;
+    for (const CheckpointOmission& it : then_.omissions) omitted.insert(it.path);
+    Paths too_much;  // what only the later checkpoint has left out
+    for (const CheckpointOmission& it : now_.omissions) {
+      if (omitted.insert(it.path).second) too_much.insert(it.path);
     }
+    find_left(too_much);
     std::erase_if(differences_, [&](const auto& it) {
       const std::string_view path = it.first;
       bool is_omitted = omitted.contains(path);
@@ -166,13 +172,25 @@ class Planner {
     });
   }
 
+  // Of files that are in no checkpoint of now, those that were there then or that turns have made.
+  void find_left(const Paths& omitted) {
+    if (omitted.empty()) return;
+    const std::string then = git({"ls-tree", "-r", "-z", "--name-only", *then_.checkpoint_commit});
+    for (const std::string_view path : split_records(then)) {
+      if (omitted.contains(path)) left_.emplace(path);
+    }
+    for (const std::string& path : omitted) {
+      if (removable_ && removable_->contains(path)) left_.insert(path);
+    }
+  }
+
   // What has come since. The rules of then say what that is: a file that was to be ignored isn't
   // new, whatever an agent has done to the rules.
   void find_removals() {
     std::string names;
     for (const auto& [path, it] : differences_) {
       if (it.then != Kind::none || (it.now != Kind::file && it.now != Kind::link)) continue;
-      if (kind_of(workspace_ / path) != it.now) {
+      if (kind_of(workspace_ / path) != it.now || (removable_ && !removable_->contains(path))) {
         settled_.insert(path);
         continue;
       }
@@ -209,7 +227,10 @@ class Planner {
       }
       const Kind here = kind_of(workspace_ / path);
       // One that git ignores by now is in no checkpoint, so nobody could bring it back.
-      if (it.now == Kind::none && (here == Kind::file || here == Kind::link)) continue;
+      if (it.now == Kind::none && (here == Kind::file || here == Kind::link)) {
+        left_.insert(path);
+        continue;
+      }
       check_parents(path);
       FileChange change{.path = workspace_ / path,
                         .executable = it.is_program,
@@ -303,21 +324,24 @@ class Planner {
   const fs::path& workspace_;
   const CheckpointSnapshot& then_;
   const CheckpointSnapshot& now_;
-  const std::set<std::string, std::less<>>* const only_;
+  const Paths* const only_;
+  const Paths* const removable_;
   const std::shared_ptr<const TemporaryDirectory> scratch_ =
       std::make_shared<const TemporaryDirectory>();
   const fs::path files_ = *scratch_ / "files";
   std::map<std::string, Difference, std::less<>> differences_;
   std::set<std::string> removals_;
   std::map<std::string, FileChange> writes_;
-  std::set<std::string, std::less<>> settled_;
+  Paths settled_;
+  Paths left_;
 };
 
 }  // namespace
 
 RestorePlan plan_restore(const fs::path& path, const CheckpointSnapshot& then,
                          const CheckpointSnapshot& now,
-                         const std::set<std::string, std::less<>>* only) {
+                         const std::set<std::string, std::less<>>* only,
+                         const std::set<std::string, std::less<>>* removable) {
   using enum TurnWorkspaceCheckpointQuality;
   for (const auto* snapshot : {&then, &now}) {
     if (snapshot->quality != unavailable) continue;
@@ -333,7 +357,7 @@ RestorePlan plan_restore(const fs::path& path, const CheckpointSnapshot& then,
     throw Failure("invalid workspace path: checkpoint belongs to " + then.workspace_path +
                   " but restore target is " + to_utf8(workspace.native()));
   }
-  return Planner(workspace, then, now, only).plan();
+  return Planner(workspace, then, now, only, removable).plan();
 }
 
 }  // namespace brask

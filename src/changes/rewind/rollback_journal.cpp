@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <map>
 #include <set>
 #include <system_error>
 
@@ -12,6 +13,8 @@
 #include "agent/turn/kernel_session.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/fresh_file.h"
 #include "base/files/is_within.h"
@@ -19,6 +22,8 @@
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_write_lock.h"
@@ -32,7 +37,9 @@ namespace fs = std::filesystem;
 //
 // Each file that is changed first moves to a place beside it. Where there was none, an empty file
 // at that place tells that the new one is ours. So the places say how far it had come. New files
-// are written at a place of their own, where a crash leaves nothing that isn't found again.
+// are written at a place of their own, where a crash leaves nothing that isn't found again. What
+// they hold is noted in ".written" first: a file that holds anything else when all is taken back is
+// the user's.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -69,7 +76,8 @@ struct RollbackJournal {
            (".brask-rollback-" + id + "-" + std::to_string(index));
   }
   fs::path fresh(std::size_t index) const { return aside(index) += "-new"; }
-  void put_back() const;
+  // `written` has the digests of what was written, by index.
+  void put_back(const std::map<std::size_t, std::string>& written) const;
   void clear_aside() const;
   void remove_empty_directories(fs::path directory) const;
 };
@@ -80,6 +88,7 @@ namespace {
 
 constexpr const char* kPending = ".pending";
 constexpr const char* kDone = ".done";
+constexpr const char* kWritten = ".written";
 
 Failure failure(const std::string& what, const fs::path& path, int error) {
   return Failure("Cannot " + what + " '" + path.string() +
@@ -167,7 +176,23 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old,
   if (::chmod(path.c_str(), mode) != 0) throw failure("restore the permissions of", path, errno);
 }
 
-void make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index) {
+// The notes of what was written: "{index} {digest}" on each line. A crash cuts no line but the
+// last.
+void note_written(const Descriptor& notes, std::size_t index, std::string_view content) {
+  write_all(notes.get(), std::to_string(index) + " " + to_hex(sha256(content)) + "\n");
+}
+std::map<std::size_t, std::string> read_notes(const fs::path& file) {
+  const std::string text = read_file(file).value_or("");
+  std::map<std::size_t, std::string> written;
+  for (std::string_view line : split_lines(text)) {
+    const auto index = parse_number<std::size_t>(take_until(' ', line));
+    if (index) written[*index] = line;
+  }
+  return written;
+}
+
+void make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
+                 const Descriptor& notes) {
   const fs::path aside = journal.aside(index);
   std::optional<std::string> content;
   if (change.content) content = change.content();
@@ -183,6 +208,7 @@ void make_change(const FileChange& change, const RollbackJournal& journal, std::
     if (!content) return;
   }
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
+  note_written(notes, index, *content);
   try {
     FreshFile fresh(journal.fresh(index), *content, 0666);
     if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
@@ -211,12 +237,35 @@ std::function<bool(const fs::path&)> expect_bytes(std::string bytes) {
 }
 
 // What a crash or a failure has cut short goes on from where it was.
-void RollbackJournal::put_back() const {
+void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written) const {
+  // The files of the session are ours alone.
+  const auto is_users = [&](std::size_t index) {
+    const fs::path& path = files[index].path;
+    if (workspace.empty() || !is_within(path, workspace) || is_within(path, session_dir)) {
+      return false;
+    }
+    const auto status = status_of(path);
+    if (!status || S_ISDIR(status->st_mode)) return false;
+    const auto known = written.find(index);
+    return known == written.end() || !S_ISREG(status->st_mode) ||
+           to_hex(sha256(read_file(path).value_or(""))) != known->second;
+  };
   for (std::size_t index = files.size(); index-- > 0;) {
     const fs::path& path = files[index].path;
     const fs::path old = aside(index);
     if (!is_there(old)) continue;
     remove_file(fresh(index));
+    if (is_users(index)) {
+      if (!files[index].existed) {
+        remove_file(old);
+        continue;
+      }
+      const fs::path kept = path.native() + ".before-" + id.substr(0, 8);
+      rename_file(old, kept, "restore", path);
+      log_warning("changes", path.string() + " was changed while a rollback was cut short, and " +
+                                 "stays so; what it held before is " + kept.string());
+      continue;
+    }
     if (!files[index].existed) {
       remove_file(path);
       remove_file(old);
@@ -258,17 +307,22 @@ void RollbackJournals::apply(const RollbackPlan& plan) const {
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
+  const fs::path written = directory_ / (journal.id + kWritten);
   write_json_file(pending, journal);
   keep(directory_);
   try {
+    const Descriptor notes(
+        ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+    if (!notes) throw failure("write", written, errno);
     for (std::size_t index = 0; index < plan.files.size(); ++index) {
-      make_change(plan.files[index], journal, index);
+      make_change(plan.files[index], journal, index, notes);
     }
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
     try {
-      journal.put_back();
+      journal.put_back(read_notes(written));
       remove_file(pending);
+      remove_file(written);
     } catch (const std::exception& stuck) {
       throw RecoveryRequired(
           journal.id, std::string(error.what()) + "; cannot undo staged changes: " + stuck.what());
@@ -318,10 +372,11 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   if (is_there(done) || is_committed(journal)) {
     journal.clear_aside();
   } else {
-    journal.put_back();
+    journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
   }
   remove_file(pending);
   remove_file(done);
+  remove_file(directory_ / (journal.id + kWritten));
 }
 
 std::vector<fs::path> RollbackJournals::list() const {

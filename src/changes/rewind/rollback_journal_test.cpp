@@ -137,6 +137,36 @@ TEST_F(Rollback, IsSettledAfterACrash) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+// The user goes on working before a daemon starts again.
+TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
+  const pid_t child = ::fork();
+  if (child == 0) {
+    RollbackPlan cut = plan();
+    cut.files.push_back({.path = work / "last", .content = []() -> std::string { ::_exit(0); }});
+    journals.apply(cut);
+    ::_exit(1);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  ASSERT_EQ(status, 0);
+  write(work / "edited", "user's");            // written by the rollback
+  write(work / "deleted/by/agent", "user's");  // made by it
+  write(work / "made/by/agent", "user's");     // removed by it
+  journals.recover();
+  auto now = files_of(work);
+  for (const char* name : {"edited", "deleted/by/agent", "made/by/agent"}) {
+    EXPECT_EQ(now[name], "user's") << name;
+    now.erase(name);
+    before.erase(name);
+  }
+  // What the rollback had put aside is still there, too.
+  std::erase_if(now, [](const auto& file) {
+    return file.first.find(".before-") != std::string::npos && file.second == "new";
+  });
+  EXPECT_EQ(now, before);
+  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
 // Another daemon may go on meanwhile.
 TEST_F(Rollback, IsSeenInListsOfSessionsAlsoWhenACrashHasCutItShort) {
   const MetadataFiles sessions;

@@ -9,9 +9,11 @@
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/review/review_decisions.h"
+#include "changes/rewind/made_files.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
@@ -130,6 +132,28 @@ Target find_target(const RewindSessionToTurnRequest& request,
   return target;
 }
 
+TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, const Turns& turns) {
+  TurnCut cut{.gone = {target.retired.begin(), target.retired.end()},
+              .stored_index = target.index,
+              .engine_index = checkpoint ? checkpoint->turn_index : target.index};
+  for (const DialogTurnData& it : turns.shown) {
+    if (!cut.gone.contains(it.turn_id)) cut.kept.insert(it.turn_id);
+  }
+  return cut;
+}
+
+// The files of another branch aren't what turns have done.
+void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
+  if (!then.git_head || then.git_branch == now.git_branch) return;
+  const auto name = [](const CheckpointSnapshot& snapshot) {
+    return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
+  };
+  throw Failure(
+      fill_in("The project was on {} then, and is on {} now. Switch back to it first, or "
+              "take back the conversation only",
+              name(then), name(now)));
+}
+
 // The sessions of agents that have helped with these turns, and of those that have helped them.
 std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds& turns,
                                     const std::vector<SessionRecord>& sessions) {
@@ -192,26 +216,28 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
       metadata ? read_turns(plan.session_dir, engine, request, *metadata, scope.workspace_id)
                : Turns();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
-  const TurnIds retired(target.retired.begin(), target.retired.end());
+  const TurnCut cut = cut_at(target, checkpoint, turns);
 
   Files files;
   if (takes_files(request)) {
-    files = plan_files(*checkpoint);
+    files = plan_files(*checkpoint, checkpoints, cut);
     plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
     std::ranges::move(
-        cut_stored_history(plan.session_dir, *metadata, turns.stored, target.index, retired),
+        cut_stored_history(plan.session_dir, *metadata, turns.stored, target.index, cut.gone),
         std::back_inserter(plan.files));
   }
   std::vector<CheckpointSnapshot> forgotten;
-  if (auto change = cut_checkpoints(checkpoint_index, target.index, forgotten)) {
+  if (auto change = cut_checkpoints(checkpoint_index, cut, forgotten)) {
     plan.files.push_back(*std::move(change));
   }
   const fs::path history = engine / "session.jsonl";
-  if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), retired);
+  if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
 
-  const JsonArray restored(files.plan.restored.begin(), files.plan.restored.end());
+  const auto& [changes, replaced, removed, left, settled] = files.plan;
+  JsonArray restored(replaced.begin(), replaced.end());
+  restored.insert(restored.end(), removed.begin(), removed.end());
   const CancelShield shield;
   try {
     journals_.apply(plan);
@@ -230,14 +256,18 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
       log_warning("changes", "Not all is tidied up after a rewind: " + std::string(failure.what()));
     }
   };
-  // The next turn has the same index as the first that went.
+  // What couldn't be restored is in the checkpoint alone.
+  if (!left.empty()) {
+    tidy_up([&] { keep_snapshot(checkpoint->snapshot, id, files.undo.value() + "-then"); });
+  }
+  // The next turn may have the same index as the first that went.
   tidy_up([&] { release_snapshots(forgotten); });
-  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, target.index); });
+  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut); });
   held.reset();
 
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
   tidy_up([&] {
-    if (directory) delete_helpers(*directory, id, retired, events);
+    if (directory) delete_helpers(*directory, id, cut.gone, events);
   });
   Json composer = {{"kind", "preserve"}};
   if (target.message) composer = {{"kind", "replace"}, {"text", *target.message}};
@@ -249,6 +279,8 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                  {"boundaryStorageTurnIndex", target.index},
                  {"workspaceCheckpointTruncated", true}};
   if (files.undo) result["undoSnapshotId"] = *files.undo;
+  if (!removed.empty()) result["removedFiles"] = JsonArray(removed.begin(), removed.end());
+  if (!left.empty()) result["unrestoredFiles"] = JsonArray(left.begin(), left.end());
   return result;
 }
 
@@ -273,22 +305,36 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
 }
 
 // What has to happen to the workspace, of which a snapshot is kept first.
-SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& checkpoint) {
+SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& checkpoint,
+                                               const std::vector<TurnCheckpointRecord>& all,
+                                               const TurnCut& cut) {
   const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
   const Failure failure("workspace checkpoint " + checkpoint.checkpoint_id + " is unavailable");
   if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) throw failure;
   const auto now = checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path);
   if (now.quality == unavailable) throw failure;
-  return {plan_restore(checkpoint.workspace_path, checkpoint.snapshot, now.snapshot),
-          now.checkpoint_id};
+  check_branch(checkpoint.snapshot, now.snapshot);
+  std::vector<OperationRecord> edits;
+  for (const auto& scope :
+       ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
+    const OpenReview review = reviews_.open(scope);
+    const auto session = review.index().sessions.find(checkpoint.session_id);
+    if (session == review.index().sessions.end()) continue;
+    std::ranges::copy(session->second.operations, std::back_inserter(edits));
+  }
+  const auto made = files_made_by(checkpoint.workspace_path, all, edits, cut);
+  return {
+      plan_restore(checkpoint.workspace_path, checkpoint.snapshot, now.snapshot, nullptr, &made),
+      now.checkpoint_id};
 }
 
 // There is nothing left of them that the user could look at.
-void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, std::uint32_t boundary) {
+void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut) {
   for (const auto& scope :
        ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     OpenReview review = reviews_.open(scope);
-    forget_undone(review, checkpoint.session_id, boundary);
+    forget_undone(review, checkpoint.session_id,
+                  [&](const OperationRecord& it) { return cut.takes(it.turn_id, it.turn_index); });
   }
 }
 

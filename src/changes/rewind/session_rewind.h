@@ -65,8 +65,9 @@ class SessionRewind {
 
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
-  Files plan_files(const TurnCheckpointRecord& checkpoint);
-  void forget_edits(const TurnCheckpointRecord& checkpoint, std::uint32_t boundary);
+  Files plan_files(const TurnCheckpointRecord& checkpoint,
+                   const std::vector<TurnCheckpointRecord>& all, const TurnCut& cut);
+  void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut);
   void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
                       const TurnIds& retired, const EventBus& events);
 

@@ -149,6 +149,20 @@ std::optional<std::string> find_leaf(const fs::path& history, const StoredSessio
   return leaf;
 }
 
+TurnCut cut_at(const StoredSession& session, TurnIds gone,
+               const std::vector<TurnCheckpointRecord>& checkpoints) {
+  TurnCut cut{.gone = std::move(gone),
+              .stored_index = session.boundary(),
+              .engine_index = session.boundary()};
+  for (const DialogTurnData& it : session.shown) {
+    if (!cut.gone.contains(it.turn_id)) cut.kept.insert(it.turn_id);
+  }
+  const auto first = std::ranges::find_if(
+      checkpoints, [&](const TurnCheckpointRecord& it) { return cut.gone.contains(it.turn_id); });
+  if (first != checkpoints.end()) cut.engine_index = first->turn_index;
+  return cut;
+}
+
 // Whether these edits are all that a turn has done to files. Only checkpoints know what commands
 // do, and what the user has accepted is on record no more.
 bool is_on_record(const DialogTurnData& turn, const std::vector<RetiredEdit>& edits) {
@@ -170,8 +184,9 @@ bool is_on_record(const DialogTurnData& turn, const std::vector<RetiredEdit>& ed
 
 // What the checkpoints say of the turns that go. `named` are those that there have to be.
 std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>& checkpoints,
-                                         const StoredSession& session, const SessionScope& scope,
-                                         TurnIds named, const std::vector<RetiredEdit>& edits) {
+                                         const StoredSession& session, const TurnCut& cut,
+                                         const SessionScope& scope, TurnIds named,
+                                         const std::vector<RetiredEdit>& edits) {
   using enum TurnWorkspaceCheckpointQuality;
   struct Pair {
     const TurnCheckpointRecord* before = nullptr;
@@ -179,19 +194,16 @@ std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>
   };
   std::map<std::uint64_t, Pair> pairs;
   for (const TurnCheckpointRecord& it : checkpoints) {
+    if (!cut.takes(it.turn_id, it.turn_index)) continue;
     const StoredTurn* const turn = session.find(it.turn_id);
-    if (turn ? turn->turn.turn_index < session.boundary() : it.turn_index < session.boundary()) {
-      continue;
-    }
     if (!turn)
       throw Failure(fill_in("No matching session turn for checkpoint '{}'", it.checkpoint_id));
-    if (it.turn_index != turn->turn.turn_index ||
-        (scope.workspace_id && it.workspace_id != *scope.workspace_id) ||
+    if ((scope.workspace_id && it.workspace_id != *scope.workspace_id) ||
         !same_workspace_path(it.workspace_path, scope.workspace_path.value_or(""))) {
       throw Failure(
           fill_in("Kernel checkpoint '{}' does not match the session boundary", it.checkpoint_id));
     }
-    Pair& pair = pairs[it.turn_index];
+    Pair& pair = pairs[turn->turn.turn_index];
     (it.boundary == TurnCheckpointBoundary::before_turn ? pair.before : pair.after) = &it;
     named.erase(it.checkpoint_id);
   }
@@ -236,17 +248,20 @@ std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& reco
 // Gives what becomes of the file with the records.
 std::optional<FileChange> take_edits(const OpenReview& review, const fs::path& workspace,
                                      const std::string& session_id, const StoredSession& session,
-                                     std::vector<RetiredEdit>& edits) {
+                                     const TurnCut& cut, std::vector<RetiredEdit>& edits) {
   const auto bytes = read_json_text(review.index_path());
   if (!bytes || !review.index().sessions.contains(session_id)) return std::nullopt;
   ReviewIndex index = review.index();
   const std::size_t known = edits.size();
-  std::erase_if(index.sessions.at(session_id).operations, [&](const OperationRecord& it) {
-    if (it.turn_index < session.boundary()) return false;
+  std::erase_if(index.sessions.at(session_id).operations, [&](OperationRecord& it) {
+    if (!cut.takes(it.turn_id, it.turn_index)) return false;
     // One whose turn went in another way has nothing to do with this.
-    const bool is_known = std::ranges::any_of(session.retired(), [&](const StoredTurn& turn) {
-      return turn.turn.turn_index == it.turn_index;
+    const auto turn = std::ranges::find_if(session.retired(), [&](const StoredTurn& stored) {
+      return it.turn_id ? stored.turn.turn_id == *it.turn_id
+                        : stored.turn.turn_index == it.turn_index;
     });
+    const bool is_known = turn != session.retired().end();
+    if (is_known) it.turn_index = turn->turn.turn_index;
     const auto place = is_known ? place_in(workspace, review.resolve(it.file_path)) : std::nullopt;
     if (!place) return false;
     const auto kept = [&](const RecordedState& state) {
@@ -301,16 +316,18 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   for (const DialogTurnData& turn : session.shown) {
     if (turn.turn_index >= session.boundary()) retired.push_back(turn.turn_id);
   }
+  const auto checkpoints = checkpoints_.list(id);
+  const TurnCut cut = cut_at(session, {retired.begin(), retired.end()}, checkpoints);
   std::vector<RetiredEdit> edits;
   std::vector<FileChange> changes;
   const auto places = ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path);
   auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(places));
   for (const ReviewScope& place : places) {
     const auto review = reviews_.open(place, records);
-    auto change = take_edits(review, plan.workspace, id, session, edits);
+    auto change = take_edits(review, plan.workspace, id, session, cut, edits);
     if (change) changes.push_back(*std::move(change));
   }
-  const auto turns = captured_turns(checkpoints_.list(id), session, scope, std::move(named), edits);
+  const auto turns = captured_turns(checkpoints, session, cut, scope, std::move(named), edits);
 
   std::optional<Forgotten> forgotten(std::in_place);
   CheckpointSnapshot now;
@@ -322,11 +339,10 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   plan.files = std::move(files.changes);
   std::ranges::move(changes, std::back_inserter(plan.files));
   std::ranges::move(cut_stored_history(plan.session_dir, session.metadata, session.turns,
-                                       session.boundary(), TurnIds(retired.begin(), retired.end())),
+                                       session.boundary(), cut.gone),
                     std::back_inserter(plan.files));
   std::vector<CheckpointSnapshot> retired_snapshots;
-  if (auto change =
-          cut_checkpoints(checkpoints_.index_path(id), session.boundary(), retired_snapshots)) {
+  if (auto change = cut_checkpoints(checkpoints_.index_path(id), cut, retired_snapshots)) {
     plan.files.push_back(*std::move(change));
   }
 

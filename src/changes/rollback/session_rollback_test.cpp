@@ -24,17 +24,19 @@ class RollbackTest : public testing::Test, public SessionHold {
   }
 
   SessionScope scope() const { return {.workspace_id = "w", .workspace_path = place}; }
-  void capture(std::uint32_t index, TurnCheckpointBoundary boundary) {
+  // `counted` is the number that the engine gives the turn, if it isn't the stored one.
+  void capture(std::uint32_t index, TurnCheckpointBoundary boundary,
+               std::optional<std::uint32_t> counted = {}) {
     checkpoints.create({.session_id = id,
                         .turn_id = "t" + std::to_string(index),
-                        .turn_index = index,
+                        .turn_index = counted.value_or(index),
                         .boundary = boundary,
                         .workspace_id = "w"},
                        place);
   }
   void record(std::uint32_t index, const FileMutation& mutation) {
     ChangeRecorder(reviews, reviews.scope_of("w", place), place, events)
-        .record({id, "t", index + 1, "Write"}, mutation);
+        .record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
   }
   void save(std::uint32_t index, std::vector<ModelRoundData> rounds = {}) {
     sessions.save_turn({.turn_id = "t" + std::to_string(index),
@@ -89,6 +91,39 @@ TEST_F(RollbackTest, KnowsWhereAChatWasCompacted) {
   EXPECT_EQ(done["retiredTurnIds"], JsonArray{"t3"});
   EXPECT_EQ(rewind("t1")["retiredTurnIds"], (JsonArray{"t1", "compaction"}));
   EXPECT_EQ(roll_back("t0")["retiredTurnIds"], JsonArray{"t0"});
+}
+
+// The engine doesn't count what the application has stored without it, such as a local command.
+TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
+  const auto edit = [&](std::uint32_t index, std::uint32_t counted, const std::string& text) {
+    capture(index, TurnCheckpointBoundary::before_turn, counted);
+    const FileState before{true, false, read_file(work / "part/file")};
+    work.write("part/file", text);
+    ChangeRecorder(reviews, reviews.scope_of("w", place), place, events)
+        .record({id, "t" + std::to_string(index), counted + 1, "Write"},
+                {"part/file", before, {true, false, text}});
+    capture(index, TurnCheckpointBoundary::after_turn, counted);
+    save(index);
+  };
+  const auto left = [&] {
+    const OpenReview review = reviews.open(reviews.scope_of("w", place));
+    return std::pair(checkpoints.list(id).size(), review.index().sessions.at(id).operations.size());
+  };
+  edit(0, 0, "1");
+  save(1);
+  edit(2, 1, "2");
+  EXPECT_EQ(roll_back("t2")["status"], "completed");
+  EXPECT_EQ(read_file(work / "part/file"), "1");
+  EXPECT_THAT(left(), testing::Pair(2, 1));
+
+  edit(3, 5, "2");
+  SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
+      .rewind({.session_id = id,
+               .target_turn_id = "t3",
+               .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
+              events);
+  EXPECT_EQ(read_file(work / "part/file"), "1");
+  EXPECT_THAT(left(), testing::Pair(2, 1));
 }
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.

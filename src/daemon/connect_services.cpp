@@ -3,6 +3,7 @@
 #include "agent/subagents/subagents.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
+#include "changes/worktrees/worktree_commands.h"
 #include "chat/live/subagent_host.h"
 #include "chat/queues/queue_runner.h"
 #include "chat/remote/remote_workspace.h"
@@ -60,8 +61,13 @@ void connect_conversations(Services& services) {
     services.dialog_queue.forget(session);
     services.turn_queue.forget(session);
   });
-  services.chats.when_deleted(
-      [&](const std::string& session) { services.checkpoints.forget(session); });
+  services.chats.when_deleted([&](const std::string& session) {
+    services.checkpoints.forget(session);
+    services.reviews.forget(session);
+    for (const std::string& project : services.worktrees.forget(session)) {
+      announce_worktrees(services.events, project);
+    }
+  });
 }
 
 }  // namespace

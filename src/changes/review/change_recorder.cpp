@@ -23,21 +23,40 @@ std::string type_of(const Edit& edit) {
 }
 
 // What was recorded of the file last, by whomever.
-RecordedState last_state(const ReviewIndex& index, const std::string& file_path) {
+RecordedState last_state(const OpenReview& review, const std::string& file_path) {
   const OperationRecord* last = nullptr;
-  for (const auto& [id, session] : index.sessions) {
+  for (const auto& [id, session] : review.index().sessions) {
     for (const OperationRecord& operation : session.operations) {
       const auto time = [](const OperationRecord& it) {
         return std::pair(it.timestamp_secs, it.timestamp_nanos);
       };
-      if (operation.file_path == file_path && (!last || time(operation) >= time(*last))) {
+      if (review.is_same_file(operation.file_path, file_path) &&
+          (!last || time(operation) >= time(*last))) {
         last = &operation;
       }
     }
   }
   if (last) return last->after;
-  const auto baseline = index.baselines.find(file_path);
-  return baseline == index.baselines.end() ? RecordedState() : baseline->second.state;
+  const BaselineRecord* const baseline = review.baseline_of(file_path);
+  return baseline ? baseline->state : RecordedState();
+}
+
+// The engine tells of its edits, and the application may tell of the same ones. Null when this is
+// the first time.
+const OperationRecord* find_told(const OpenReview& review, const Edit& edit) {
+  const auto session = review.index().sessions.find(edit.session_id);
+  if (session == review.index().sessions.end()) return nullptr;
+  const auto& all = session->second.operations;
+  const auto last = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
+    return review.is_same_file(it.file_path, edit.file_path);
+  });
+  const auto holds = [&](const RecordedState& known, const FileState& state) {
+    return known.existed == state.exists && review.content(known) == state.content;
+  };
+  const bool is_told = last != all.rend() &&
+                       last->turn_id.has_value() != edit.turn_id.has_value() &&
+                       holds(last->before, edit.before) && holds(last->after, edit.after);
+  return is_told ? &*last : nullptr;
 }
 
 }  // namespace
@@ -61,11 +80,14 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   constexpr std::uint64_t kSecond = 1'000'000'000;
   const std::uint64_t now_ms = now / 1'000'000;
-  const RecordedState before = review.keep(edit.before, last_state(review.index(), edit.file_path));
+  if (const OperationRecord* const told = find_told(review, edit)) return summary_of(*told);
+  const RecordedState before = review.keep(edit.before, last_state(review, edit.file_path));
   const RecordedState after = review.keep(edit.after, before);
 
   ReviewIndex& index = review.edit();
-  index.baselines.try_emplace(edit.file_path, BaselineRecord{edit.file_path, before, now_ms});
+  if (!review.baseline_of(edit.file_path)) {
+    index.baselines.emplace(edit.file_path, BaselineRecord{edit.file_path, before, now_ms});
+  }
   SessionEdits& session = index.sessions[edit.session_id];
   session.session_id = edit.session_id;
   session.updated_at_ms = now_ms;

@@ -69,7 +69,7 @@ FileTexts file_texts(const OpenReview& review, const std::string& session_id,
     if (operation.operation_id == operation_id) {
       return {review.text(operation.before), review.text(operation.after)};
     }
-    if (operation.file_path != file_path) continue;
+    if (!review.is_same_file(operation.file_path, file_path)) continue;
     if (!first) first = &operation;
     last = &operation;
   }
@@ -148,7 +148,8 @@ Json file_statistics(const Call& call, ReviewStore& reviews) {
     const OpenReview review = reviews.open(reviews.scope_of(call.params()));
     texts = file_texts(review, session, path);
     const Operations& all = operations_of(review, session);
-    const auto first = std::ranges::find(all, path, &OperationRecord::file_path);
+    const auto first = std::ranges::find_if(
+        all, [&](const auto& it) { return review.is_same_file(it.file_path, path); });
     if (first != all.end()) kind = first->operation_type;
   }
   const LineDiff diff = line_diff(texts.before, texts.after);
@@ -181,17 +182,16 @@ Json file_history(const Call& call, const OpenReview& review) {
   const std::string path = file_of(call);
   JsonArray history;
   for (const OperationRecord& operation : all_operations(review)) {
-    if (operation.file_path == path) history.push_back(in_history(operation));
+    if (review.is_same_file(operation.file_path, path)) history.push_back(in_history(operation));
   }
   return history;
 }
 
 Json since_baseline(const Call& call, const OpenReview& review) {
   const std::string path = file_of(call);
-  const auto baseline = review.index().baselines.find(path);
-  const bool is_known = baseline != review.index().baselines.end();
+  const BaselineRecord* const baseline = review.baseline_of(path);
   return {{"filePath", path},
-          {"originalContent", is_known ? review.text(baseline->second.state) : ""},
+          {"originalContent", baseline ? review.text(baseline->state) : ""},
           {"modifiedContent", text_on_disk(review, path).value_or("")}};
 }
 

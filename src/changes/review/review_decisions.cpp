@@ -90,17 +90,13 @@ class Restoration {
     return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path_));
   }
 
-  bool is_here(const ReviewIndex& index, const std::string& path) const {
-    return path == file_path_ || fs::path(index.workspace_path) / path == place_;
-  }
-
   // Whether the session has gone on, since that edit, from something that no edit has made. It's
   // the user's then, and would go with the edits.
   bool was_changed_between(const OpenReview& review, const SessionEdits& session,
                            const OperationRecord& edit) const {
     const RecordedState* last = nullptr;
     for (const OperationRecord& it : session.operations) {
-      if (!is_here(review.index(), it.file_path)) continue;
+      if (!review.is_same_file(it.file_path, file_path_)) continue;
       if (last && it.before != *last) {
         const auto content = review.content(it.before);
         if (content && content != wanted_ && !is_made_by_edit(review, *content)) return true;
@@ -113,11 +109,10 @@ class Restoration {
   bool is_made_by_edit(const OpenReview& review, const std::string& content) const {
     const ReviewIndex& index = review.index();
     const auto made = [&](const OperationRecord& it) {
-      return is_here(index, it.file_path) && review.content(it.after) == content;
+      return review.is_same_file(it.file_path, file_path_) && review.content(it.after) == content;
     };
-    const auto baseline = index.baselines.find(file_path_);
-    return (baseline != index.baselines.end() &&
-            review.content(baseline->second.state) == content) ||
+    const BaselineRecord* const baseline = review.baseline_of(file_path_);
+    return (baseline && review.content(baseline->state) == content) ||
            std::ranges::any_of(index.sessions, [&](const auto& session) {
              return std::ranges::any_of(session.second.operations, made);
            });
@@ -131,12 +126,12 @@ class Restoration {
     const ReviewIndex& index = review.index();
     for (const auto& [id, session] : index.sessions) {
       for (const OperationRecord& operation : session.operations) {
-        if (!is_here(index, operation.file_path)) continue;
+        if (!review.is_same_file(operation.file_path, file_path_)) continue;
         if (holds(operation.after) || holds(operation.before)) return true;
       }
     }
     return std::ranges::any_of(index.baselines, [&](const auto& entry) {
-      return is_here(index, entry.first) && holds(entry.second.state);
+      return review.is_same_file(entry.first, file_path_) && holds(entry.second.state);
     });
   }
 
@@ -155,9 +150,10 @@ SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
   return &review.edit().sessions.at(session_id);
 }
 
-void accept(ReviewIndex& index, const OperationRecord& operation) {
-  index.baselines.insert_or_assign(operation.file_path,
-                                   BaselineRecord{operation.file_path, operation.after, now_ms()});
+void accept(OpenReview& review, const OperationRecord& operation) {
+  const BaselineRecord* const known = review.baseline_of(operation.file_path);
+  const std::string path = known ? known->file_path : operation.file_path;
+  review.edit().baselines.insert_or_assign(path, BaselineRecord{path, operation.after, now_ms()});
 }
 
 void forget(SessionEdits& session, const auto& is_decided) {
@@ -183,7 +179,7 @@ Found find_operation(OpenReview& review, const std::string& session_id,
 
 void accept_session(OpenReview& review, const std::string& session_id) {
   if (SessionEdits* const session = find_session(review, session_id)) {
-    for (const OperationRecord& operation : session->operations) accept(review.edit(), operation);
+    for (const OperationRecord& operation : session->operations) accept(review, operation);
     forget(*session, [](const auto&) { return true; });
   }
   review.save_and_clean();
@@ -191,9 +187,11 @@ void accept_session(OpenReview& review, const std::string& session_id) {
 
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
   if (SessionEdits* const session = find_session(review, session_id)) {
-    const auto is_on_file = [&](const auto& it) { return it.file_path == file_path; };
+    const auto is_on_file = [&](const auto& it) {
+      return review.is_same_file(it.file_path, file_path);
+    };
     for (const OperationRecord& operation : session->operations) {
-      if (is_on_file(operation)) accept(review.edit(), operation);
+      if (is_on_file(operation)) accept(review, operation);
     }
     forget(*session, is_on_file);
   }
@@ -203,10 +201,12 @@ void accept_file(OpenReview& review, const std::string& session_id, const std::s
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id) {
   const auto [session, operation] = find_operation(review, session_id, operation_id);
-  accept(review.edit(), operation);
+  accept(review, operation);
   auto& all = session.operations;
   const auto end = std::ranges::find(all, operation_id, &OperationRecord::operation_id) + 1;
-  const auto is_on_file = [&](const auto& it) { return it.file_path == operation.file_path; };
+  const auto is_on_file = [&](const auto& it) {
+    return review.is_same_file(it.file_path, operation.file_path);
+  };
   all.erase(std::remove_if(all.begin(), end, is_on_file), end);
   session.updated_at_ms = now_ms();
   review.save_and_clean();
@@ -240,13 +240,15 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
                                      const std::string& file_path) {
   std::vector<std::string> restored;
   if (SessionEdits* const session = find_session(review, session_id)) {
-    const auto first =
-        std::ranges::find(session->operations, file_path, &OperationRecord::file_path);
+    const auto is_on_file = [&](const auto& it) {
+      return review.is_same_file(it.file_path, file_path);
+    };
+    const auto first = std::ranges::find_if(session->operations, is_on_file);
     if (first != session->operations.end()) {
       Restoration(review, *session, *first).apply();
       restored.push_back(file_path);
     }
-    forget(*session, [&](const auto& it) { return it.file_path == file_path; });
+    forget(*session, is_on_file);
   }
   review.save_and_clean();
   return restored;
@@ -259,7 +261,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
   const auto is_rejected = [&](const auto& it) { return it.operation_id == operation_id; };
   auto& all = session.operations;
   const auto next = std::find_if(std::ranges::find_if(all, is_rejected), all.end(), [&](auto& it) {
-    return it.file_path == operation.file_path && !is_rejected(it);
+    return review.is_same_file(it.file_path, operation.file_path) && !is_rejected(it);
   });
   // Or it would bring back what it has begun with, when it is rejected as well.
   if (next != all.end()) {

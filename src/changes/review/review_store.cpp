@@ -10,6 +10,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -72,6 +73,26 @@ ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
     hold.locks_.push_back(lock_json_file(directory_ / key));
   }
   return hold;
+}
+
+void ReviewStore::forget(const std::string& session_id) {
+  std::error_code error;
+  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
+       entry.increment(error)) {
+    try {
+      // As in a look at all that is kept, nobody is held up by the records of other sessions.
+      const auto index = read_json_file<ReviewIndex>(entry->path() / "index.json");
+      if (!index || !index->sessions.contains(session_id)) continue;
+      const ReviewScope scope{.workspace_id = index->workspace_id,
+                              .workspace_path = index->workspace_path};
+      if (directory_of(scope) != entry->path()) continue;
+      OpenReview review = open(scope);
+      review.edit().sessions.erase(session_id);
+      review.save_and_clean();
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Edits of " + session_id + " stay: " + failure.what());
+    }
+  }
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {
@@ -171,6 +192,26 @@ fs::path OpenReview::place_of(const std::string& file_path) const {
     throw Failure(fill_in("File '{}' is in a workspace that isn't known", file_path));
   }
   return fs::path(index().workspace_path) / file_path;
+}
+
+bool OpenReview::is_same_file(const std::string& a, const std::string& b) const {
+  if (a == b) return true;
+  const auto name = [](std::string_view path) { return path.substr(path.rfind('/') + 1); };
+  if (name(a) != name(b)) return false;
+  // What is below an unknown directory may be below any.
+  const fs::path root = index().workspace_path;
+  if (!root.is_absolute() && a.starts_with('/') != b.starts_with('/')) return false;
+  return (root / a).lexically_normal() == (root / b).lexically_normal();
+}
+
+const BaselineRecord* OpenReview::baseline_of(const std::string& file_path) const {
+  const auto& all = index().baselines;
+  auto found = all.find(file_path);
+  if (found == all.end()) {
+    found = std::ranges::find_if(all,
+                                 [&](const auto& it) { return is_same_file(it.first, file_path); });
+  }
+  return found == all.end() ? nullptr : &found->second;
 }
 
 fs::path OpenReview::blob_path(const RecordedState& state) const {

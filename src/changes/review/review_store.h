@@ -69,6 +69,10 @@ class ReviewStore {
   [[nodiscard]] OpenReview open(const ReviewScope& scope,
                                 std::shared_ptr<const Hold> held = nullptr);
 
+  // The session is deleted, and nobody can decide on its edits any more. What can't be removed
+  // stays.
+  void forget(const std::string& session_id);
+
   const WorkspaceStore& workspaces() const { return workspaces_; }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path directory_of(const ReviewScope& scope) const {
@@ -111,6 +115,10 @@ class OpenReview {
   // The same path wherever it is, and the machine it's on; null for this one.
   std::filesystem::path place_of(const std::string& file_path) const;
   std::unique_ptr<const RemoteHost> machine() const;
+  // Whether both paths mean the same file of the workspace: "a.txt", "./a.txt" or the absolute one.
+  bool is_same_file(const std::string& a, const std::string& b) const;
+  // The state that a file had at first, or when the user accepted the last edit; null without one.
+  const BaselineRecord* baseline_of(const std::string& file_path) const;
 
   // Keeps what a file holds. `last` is a state whose content may be the same.
   RecordedState keep(const FileState& state, const RecordedState& last = {});

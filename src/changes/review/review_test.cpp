@@ -100,6 +100,24 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
             R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
 }
 
+// The application asks by the path that it has seen in a tool's call, and may tell of the edit too.
+TEST_F(ReviewTest, KnowsAFileByAnyOfItsPaths) {
+  std::ofstream(daemon.root / "a.txt") << "1\n";
+  daemon.change("a.txt", "2\n");
+  EXPECT_THAT(
+      daemon.call("create_file_snapshot",
+                  {{"filePath", "a.txt"}, {"beforeContent", "1\n"}, {"afterContent", "2\n"}}),
+      testing::HasSubstr(root + "/a.txt"));
+  EXPECT_EQ(daemon.call("get_session_files"), "[\"" + root + "/a.txt\"]");
+  for (const std::string path : {"a.txt", "./a.txt"}) {
+    EXPECT_THAT(daemon.call("get_file_diff", {{"filePath", path}}),
+                testing::HasSubstr(R"("modified_content":"2\n","original_content":"1\n")"));
+  }
+  daemon.call("reject_file", {{"filePath", "a.txt"}});
+  EXPECT_EQ(daemon.content("a.txt"), "1\n");
+  EXPECT_EQ(daemon.call("get_session_operations"), "[]");
+}
+
 // Whatever else an agent has done: nothing is taken back then.
 TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   daemon.change("a", "agent's");

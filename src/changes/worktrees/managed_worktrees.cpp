@@ -7,6 +7,7 @@
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
 #include "base/git/worktree_list.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -323,6 +324,24 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
     registry_.change([&](WorktreeRegistry& registry) { registry.forget(removed); });
   }
   return retained;
+}
+
+std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
+  std::set<std::string> projects;
+  const auto registry = registry_.get();
+  for (const RegisteredWorktree& entry : registry->entries) {
+    if (std::ranges::count(entry.session_ids, session)) {
+      projects.insert(entry.project_workspace_path);
+    }
+  }
+  for (const std::string& root : projects) {
+    try {
+      unbind(root, session);
+    } catch (const std::exception& failure) {
+      log_warning("changes", "The working tree of " + session + " stays: " + failure.what());
+    }
+  }
+  return {projects.begin(), projects.end()};
 }
 
 ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std::string& root) {

@@ -64,6 +64,9 @@ class ManagedWorktrees {
   // Takes the session out of its worktree, which goes if nobody else is in it. One that something
   // would be lost with stays, and is given.
   std::optional<std::string> unbind(const std::string& root, const std::string& session);
+  // The same in all projects, for a session that is deleted. Gives the projects. Where git fails
+  // the worktree stays.
+  std::vector<std::string> forget(const std::string& session);
 
  private:
   using Repositories = KeyedMutex<std::string>;

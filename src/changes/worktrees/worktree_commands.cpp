@@ -29,9 +29,8 @@ NewWorktree wish_of(const Call& call) {
           .task_slug = filled_deciding_text(params, {"taskSlug", "task_slug"})};
 }
 
-// Tells everybody who shows the worktrees of a project.
 void announce(const Call& call, const std::string& root) {
-  call.events().emit("worktree://changed", {{"projectWorkspacePath", root}});
+  announce_worktrees(call.events(), root);
 }
 
 Json create(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
@@ -83,6 +82,10 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
 }
 
 }  // namespace
+
+void announce_worktrees(const EventBus& events, const std::string& root) {
+  events.emit("worktree://changed", {{"projectWorkspacePath", root}});
+}
 
 void add_worktree_commands(Router& router, ManagedWorktrees& worktrees,
                            const FileRouting& routing) {

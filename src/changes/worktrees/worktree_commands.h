@@ -8,6 +8,9 @@
 namespace brask {
 
 // Both have to outlive the router.
+// Tells everybody who shows the worktrees of a project that they have changed.
+void announce_worktrees(const EventBus& events, const std::string& root);
+
 void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, const FileRouting& routing);
 
 }  // namespace brask

@@ -23,6 +23,7 @@
 #include "base/text/trim.h"
 #include "search/client/daemon_client.h"
 #include "search/index/app_error.h"
+#include "search/server/peer_user.h"
 #include "search/server/state_file.h"
 #include "search/workspace/git_workspace.h"
 
@@ -64,8 +65,10 @@ bool is_server_of(pid_t process, const fs::path& state_file) {
   return arguments && arguments->find(state_file.string() + '\0') != std::string::npos;
 }
 
-// People may name the file in another way. Then the server has to answer.
+// People may name the file in another way. Then the server has to answer. The file may also have
+// come with the repository, so nobody else is asked.
 bool answers(const std::string& address) try {
+  if (!is_own_listener(address)) return false;
   const auto pong = within(kLongestPing, [&] {
     return DaemonClient(address).send(protocol::request::Ping()).as<protocol::response::Pong>() !=
            nullptr;

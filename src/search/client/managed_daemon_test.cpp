@@ -1,6 +1,7 @@
 #include "search/client/managed_daemon.h"
 
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -12,6 +13,7 @@
 #include "base/process/child.h"
 #include "search/client/daemon_client.h"
 #include "search/client/managed_repository.h"
+#include "search/client/scripted_server.h"
 #include "search/protocol/message_reader.h"
 
 namespace brask::search {
@@ -80,6 +82,27 @@ TEST(ManagedDaemon, IsNotTakenForAnotherProcess) {
     open_managed_repo(repository.params());
     EXPECT_EQ(repository.starts(), 1);
   }
+}
+
+// A clone may bring the file.
+TEST(ManagedDaemon, IsNobodyWhomARepositoryNames) {
+  const auto pong = [](const std::string&, int) {
+    return std::string(R"({"id":1,"result":{"pong":{"now_unix_secs":1}}})");
+  };
+  const ScriptedServer own(pong);
+  ::setfsuid(65534);  // for this thread alone; new sockets belong to that user
+  const ScriptedServer others(pong);
+  ::setfsuid(::geteuid());
+  std::vector<std::string> addresses = {"localhost" + own.address().substr(9)};
+  if (::geteuid() == 0) addresses.push_back(others.address());
+  for (const std::string& address : addresses) {
+    const ManagedRepository repository;
+    repository.write(".quarrix-index-engine/daemon-state.json",
+                     R"({"version":1,"addr":")" + address + R"(","pid":1,"updated_unix_secs":1})");
+    open_managed_repo(repository.params());
+    EXPECT_EQ(repository.starts(), 1) << address;
+  }
+  EXPECT_EQ(own.connections() + others.connections(), 0);
 }
 
 TEST(ManagedDaemon, IsStartedAlsoWhenOurOwnProgramWasReplaced) {

@@ -16,6 +16,7 @@
 
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
+#include "base/text/numbers.h"
 
 namespace brask::search {
 
@@ -72,7 +73,37 @@ std::optional<uid_t> owner_of(const char* table, const std::string& from, const 
   return std::nullopt;
 }
 
+// Nothing for what isn't written in numbers, or isn't an address of this machine alone.
+std::optional<sockaddr_storage> local_address(const std::string& text) {
+  const std::size_t colon = text.rfind(':');
+  const auto port = parse_number<std::uint16_t>(std::string_view(text).substr(colon + 1));
+  if (colon == text.npos || !port) return std::nullopt;
+  std::string host = text.substr(0, colon);
+  sockaddr_storage address{};
+  auto& ipv4 = reinterpret_cast<sockaddr_in&>(address);
+  if (::inet_pton(AF_INET, host.c_str(), &ipv4.sin_addr) == 1) {
+    if (ntohl(ipv4.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET) return std::nullopt;
+    ipv4.sin_family = AF_INET;
+    ipv4.sin_port = htons(*port);
+    return address;
+  }
+  if (host != "[::1]") return std::nullopt;
+  auto& ipv6 = reinterpret_cast<sockaddr_in6&>(address);
+  ipv6 = {.sin6_family = AF_INET6, .sin6_port = htons(*port), .sin6_addr = in6addr_loopback};
+  return address;
+}
+
 }  // namespace
+
+bool is_own_listener(const std::string& text) {
+  const auto address = local_address(text);
+  if (!address) return false;
+  const TableForm at = table_form(*address);
+  std::optional<uid_t> owner;
+  if (!at.ipv4.empty()) owner = owner_of("/proc/net/tcp", at.ipv4, "00000000:0000");
+  if (!owner) owner = owner_of("/proc/net/tcp6", at.ipv6, std::string(32, '0') + ":0000");
+  return owner && (*owner == ::geteuid() || *owner == 0);
+}
 
 bool is_from_own_user(const Descriptor& socket) {
   sockaddr_storage own{}, other{};

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 
@@ -81,6 +82,16 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
     repository.git({"config", name, value});
   }
   EXPECT_EQ(answers(), plain);
+}
+
+TEST(RunGit, WaitsForNoPipe) {
+  for (const char* name : {".gitignore", "inside/.gitattributes", ".git/packed-refs"}) {
+    const TestRepository repository;
+    repository.write("inside/file", "");
+    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
+    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}); }),
+                EndsWith("is a named pipe, and git would wait for it"));
+  }
 }
 
 TEST(RunGit, StartsNoMonitorOfTheRepositoryToLook) {

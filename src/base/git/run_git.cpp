@@ -1,7 +1,10 @@
 #include "base/git/run_git.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <system_error>
 #include <utility>
 
@@ -37,6 +40,29 @@ Environment environment_of(const GitOptions& options) {
   }
   environment["LC_MESSAGES"] = "C";
   return environment;
+}
+
+void refuse_pipe(const std::filesystem::path& file) {
+  struct stat status;
+  if (::stat(file.c_str(), &status) != 0 || !S_ISFIFO(status.st_mode)) return;
+  throw Failure(file.string() + " is a named pipe, and git would wait for it");
+}
+
+// Git opens these whatever it is asked, and waits until somebody writes into a pipe. An unpacked
+// archive may have some.
+void refuse_pipes(const std::filesystem::path& directory) {
+  for (std::filesystem::path at = directory;; at = at.parent_path()) {
+    for (const char* name : {".gitignore", ".gitattributes", ".git"}) refuse_pipe(at / name);
+    std::error_code error;
+    if (std::filesystem::exists(at / ".git", error)) {
+      for (const char* name : {"HEAD", "config", "index", "packed-refs", "commondir",
+                               "info/exclude", "info/attributes"}) {
+        refuse_pipe(at / ".git" / name);
+      }
+      return;
+    }
+    if (!at.has_relative_path()) return;
+  }
 }
 
 Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
@@ -83,6 +109,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .leave_rest_after = std::chrono::seconds(1),
       .grace = std::chrono::seconds(options.changes ? 5 : 0),
   };
+  if (!directory.empty()) refuse_pipes(directory);
   Output output = run(git_command(std::move(directory), std::move(arguments), options), limits);
   if (output.text_cut) {
     throw Failure("git wrote more than " + std::to_string(options.output) + " bytes");

@@ -47,7 +47,8 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut
-// short. When it has to stop, it may remove its locks first.
+// short. Where a named pipe would keep git waiting, it is refused. When it has to stop, it may
+// remove its locks first.
 Output run_git(std::string directory, std::vector<std::string> arguments,
                const GitOptions& options = {});
 

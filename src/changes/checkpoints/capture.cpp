@@ -4,12 +4,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <optional>
 #include <set>
 #include <span>
 #include <system_error>
+#include <tuple>
 
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
@@ -179,6 +181,18 @@ class Capture {
     add_data(blobs_, read.bytes);
   }
 
+  // Whether the workspace is as the snapshot has it.
+  bool is_like(const CheckpointSnapshot& last, const WorkingTreeStatus& status) const {
+    const auto identity = [](const CheckpointFileRecord& it) {
+      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked);
+    };
+    const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
+    return last.checkpoint_commit && last.workspace_path == workspace_.native() &&
+           last.git_head == status.head && last.git_branch == status.branch &&
+           std::ranges::equal(last.files, files_, {}, identity, identity) &&
+           std::ranges::equal(last.omissions, omissions_, {}, omission, omission);
+  }
+
   CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& committer,
                            const std::string& ref, const std::string& message) && {
     const std::string commit = ":" + std::to_string(files_.size() + 1);
@@ -272,6 +286,16 @@ std::string git_in(const std::string& place, std::vector<std::string> arguments,
   return git_bytes(place, std::move(all), options);
 }
 
+// False when the snapshot's commit is gone.
+bool add_ref(const std::string& place, const std::string& ref, const CheckpointSnapshot& snapshot) {
+  try {
+    git_in(place, {"update-ref", ref, snapshot.checkpoint_commit.value()}, {.changes = true});
+    return true;
+  } catch (const GitError&) {
+    return false;
+  }
+}
+
 void delete_refs(const std::string& place, const auto& find_commands) {
   try {
     std::string commands = find_commands();
@@ -286,7 +310,8 @@ void delete_refs(const std::string& place, const auto& find_commands) {
 
 CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& session_id,
                                      const std::string& checkpoint_id, const CaptureLimits& limits,
-                                     const std::vector<std::string>& hidden) {
+                                     const std::vector<std::string>& hidden,
+                                     const CheckpointSnapshot* last) {
   std::error_code error;
   const fs::path workspace = fs::canonical(path, error);
   if (error) {
@@ -309,8 +334,16 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     Capture capture(workspace, limits);
     for (const auto& change : status.changes) capture.add(change);
     for (const std::string& path : hidden) capture.add({.path = path, .untracked = true});
+    const std::string ref = ref_name(session_id, checkpoint_id);
+    if (last && capture.is_like(*last, status) && add_ref(workspace, ref, *last)) {
+      CheckpointSnapshot same = *last;
+      same.checkpoint_ref = ref;
+      same.captured_at_ms = CheckpointSnapshot().captured_at_ms;
+      same.repository = place.repository;
+      return same;
+    }
     CheckpointSnapshot snapshot = std::move(capture).write(
-        status, committer.join(), ref_name(session_id, checkpoint_id),
+        status, committer.join(), ref,
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
     snapshot.repository = place.repository;
     return snapshot;
@@ -339,9 +372,8 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
 
 void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
                    const std::string& name) {
-  git_in(snapshot.workspace_path,
-         {"update-ref", ref_name(session_id, name), snapshot.checkpoint_commit.value()},
-         {.changes = true});
+  if (add_ref(snapshot.workspace_path, ref_name(session_id, name), snapshot)) return;
+  throw Failure("A checkpoint of " + snapshot.workspace_path + " is gone");
 }
 
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {

@@ -67,6 +67,31 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
+TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  work.write("a", "1");
+  work.commit();
+  work.write("a", "2");
+  std::uint32_t turn = 0;
+  const auto capture = [&] {
+    return store
+        .create({.session_id = "s", .turn_id = "t", .turn_index = turn++, .workspace_id = "w"},
+                work.path())
+        .snapshot;
+  };
+  const auto first = capture(), same = capture();
+  EXPECT_EQ(same.checkpoint_commit, first.checkpoint_commit);
+  EXPECT_NE(same.checkpoint_ref, first.checkpoint_ref);
+  release_snapshots({first});
+  EXPECT_EQ(work.git({"show", *same.checkpoint_ref + ":a"}), "2");
+  work.write("a", "3");
+  EXPECT_EQ(work.git({"show", *capture().checkpoint_ref + ":a"}), "3");
+  const std::string head = work.commit();
+  EXPECT_EQ(capture().git_head, head);
+}
+
 TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   const TestRepository work;
   const TemporaryDirectory files;

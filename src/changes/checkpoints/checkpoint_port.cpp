@@ -13,8 +13,8 @@ namespace brask {
 
 namespace {
 
-// The end of a turn waits for its checkpoint, also when it was cancelled.
-constexpr auto kLongestCapture = std::chrono::seconds(60);
+// A turn waits for its checkpoints, for the last one also when it was cancelled.
+constexpr auto kLongestCapture = std::chrono::seconds(20);
 
 }  // namespace
 
@@ -51,6 +51,8 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   moment.workspace_id = found                   ? found->id
                         : workspace_id_.empty() ? workspace_id_of(root)
                                                 : workspace_id_;
+  // Alone the second one is of no use, and would keep everybody waiting once more.
+  if (boundary == Boundary::after_turn && begun_ != moment.turn_id) return std::nullopt;
   std::string fault = "it took too long";
   std::optional<std::string> id;
   within(kLongestCapture, [&] {
@@ -60,7 +62,9 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
       fault = failure.what();
     }
   });
-  if (!id) {
+  if (id) {
+    begun_ = moment.turn_id;
+  } else {
     log_warning("changes", "No checkpoint of session " + moment.session_id + ", turn " +
                                moment.turn_id + ": " + fault);
   }

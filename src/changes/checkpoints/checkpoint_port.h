@@ -28,6 +28,7 @@ class DaemonCheckpointPort : public CheckpointPort {
   const WorkspaceStore& workspaces_;
   const std::string workspace_id_;
   const std::filesystem::path root_;
+  std::string begun_;  // the turn whose checkpoint was made last
 };
 
 }  // namespace brask

@@ -70,8 +70,13 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const std::string id =
       std::to_string(moment.turn_index) +
       (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
-  const TurnCheckpointRecord record =
-      TurnCheckpointRecord::of(id, moment, capture_workspace(workspace, moment.session_id, id));
+  const auto known = SavedDocument<CheckpointIndex>(path).get();
+  const auto last =
+      std::ranges::max_element(known->checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  const TurnCheckpointRecord record = TurnCheckpointRecord::of(
+      id, moment,
+      capture_workspace(workspace, moment.session_id, id, {}, {},
+                        last == known->checkpoints.end() ? nullptr : &last->snapshot));
 
   std::vector<TurnCheckpointRecord> dropped;
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {

@@ -5,6 +5,9 @@
 # (together NAME_benchmark, built without a sanitizer only). New files are
 # picked up by themselves.
 #
+# A .js, .css or .json beside the code is compiled into the program: page.js becomes the
+# std::string_view page_js of the header "FOLDER/page.js.h".
+#
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
 # their tests under the thread sanitizer as well.
 if(SANITIZER STREQUAL none)
@@ -13,6 +16,16 @@ endif()
 
 add_custom_target(all_benchmarks)
 
+# embed(FILE HEADER): names the header that will hold the text of a file.
+function(embed text header)
+  cmake_path(RELATIVE_PATH text BASE_DIRECTORY ${PROJECT_SOURCE_DIR}/src OUTPUT_VARIABLE path)
+  set(made ${CMAKE_BINARY_DIR}/embedded/${path}.h)
+  add_custom_command(OUTPUT ${made} DEPENDS ${text} ${PROJECT_SOURCE_DIR}/cmake/embed.cmake
+    COMMAND ${CMAKE_COMMAND} -D TEXT=${text} -D HEADER=${made}
+      -P ${PROJECT_SOURCE_DIR}/cmake/embed.cmake)
+  set(${header} ${made} PARENT_SCOPE)
+endfunction()
+
 function(folder name)
   cmake_parse_arguments(PARSE_ARGV 1 it "CONCURRENT" "" "USES;LINKS")
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -20,9 +33,18 @@ function(folder name)
   file(GLOB benchmarks CONFIGURE_DEPENDS *_benchmark.cpp)
   list(FILTER sources EXCLUDE REGEX "(_test|_benchmark|/main)\\.cpp$")
 
+  file(GLOB texts CONFIGURE_DEPENDS *.js *.css *.json)
+  foreach(text ${texts})
+    embed(${text} header)
+    list(APPEND sources ${header})
+  endforeach()
+
   if(sources)
     add_library(${name} STATIC ${sources})
     target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+    if(texts)
+      target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/embedded)
+    endif()
     target_link_libraries(${name} PUBLIC ${it_USES} ${it_LINKS} Threads::Threads)
     precompile(${name} precompiled)
   else()

@@ -43,7 +43,11 @@ struct HttpRequest {
   HttpHeaders headers = {};
   std::string body = {};
   bool follow_redirects = false;
+  bool stay_encrypted = false;  // never follow from https to http
   bool accept_compressed = false;
+  // The IP address to connect to, whatever the host of the URL stands for, and without a proxy: so
+  // it can't become another after it was checked. No redirect is followed then.
+  std::string address = {};
 };
 
 struct HttpHead {

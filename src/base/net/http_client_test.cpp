@@ -56,6 +56,21 @@ TEST(HttpClient, SendsWhatItIsToldAndNothingElse) {
                 std::string("a\0b", 3));
 }
 
+TEST(HttpClient, ConnectsToTheAddressThatWasChecked) {
+  ::setenv("http_proxy", "http://127.0.0.1:1", 1);
+  TestServer server([](auto& connection) {
+    connection.send(
+        "HTTP/1.1 302 Found\r\nLocation: http://other.example/\r\nContent-Length: 4\r\n\r\n" +
+        connection.request().substr(0, 4));
+  });
+  const std::string host = "public.example:" + std::to_string(server.port());
+  const HttpReply reply = HttpClient().send(
+      {.url = "http://" + host + "/", .follow_redirects = true, .address = "127.0.0.1"});
+  EXPECT_EQ(wait_for(reply.head()).status, 302);
+  EXPECT_EQ(reply.read_all(100), "GET ");
+  ::unsetenv("http_proxy");
+}
+
 TEST(HttpClient, SendsEachMethodAsItIs) {
   TestServer server([](auto& connection) {
     for (auto request = connection.request(); !request.empty(); request = connection.request()) {

@@ -45,6 +45,7 @@ HttpExchange::~HttpExchange() {
   curl_multi_remove_handle(multi_, easy_);
   curl_easy_cleanup(easy_);
   curl_slist_free_all(headers_);
+  curl_slist_free_all(way_);
 }
 
 void HttpExchange::drain() {
@@ -66,12 +67,20 @@ void HttpExchange::end(CURLcode result) {
 void HttpExchange::set_up_request() {
   const HttpRequest& request = transfer_->request;
   set(CURLOPT_PROTOCOLS_STR, "http,https");
-  set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   // One connection a transfer, so that a paused one holds up no other.
   set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   set(CURLOPT_MAXAGE_CONN, static_cast<long>(kKeepIdle / std::chrono::seconds(1)));
+  if (const std::string& address = request.address; !address.empty()) {
+    const bool is_v6 = address.find(':') != std::string::npos;
+    way_ =
+        curl_slist_append(nullptr, ("::" + (is_v6 ? "[" + address + "]" : address) + ":").c_str());
+    set(CURLOPT_CONNECT_TO, way_);
+    set(CURLOPT_PROXY, "");
+  }
   set(CURLOPT_URL, request.url.c_str());
-  set(CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
+  set(CURLOPT_FOLLOWLOCATION, follows_redirects() ? 1L : 0L);
+  const bool only_https = request.stay_encrypted && request.url.starts_with("https:");
+  set(CURLOPT_REDIR_PROTOCOLS_STR, only_https ? "https" : "http,https");
   set(CURLOPT_MAXREDIRS, 10L);
   if (request.accept_compressed) set(CURLOPT_ACCEPT_ENCODING, "");
 
@@ -121,8 +130,7 @@ void HttpExchange::take_header(std::string_view line) {
 
 // Whether the library will go where this reply points instead of giving it to us.
 bool HttpExchange::leads_on() const {
-  return transfer_->request.follow_redirects && head_.status / 100 == 3 &&
-         head_.header("location").has_value();
+  return follows_redirects() && head_.status / 100 == 3 && head_.header("location").has_value();
 }
 
 void HttpExchange::publish_head() {

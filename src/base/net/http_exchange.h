@@ -41,6 +41,9 @@ class HttpExchange {
   void set_up_request();
   void add_header(const std::string& line);
 
+  bool follows_redirects() const {
+    return transfer_->request.follow_redirects && transfer_->request.address.empty();
+  }
   void take_header(std::string_view line);
   bool leads_on() const;
   void publish_head();
@@ -50,6 +53,7 @@ class HttpExchange {
   const std::shared_ptr<HttpTransfer> transfer_;
   CURL* const easy_;
   curl_slist* headers_ = nullptr;
+  curl_slist* way_ = nullptr;  // to an address that the request names
   std::array<char, CURL_ERROR_SIZE> error_ = {};
   HttpHead head_;
   Deadline drained_at_ = kNever;

@@ -160,9 +160,9 @@ void Child::signal_session(int signal) {
   signal_later_groups(id_, signal);
 }
 
-Child::Ending Child::terminate(Duration grace) {
+Child::Ending Child::terminate(Duration grace, int request) {
   if (!session_is_alive()) return Ending::already_exited;
-  signal_session(SIGTERM);
+  signal_session(request);
   const Deadline deadline = after(grace);
   while (session_is_alive()) {
     if (Clock::now() >= deadline) {
@@ -188,12 +188,14 @@ void Child::hang_up(Duration grace) {
   wait();
 }
 
-void Child::terminate_later(Child child, Duration grace) {
+void Child::terminate_later(Child child, Duration grace, int request) {
   auto unfinished = std::make_unique<Unfinished>(std::move(child));
   try {
     // Not to be cancelled with whoever had no time.
     const CancelShield shield;
-    spawn([it = std::move(unfinished), grace] { it->child.terminate(grace); }).abandon();
+    spawn([it = std::move(unfinished), grace, request] {
+      it->child.terminate(grace, request);
+    }).abandon();
   } catch (const std::system_error&) {
     // No thread to be had: dropping the child has killed it.
   }

@@ -1,6 +1,7 @@
 // Child: a program that runs beside us, with everything it starts.
 #pragma once
 
+#include <signal.h>
 #include <sys/types.h>
 
 #include <optional>
@@ -53,9 +54,9 @@ class Child {
     graceful,        // all of it ended when asked to
     forced,          // some of it was still there after `grace`, and was killed
   };
-  // Ends the whole session. Throws std::system_error when the system forbids it, as
-  // for programs of another user.
-  Ending terminate(Duration grace);
+  // Ends the whole session. `request` is what it gets first: some programs tidy up for SIGINT only.
+  // Throws std::system_error when the system forbids it, as for programs of another user.
+  Ending terminate(Duration grace, int request = SIGTERM);
 
   // Takes the terminal away, as when somebody closes its window: the program and what it runs
   // hear of that and end, but for what was told not to care. A program that is still there
@@ -64,7 +65,7 @@ class Child {
 
   // The same behind the caller's back, for destructors and others who can't wait.
   // What is left when our own process ends is killed then.
-  static void terminate_later(Child child, Duration grace);
+  static void terminate_later(Child child, Duration grace, int request = SIGTERM);
 
   // What the program leaves running when it has ended may stay.
   void spare_the_rest() { spare_the_rest_ = true; }

@@ -77,6 +77,7 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
   Command reader = shell("wc -c");
   reader.input = std::string(300000, 'x');  // more than a pipe holds
   EXPECT_EQ(run(reader).text, "300000\n");
+  EXPECT_THROW(run(shell("yes"), {.output = 10, .kill_beyond_output = true}), TooMuchOutput);
   const Output cut = run(shell("yes | head -c 300000; printf 1234567890 >&2"), {.output = 10});
   EXPECT_EQ(cut.text, "y\ny\ny\ny\ny\n");
   EXPECT_TRUE(cut.text_cut);
@@ -224,6 +225,11 @@ TEST(Child, EndsPolitelyFirst) {
     EXPECT_EQ(child.terminate(100ms), ending) << script;
     EXPECT_TRUE(soon([&] { return child.terminate(0s) == already_exited; })) << script;
   }
+  Command command = shell("trap '' TERM; trap exit INT; echo; while :; do sleep 0.01; done");
+  command.pipe_output = true;
+  Child child(command);
+  read_id(child);
+  EXPECT_EQ(child.terminate(10s, SIGINT), graceful);
 }
 
 TEST(Child, KeepsItsIdFromStrangersAndLeavesNothing) {

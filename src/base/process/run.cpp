@@ -68,6 +68,10 @@ Output listen(Child& child, const RunLimits& limits, Deadline deadline,
     }
     if (won.index() == 3) text.read();
     if (won.index() == 4) errors.read();
+    if (limits.kill_beyond_output && (result.text_cut || result.errors_cut)) {
+      throw TooMuchOutput("'" + program + "' wrote more than " + std::to_string(limits.output) +
+                          " bytes");
+    }
   }
   result.status = child.wait();
   if (limits.leave_rest_after) child.spare_the_rest();

@@ -13,6 +13,7 @@ struct RunLimits {
   Duration time = Duration::max();
   // Of each stream; what comes beyond it is read and thrown away.
   std::size_t output = 64 * 1024 * 1024;
+  bool kill_beyond_output = false;  // instead, a program that writes more: see TooMuchOutput
   // How long to listen on when the program has ended but something it started
   // holds its output open. Such a rest is left running then; otherwise we wait for
   // it too, and kill what still runs when the output has ended.
@@ -35,6 +36,10 @@ class TimedOut : public Failure {
  public:
   TimedOut(const std::string& text, Output output) : Failure(text), output(std::move(output)) {}
   Output output;  // up to then
+};
+
+struct TooMuchOutput : Failure {
+  using Failure::Failure;
 };
 
 // A piped input stays open, and empty, as long as the program runs.

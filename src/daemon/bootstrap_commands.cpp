@@ -7,6 +7,7 @@
 
 #include "base/text/utf8.h"
 #include "daemon/frames.h"
+#include "settings/host_platform.h"
 
 namespace brask {
 
@@ -34,8 +35,8 @@ void add_bootstrap_commands(Router& router, std::string version, Watched<bool>& 
   });
   router.add("get_app_version", [version = std::move(version)](Call&) { return Json(version); });
   router.add("get_system_info", [](Call&) {
-    return Json{{"platform", "macos"},
-                {"arch", "x86_64"},
+    return Json{{"platform", kPlatform},
+                {"arch", kArchitecture},
                 {"osVersion", nullptr},
                 {"homeDir", home_directory()}};
   });

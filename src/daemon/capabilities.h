@@ -4,16 +4,21 @@
 #pragma once
 
 #include "daemon/background_work.h"
+#include "daemon/desktop_services.h"
 
 namespace brask {
 
 struct Capabilities {
-  explicit Capabilities(Services& services) : work(services) {}
+  explicit Capabilities(Services& services) : work(services), desktop(services) {}
 
   // In this order they start; they end the other way round.
-  void connect(Router& router, Lifecycle& lifecycle) { work.connect(router, lifecycle); }
+  void connect(Router& router, Lifecycle& lifecycle) {
+    work.connect(router, lifecycle);
+    desktop.connect(router, lifecycle);
+  }
 
   BackgroundWork work;
+  DesktopServices desktop;
 };
 
 }  // namespace brask

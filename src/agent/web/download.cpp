@@ -59,36 +59,6 @@ bool is_web_url(std::string_view source) {
   return source.starts_with("http://") || source.starts_with("https://");
 }
 
-std::string status_text(int status) {
-  constexpr std::pair<int, std::string_view> kReasons[] = {{200, "OK"},
-                                                           {301, "Moved Permanently"},
-                                                           {302, "Found"},
-                                                           {304, "Not Modified"},
-                                                           {400, "Bad Request"},
-                                                           {401, "Unauthorized"},
-                                                           {402, "Payment Required"},
-                                                           {403, "Forbidden"},
-                                                           {404, "Not Found"},
-                                                           {405, "Method Not Allowed"},
-                                                           {406, "Not Acceptable"},
-                                                           {408, "Request Timeout"},
-                                                           {409, "Conflict"},
-                                                           {410, "Gone"},
-                                                           {418, "I'm a teapot"},
-                                                           {422, "Unprocessable Entity"},
-                                                           {429, "Too Many Requests"},
-                                                           {451, "Unavailable For Legal Reasons"},
-                                                           {500, "Internal Server Error"},
-                                                           {501, "Not Implemented"},
-                                                           {502, "Bad Gateway"},
-                                                           {503, "Service Unavailable"},
-                                                           {504, "Gateway Timeout"}};
-  const auto* found = std::ranges::find(kReasons, status, &std::pair<int, std::string_view>::first);
-  std::string text = std::to_string(status);
-  if (found != std::end(kReasons)) text.append(" ").append(found->second);
-  return text;
-}
-
 std::string source_argument(const Json& arguments) {
   return std::string(first_member(arguments, {"source", "path", "url"}).text().value_or(""));
 }

@@ -7,6 +7,7 @@
 
 #include "agent/tool.h"
 #include "base/net/http_client.h"
+#include "base/net/http_status.h"
 
 namespace brask {
 
@@ -32,8 +33,6 @@ class ResearchTool : public KernelTool {
 HttpClient research_client(const CorvaleConfig& config, Duration patience);
 
 bool is_web_url(std::string_view source);
-// "404 Not Found"
-std::string status_text(int status);
 
 // The "source" of a document or an image, or what stands in "path" or "url" instead. Empty
 // unless it is a text.

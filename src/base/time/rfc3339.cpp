@@ -52,6 +52,8 @@ std::string to_rfc3339(Moment moment, std::string_view zone) {
   return to_text(moment, digits, zone);
 }
 
+std::string rfc3339_now() { return to_rfc3339(std::chrono::system_clock::now(), "+00:00"); }
+
 std::string to_rfc3339_milliseconds(Moment moment) { return to_text(moment, 3, "Z"); }
 
 std::optional<Moment> from_rfc3339(std::string_view text) {

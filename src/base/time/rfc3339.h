@@ -15,6 +15,9 @@ using Moment = std::chrono::sys_time<std::chrono::nanoseconds>;
 // needs. `zone` is how to say UTC: "Z" or "+00:00".
 std::string to_rfc3339(Moment moment, std::string_view zone = "Z");
 
+// The present moment: "2025-01-02T03:04:05.678+00:00".
+std::string rfc3339_now();
+
 // Always with three digits and "Z", so that texts are in the order of their moments.
 std::string to_rfc3339_milliseconds(Moment moment);
 

@@ -6,6 +6,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/net/http_status.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -116,18 +117,6 @@ std::string error_text(std::string_view body) {
   return text.empty() ? std::string(body) : text;
 }
 
-std::string status_text(int status) {
-  static const std::map<int, const char*> kReasons = {
-      {400, " Bad Request"},        {401, " Unauthorized"},
-      {403, " Forbidden"},          {404, " Not Found"},
-      {405, " Method Not Allowed"}, {422, " Unprocessable Entity"},
-      {429, " Too Many Requests"},  {500, " Internal Server Error"},
-      {502, " Bad Gateway"},        {503, " Service Unavailable"},
-      {504, " Gateway Timeout"}};
-  const auto reason = kReasons.find(status);
-  return "HTTP " + std::to_string(status) + (reason == kReasons.end() ? "" : reason->second);
-}
-
 bool has_reasoning(const Json& reply) {
   const JsonArray* const choices = reply["choices"].array();
   if (!choices || choices->empty()) return false;
@@ -217,7 +206,7 @@ class LiveProbe {
     }
     if (outcome.status == 400 || outcome.status == 422) outcome.allowed = efforts_in_error(text);
     const std::string message = error_text(text);
-    outcome.error = is_blank(message) ? status_text(outcome.status)
+    outcome.error = is_blank(message) ? "HTTP " + status_text(outcome.status)
                                       : std::string(first_characters(message, kMostCharacters));
     return outcome;
   }

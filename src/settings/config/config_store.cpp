@@ -51,6 +51,20 @@ void check_readable(const Json& before, const Json& after) {
   if (!why.empty() && fault(before).empty()) throw Failure(why);
 }
 
+void check_import(const Json& document) {
+  const std::string invalid = "Invalid imported configuration: ";
+  if (const Json* const ai = document.find("ai")) {
+    if (!ai->object()) throw Failure(invalid + "'ai' must be an object");
+    const Json* const models = ai->find("models");
+    if (models && !models->array()) throw Failure(invalid + "'ai.models' must be an array");
+  }
+  check_compaction(document, "ai");
+  const auto level = document["app"]["logging"]["level"].text();
+  if (level && !log_level_named(*level)) {
+    throw Failure(invalid + "unknown app.logging.level '" + std::string(*level) + "'");
+  }
+}
+
 // Rules that can't be read can't be obeyed.
 void check_permission_rules(const Json& document) {
   try {
@@ -181,6 +195,35 @@ std::filesystem::path ConfigStore::reset(const EventBus& events) {
   save(JsonObject());
   events.emit(kChanged, {{"path", nullptr}, {"reset", true}});
   return backup;
+}
+
+ConfigStore::Import ConfigStore::import(const JsonObject& values, const EventBus& events) {
+  const Turn turn = take_turn();
+  const Json before = writable_document();
+  Json after = before;
+  Import done;
+  for (const auto& [name, value] : values) {
+    const std::string path(trim(name));
+    if (path.empty()) throw Failure("Imported configuration contains an empty key");
+    const Json* const now = find_at_path(before, path);
+    if (const auto secret = find_redacted_overwrite(now ? *now : Json(), value, path)) {
+      throw Failure("Refusing to overwrite live value at '" + *secret + "' with '" +
+                    std::string(kRedacted) + "' placeholder");
+    }
+    set_at_path(after, path, value);
+    done.paths.push_back(path);
+  }
+  check_import(after);
+  check_permission_rules(after);
+  if (const auto why = why_foreign(after)) throw Failure(*why);
+  check_readable(before, after);
+  if (std::filesystem::exists(path_)) {
+    done.backup = back_up_config(path_, "pre-import", "Operation aborted");
+  }
+  save(std::move(after));
+  events.emit(kChanged, {{"path", nullptr},
+                         {"importedKeys", JsonArray(done.paths.begin(), done.paths.end())}});
+  return done;
 }
 
 std::shared_ptr<const Json> ConfigStore::reload() {

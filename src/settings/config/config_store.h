@@ -12,6 +12,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
@@ -30,6 +31,8 @@ class ConfigStore {
  public:
   // Reads the file. One that is missing or broken makes an empty document.
   explicit ConfigStore(std::filesystem::path path);
+
+  const std::filesystem::path& path() const { return path_; }
 
   // The document as it is: always an object, empty on a fresh machine. When somebody has broken
   // the file since, the last one that could be read.
@@ -50,6 +53,14 @@ class ConfigStore {
   void remove(std::string_view path, const EventBus& events);
   // Empties the document. Gives the path of the backup that was made first.
   std::filesystem::path reset(const EventBus& events);
+
+  // Takes over what stands in `values`, whose names are key paths; all else stays. Throws Failure
+  // for what set() would refuse, or what is wrong with the document as a whole.
+  struct Import {
+    std::vector<std::string> paths;
+    std::optional<std::filesystem::path> backup;  // of the file as it was, if there was one
+  };
+  Import import(const JsonObject& values, const EventBus& events);
 
   // Reads the file again. One that is broken is a Failure, and the document stays.
   std::shared_ptr<const Json> reload();

@@ -6,12 +6,12 @@
 #include <functional>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
 #include "base/files/archives/pack.h"
 #include "base/files/archives/unpack.h"
+#include "base/files/unfinished_path.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -31,22 +31,6 @@ fs::path make_new(const fs::path& wanted, const std::function<bool(const fs::pat
   for (int number = 1; !make(place); ++number) place = numbered_path(wanted, number);
   return place;
 }
-
-// Removes what was made unless it is whole, also when the work was cancelled.
-class Unfinished {
- public:
-  explicit Unfinished(fs::path path) : path_(std::move(path)) {}
-  ~Unfinished() {
-    std::error_code ignored;
-    if (!path_.empty()) fs::remove_all(path_, ignored);
-  }
-  Unfinished(const Unfinished&) = delete;
-  Unfinished& operator=(const Unfinished&) = delete;
-  fs::path finish() { return std::exchange(path_, {}); }
-
- private:
-  fs::path path_;
-};
 
 // What the name of the archive says about its content; nothing when it is no archive.
 std::optional<std::string> stem_of_archive(const std::string& name) {
@@ -71,13 +55,14 @@ fs::path compress_path(const fs::path& given) {
   if (name.empty() || !is_utf8(name)) throw Failure("Invalid file name for compression");
 
   Descriptor file;
-  Unfinished archive(make_new(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
-    file = Descriptor(::open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!file && errno != EEXIST) {
-      throw Failure(fill_in("Failed to create file '{}': {}", place.string(), os_error(errno)));
-    }
-    return static_cast<bool>(file);
-  }));
+  UnfinishedPath archive(
+      make_new(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
+        file = Descriptor(::open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (!file && errno != EEXIST) {
+          throw Failure(fill_in("Failed to create file '{}': {}", place.string(), os_error(errno)));
+        }
+        return static_cast<bool>(file);
+      }));
   try {
     pack_zip(source, file.get());
   } catch (const Failure& failure) {
@@ -111,7 +96,7 @@ fs::path decompress_path(const fs::path& archive) {
     if (!error || error == std::errc::file_exists) return made;
     throw Failure(fill_in("Failed to create extraction directory: {}", os_error(error)));
   });
-  Unfinished unpacked(directory);
+  UnfinishedPath unpacked(directory);
   try {
     unpack(archive, directory, {.links = ArchiveLinks::any, .cut_root = true});
   } catch (const std::exception& error) {

@@ -1,0 +1,20 @@
+// DesktopServices: what the application needs of its back end beyond conversations.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "daemon/lifecycle.h"
+#include "daemon/services.h"
+#include "desktop/updates/app_updates.h"
+
+namespace brask {
+
+struct DesktopServices {
+  explicit DesktopServices(Services& services);
+
+  void connect(Router& router, Lifecycle& lifecycle);
+
+  ConfigStore& config;
+  AppUpdates updates;
+};
+
+}  // namespace brask

@@ -1,0 +1,79 @@
+#include "desktop/browsers/browser_settings.h"
+
+#include <algorithm>
+
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "settings/config/key_path.h"
+
+template struct brask::RecordCode<brask::BrowserSettings>;
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kPath = "ai.fingerprint_browser";
+
+// As people write it in the file.
+std::optional<BrowserEngine> lenient_engine(const Json& value) {
+  const std::string name = to_lower(trimmed_text(value).value_or(""));
+  if (name == "chrome" || name == "fingerprint-chromium") return BrowserEngine::chromium;
+  return from_word<BrowserEngine>(name);
+}
+
+}  // namespace
+
+std::optional<BrowserEngine> browser_engine_named(std::string_view text) {
+  const std::string name = to_lower(trim(text));
+  if (name.empty()) return std::nullopt;
+  const auto engine = from_word<BrowserEngine>(name);
+  if (!engine) {
+    throw Failure("Unsupported fingerprint browser engine '" + name +
+                  "'; expected 'camoufox' or 'chromium'");
+  }
+  return engine;
+}
+
+BrowserSettings parse_browser_settings(const Json& section) {
+  BrowserSettings settings;
+  const auto take = [](auto& setting, const auto& value) {
+    if (value) setting = *value;
+  };
+  const auto member = [&](std::string_view name, std::string_view old_name) -> const Json& {
+    return first_member(section, {name, old_name});
+  };
+  take(settings.enabled, section["enabled"].boolean());
+  take(settings.auto_install_on_startup,
+       member("autoInstallOnStartup", "auto_install_on_startup").boolean());
+  take(settings.use_with_pellwick, member("useWithPellwick", "use_with_pellwick").boolean());
+  take(settings.default_profile_id, trimmed_text(member("defaultProfileId", "default_profile_id")));
+  settings.custom_executable_path =
+      trimmed_text(member("customExecutablePath", "custom_executable_path"));
+  settings.download_mirror_prefix =
+      trimmed_text(member("downloadMirrorPrefix", "download_mirror_prefix"));
+  take(settings.engine, lenient_engine(member("engine", "browser_engine")));
+  const Json& idle = member("idleTimeoutSecs", "idle_timeout_secs");
+  if (idle.kind() == Json::Kind::natural) settings.idle_timeout_seconds = *idle.natural();
+  return settings;
+}
+
+BrowserSettings load_browser_settings(const ConfigStore& config) {
+  const auto document = config.document();
+  const Json* const section = find_at_path(*document, kPath);
+  return section ? parse_browser_settings(*section) : BrowserSettings();
+}
+
+void change_browser_settings(ConfigStore& config, const EventBus& events,
+                             const std::function<void(BrowserSettings& now)>& change) {
+  config.update(
+      kPath,
+      [&](const Json* now) {
+        BrowserSettings settings = now ? parse_browser_settings(*now) : BrowserSettings();
+        change(settings);
+        return to_json(settings);
+      },
+      events);
+}
+
+}  // namespace brask

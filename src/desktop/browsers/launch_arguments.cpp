@@ -1,0 +1,167 @@
+#include "desktop/browsers/launch_arguments.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/failure.h"
+#include "base/json/json.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+// Whose pages may speak with a browser that is debugged: those of the application.
+constexpr std::string_view kAllowedOrigins =
+    "http://brask.localhost,https://brask.localhost,brask://localhost,"
+    "http://webview.localhost,https://webview.localhost,webview://localhost,"
+    "http://localhost:1422,http://127.0.0.1:1422";
+
+// What stands in a stored profile may be older than the rules for it.
+std::optional<std::string> clean(const std::optional<std::string>& text) {
+  auto value = filled(text);
+  if (value && has_control_character(*value)) return std::nullopt;
+  return value;
+}
+
+std::uint32_t seed_of(const BrowserProfile& profile) {
+  return profile.seed == 0 ? 100001 : profile.seed & 0x7fffffff;
+}
+
+std::optional<std::string> platform_of(const BrowserProfile& profile) {
+  const auto platform = clean(profile.platform);
+  if (!platform) return std::nullopt;
+  const std::string name = to_lower(*platform);
+  if (name != "windows" && name != "macos" && name != "linux") return std::nullopt;
+  return name;
+}
+
+// Chromium takes no login there: it asks the user instead.
+std::string without_login(const std::string& proxy) {
+  const std::size_t scheme = proxy.find("://");
+  const std::size_t begin = scheme == proxy.npos ? 0 : scheme + 3;
+  const std::size_t end = std::min(proxy.size(), proxy.find('/', begin));
+  const std::size_t at = std::string_view(proxy).substr(0, end).rfind('@');
+  if (at == proxy.npos || at < begin) return proxy;
+  return proxy.substr(0, begin) + proxy.substr(at + 1);
+}
+
+// What stands before the colon, in lower case; empty when that can't be a scheme.
+std::string scheme_of(std::string_view url) {
+  const std::string scheme = to_lower(url.substr(0, url.find(':')));
+  const bool is_one =
+      scheme.size() < url.size() && !scheme.empty() && scheme[0] >= 'a' && scheme[0] <= 'z' &&
+      scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
+  return is_one ? scheme : "";
+}
+
+}  // namespace
+
+std::vector<std::string> sanitize_disable_spoofing(const std::vector<std::string>& names) {
+  constexpr std::array<std::string_view, 5> kKnown = {"font", "audio", "canvas", "clientrects",
+                                                      "gpu"};
+  std::vector<std::string> known;
+  for (const std::string& each : names) {
+    const std::string name = to_lower(trim(each));
+    if (std::ranges::count(kKnown, name) > 0 && std::ranges::count(known, name) == 0) {
+      known.push_back(name);
+    }
+  }
+  return known;
+}
+
+std::string validate_browser_url(std::string_view text) {
+  text = trim(text);
+  const std::string scheme = scheme_of(text);
+  if (scheme.empty()) throw Failure("Invalid browser URL");
+  if (scheme != "http" && scheme != "https") {
+    throw Failure("Unsupported browser URL scheme '" + scheme + "': only http(s) URLs are allowed");
+  }
+  auto url = encode_url(text);
+  if (!url || !url_host(*url)) throw Failure("Invalid browser URL");
+  // As the browser will call it. A login in front of the host keeps its letters.
+  const std::size_t begin = scheme.size() + 3;
+  const std::size_t end = std::min(url->size(), url->find('/', begin));
+  const std::size_t at = url->rfind('@', end);
+  for (std::size_t i = at == url->npos ? begin : std::max(at, begin); i < end; ++i) {
+    (*url)[i] = to_lower((*url)[i]);
+  }
+  return *url;
+}
+
+std::vector<std::string> chromium_arguments(const BrowserProfile& profile,
+                                            const BrowserLaunchOptions& options) {
+  std::vector<std::string> arguments;
+  const auto add = [&](const char* name, const std::optional<std::string>& value) {
+    if (value) arguments.push_back(name + *value);
+  };
+  add("--fingerprint=", std::to_string(seed_of(profile)));
+  add("--fingerprint-platform=", platform_of(profile));
+  add("--fingerprint-platform-version=", clean(profile.platform_version));
+  add("--fingerprint-brand=", clean(profile.brand).value_or("Chrome"));
+  add("--fingerprint-brand-version=", clean(profile.brand_version));
+  if (const auto count = profile.hardware_concurrency.value_or(0); count >= 1 && count <= 128) {
+    add("--fingerprint-hardware-concurrency=", std::to_string(count));
+  }
+  add("--timezone=", clean(profile.timezone));
+  add("--lang=", clean(profile.lang));
+  add("--accept-lang=", clean(profile.accept_lang));
+  std::vector<std::string> real = profile.disable_spoofing;
+  if (options.headless) real.emplace_back("gpu");
+  real.emplace_back("canvas");
+  add("--disable-spoofing=", joined(sanitize_disable_spoofing(real), ","));
+
+  add("--user-data-dir=", options.data_directory.string());
+  arguments.insert(arguments.end(), {"--no-first-run", "--no-default-browser-check"});
+  if (const auto proxy = clean(profile.proxy_server)) {
+    add("--proxy-server=", without_login(*proxy));
+  }
+  if (options.debugging_port) {
+    add("--remote-debugging-port=", std::to_string(*options.debugging_port));
+    add("--remote-debugging-address=", "127.0.0.1");
+    add("--remote-allow-origins=", std::string(kAllowedOrigins));
+  }
+  if (options.headless) arguments.emplace_back("--headless=new");
+  if (options.url) arguments.insert(arguments.end(), {"--", *options.url});
+  return arguments;
+}
+
+BrowserCommandLine camoufox_command_line(const BrowserProfile& profile,
+                                         const BrowserLaunchOptions& options) {
+  JsonObject config = {{"fingerprint", JsonArray{seed_of(profile)}}};
+  const auto add = [&](const char* name, const std::optional<std::string>& value) {
+    if (value) config.set(name, *value);
+  };
+  add("locale", clean(profile.lang));
+  add("os", platform_of(profile));
+  add("proxy", clean(profile.proxy_server));
+  add("timezone", clean(profile.timezone));
+
+  BrowserCommandLine line{
+      .arguments = {"--profile", options.data_directory.string(), "--no-remote", "--no-first-run"}};
+  if (options.debugging_port) {
+    line.arguments.insert(line.arguments.end(),
+                          {"--remote-debugging-port", std::to_string(*options.debugging_port)});
+  }
+  if (options.headless) line.arguments.emplace_back("--headless");
+  if (options.url) line.arguments.push_back(*options.url);
+
+  // The browser puts the pieces together again. None of them ends within a character.
+  constexpr std::size_t kPiece = 2048;
+  const std::string text = write_json(config);
+  std::string_view rest = text;
+  for (int number = 1; !rest.empty(); ++number) {
+    std::string_view piece = rest.substr(0, kPiece);
+    piece.remove_suffix(unfinished_end(piece));
+    line.environment["CAMOU_CONFIG_" + std::to_string(number)] = piece;
+    rest.remove_prefix(piece.size());
+  }
+  return line;
+}
+
+}  // namespace brask

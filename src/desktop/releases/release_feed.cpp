@@ -1,0 +1,62 @@
+#include "desktop/releases/release_feed.h"
+
+#include "base/json/record_code.h"
+#include "base/net/http_status.h"
+#include "base/text/trim.h"
+
+template struct brask::RecordCode<brask::Release>;
+
+namespace brask {
+
+namespace {
+
+using Kind = ReleaseFeedError::Kind;
+
+constexpr std::size_t kLargestFeed = 32 << 20;
+
+std::string ask(const HttpClient& client, HttpRequest request) {
+  try {
+    const HttpReply reply = client.send(std::move(request));
+    const HttpHead head = wait_for(reply.head());
+    if (head.status / 100 != 2) {
+      throw ReleaseFeedError(Kind::status, status_text(head.status));
+    }
+    return reply.read_all(kLargestFeed);
+  } catch (const HttpError& error) {
+    throw ReleaseFeedError(Kind::no_reply, error.what());
+  }
+}
+
+}  // namespace
+
+std::optional<std::string> ReleaseAsset::sha256() const {
+  constexpr std::string_view kPrefix = "sha256:";
+  if (!digest || !digest->starts_with(kPrefix)) return std::nullopt;
+  return digest->substr(kPrefix.size());
+}
+
+std::vector<Release> load_releases(const HttpClient& client, const std::string& api,
+                                   const std::string& repository, int count,
+                                   const std::optional<std::string>& token) {
+  std::string base = api;
+  while (base.ends_with('/')) base.pop_back();
+  HttpRequest request{.url = base + "/repos/" + std::string(trim(repository)) +
+                             "/releases?per_page=" + std::to_string(count),
+                      .headers = {{"Accept", "application/vnd.github+json"}},
+                      .follow_redirects = true,
+                      .accept_compressed = true};
+  if (token) request.headers.emplace_back("Authorization", "Bearer " + *token);
+  const auto text = within(std::chrono::seconds(15), [&] { return ask(client, request); });
+  if (!text) throw ReleaseFeedError(Kind::no_reply, "operation timed out");
+  try {
+    std::vector<Release> releases;
+    const Json list = parse_json(*text);
+    if (!list.array()) throw JsonError("expected a list of releases");
+    for (const Json& release : *list.array()) releases.push_back(from_json<Release>(release));
+    return releases;
+  } catch (const JsonError& error) {
+    throw ReleaseFeedError(Kind::unreadable, error.what());
+  }
+}
+
+}  // namespace brask

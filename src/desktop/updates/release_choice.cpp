@@ -1,0 +1,74 @@
+#include "desktop/updates/release_choice.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "desktop/updates/release_version.h"
+
+template struct brask::RecordCode<brask::RemoteRelease>;
+
+namespace brask {
+
+namespace {
+
+// "20250131-7"
+bool is_build_stamp(std::string_view text) {
+  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+  return text.size() > 9 && text[8] == '-' && std::ranges::all_of(text.substr(0, 8), is_digit) &&
+         std::ranges::all_of(text.substr(9), is_digit);
+}
+
+}  // namespace
+
+// The application is called brask-electron-mac-ARCHITECTURE-VERSION.dmg or
+// brask-VERSION-ARCHITECTURE.dmg.
+bool is_own_package(std::string_view name) {
+  constexpr std::string_view kEnd = ".dmg", kLong = "brask-electron-mac-", kShort = "brask-";
+  constexpr std::string_view kArchitectureWord = "x64";
+  const std::string lower = to_lower(name);
+  std::string_view stem = lower;
+  if (!stem.ends_with(kEnd)) return false;
+  stem.remove_suffix(kEnd.size());
+  const bool is_long = stem.starts_with(kLong);
+  if (!is_long && !stem.starts_with(kShort)) return false;
+  stem.remove_prefix(is_long ? kLong.size() : kShort.size());
+  const std::size_t dash = is_long ? stem.find('-') : stem.rfind('-');
+  if (dash == stem.npos) return false;
+  std::string_view architecture = stem.substr(0, dash), version = stem.substr(dash + 1);
+  if (!is_long) std::swap(architecture, version);
+  return architecture == kArchitectureWord &&
+         (ReleaseVersion::parse(version) || (is_long && is_build_stamp(version)));
+}
+
+std::optional<RemoteRelease> choose_release(const std::vector<Release>& releases,
+                                            std::string_view tag) {
+  tag = trim(tag);
+  for (const Release& release : releases) {
+    if (release.draft || (!tag.empty() && trim(release.tag) != tag)) continue;
+    const auto& assets = release.assets;
+    // Of several the last counts.
+    const auto package = std::find_if(assets.rbegin(), assets.rend(),
+                                      [](const auto& asset) { return is_own_package(asset.name); });
+    if (package == assets.rend()) continue;
+    const auto checksums = std::ranges::find_if(assets, [](const ReleaseAsset& asset) {
+      return equal_ignoring_case(asset.name, "SHA256SUMS.txt");
+    });
+    const bool is_named = release.name && !is_blank(*release.name);
+    return RemoteRelease{
+        .tag = release.tag,
+        .name = is_named ? *release.name : release.tag,
+        .body = release.body.value_or(""),
+        .page = release.page,
+        .published_at = release.published_at,
+        .prerelease = release.prerelease,
+        .asset_name = package->name,
+        .asset_url = package->url,
+        .asset_size = package->size,
+        .checksums_url = checksums == assets.end() ? std::nullopt : std::optional(checksums->url)};
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask

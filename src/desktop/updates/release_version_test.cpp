@@ -1,0 +1,55 @@
+#include "desktop/updates/release_version.h"
+
+#include <gtest/gtest.h>
+
+#include "desktop/updates/release_choice.h"
+#include "desktop/updates/staged_update.h"
+
+namespace brask {
+namespace {
+
+TEST(ReleaseVersion, AreInOrder) {
+  const char* const rising[] = {"1.2.3-1",      "1.2.3-1.x",     "v1.2.3-alpha", "1.2.3-ALPHA.1",
+                                "1.2.3-beta.2", "1.2.3-beta-10", " V1.2.3+7 ",   "1.10.0"};
+  for (std::size_t at = 1; at < std::size(rising); ++at) {
+    EXPECT_LT(*ReleaseVersion::parse(rising[at - 1]), *ReleaseVersion::parse(rising[at]));
+    EXPECT_TRUE(is_newer_release_tag(rising[at - 1], rising[at]));
+    EXPECT_FALSE(is_newer_release_tag(rising[at], rising[at - 1]));
+  }
+  EXPECT_EQ(ReleaseVersion::parse("1.4.0-RC..1+b"), ReleaseVersion::parse("v1.4.0-rc-1"));
+  for (const char* text : {"", "vv1.2.3", "1.2", "1.2.3.4", "1.2.x", "1.2.-3", "1..3", "nightly",
+                           "1.2.99999999999999999999"}) {
+    EXPECT_FALSE(ReleaseVersion::parse(text)) << text;
+  }
+  EXPECT_FALSE(is_newer_release_tag("v1.4.0", "V1.4.0"));
+  EXPECT_TRUE(is_newer_release_tag("v1.4.0", "nightly"));
+  EXPECT_TRUE(is_newer_release_tag("", "x"));
+  EXPECT_FALSE(is_newer_release_tag("x", " "));
+}
+
+TEST(ReleaseChoice, KnowsTheOwnPackages) {
+  for (const char* name : {"brask-electron-mac-x64-1.6.0.dmg", "Brask-1.6.0-beta.2-X64.DMG",
+                           "brask-electron-mac-x64-20250131-7.dmg"}) {
+    EXPECT_TRUE(is_own_package(name)) << name;
+  }
+  for (const char* name :
+       {"brask-20250131-7-x64.dmg", "brask-electron-mac-arm64-1.6.0.dmg", "brask-1.6.0-x64.zip",
+        "brask-electron-mac-x64.dmg", "brask-1.6-x64.dmg", "other-1.6.0-x64.dmg", ".dmg"}) {
+    EXPECT_FALSE(is_own_package(name)) << name;
+  }
+}
+
+TEST(StagedUpdate, TrustsOnlyOneChecksum) {
+  const std::string a(64, 'A'), b(64, 'b');
+  const std::tuple<std::string, std::optional<std::string>> cases[] = {
+      {"\uFEFF\r\n" + a + "  *App.DMG\r\n" + b + " other\r\n", std::string(64, 'a')},
+      {a + " app.dmg\n" + std::string(64, 'a') + "\tapp.dmg", std::string(64, 'a')},
+      {a + " app.dmg\n" + b + " app.dmg", std::nullopt},
+      {std::string(63, 'a') + " app.dmg\n" + a + " app.dmg", std::nullopt},
+      {a + "\n" + a + " x/app.dmg", std::nullopt}};
+  for (const auto& [text, digest] : cases)
+    EXPECT_EQ(find_checksum(text, "app.dmg"), digest) << text;
+}
+
+}  // namespace
+}  // namespace brask

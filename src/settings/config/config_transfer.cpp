@@ -1,0 +1,156 @@
+#include "settings/config/config_transfer.h"
+
+#include <system_error>
+
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/time/rfc3339.h"
+#include "settings/config/account_guard.h"
+#include "settings/config/load_config.h"
+
+namespace brask {
+
+namespace {
+
+// What a look at the document finds, in two forms.
+class Findings {
+ public:
+  void add_error(std::string_view path, std::string_view message, std::string_view code) {
+    add(errors_, path, message, code, {"error", "defaults_used"});
+  }
+  void add_warning(std::string_view path, std::string_view message, std::string_view code) {
+    add(warnings_, path, message, code, {"warning", "auto_fix"});
+  }
+  Json report() const {
+    return {{"valid", errors_.empty()},
+            {"errors", errors_},
+            {"warnings", warnings_},
+            {"diagnostics", diagnostics_}};
+  }
+
+ private:
+  void add(JsonArray& to, std::string_view path, std::string_view message, std::string_view code,
+           std::pair<std::string_view, std::string_view> kind) {
+    Json finding = {{"path", path}, {"message", message}, {"code", code}};
+    to.push_back(finding);
+    finding["severity"] = kind.first;
+    finding["recoverability"] = kind.second;
+    diagnostics_.push_back(std::move(finding));
+  }
+
+  JsonArray errors_;
+  JsonArray warnings_;
+  JsonArray diagnostics_;
+};
+
+Json import_config(Call& call, ConfigStore& store) {
+  const Json* data = call.params().find("configData");
+  if (!data) data = call.params().find("config_data");
+  if (!data) throw Failure("Missing 'configData' parameter");
+  const Json& inner = (*data)["config"];
+  const JsonObject* const values = inner.object() ? inner.object() : data->object();
+  JsonObject report = {{"success", false},
+                       {"importedKeys", JsonArray()},
+                       {"errors", JsonArray()},
+                       {"warnings", JsonArray()}};
+  if (!values) {
+    report.set("errors", JsonArray{"Imported configuration must be a JSON object"});
+    return report;
+  }
+  report.set("backupPath", nullptr);
+  try {
+    const ConfigStore::Import done = store.import(*values, call.events());
+    report.set("success", true);
+    report.set("importedKeys", JsonArray(done.paths.begin(), done.paths.end()));
+    if (done.backup) report.set("backupPath", done.backup->string());
+  } catch (const std::exception& refused) {
+    report.set("errors", JsonArray{refused.what()});
+  }
+  return report;
+}
+
+// The file as it is now, which somebody may have edited.
+Json health_of(const std::filesystem::path& path) {
+  const auto unhealthy = [&](std::string_view code, const std::string& message) {
+    return Json{
+        {"healthy", false},
+        {"path", path.string()},
+        {"diagnostics", JsonArray{{{"code", code}, {"severity", "error"}, {"message", message}}}}};
+  };
+  const auto unread = [&](std::string_view code, const std::error_code& error) {
+    return unhealthy(code, "Cannot read the global configuration: " + os_error(error));
+  };
+  Json document;
+  try {
+    const auto text = read_file(path);
+    if (!text) return unread("missing_file", {ENOENT, std::generic_category()});
+    document = parse_json(*text);
+  } catch (const std::system_error& error) {
+    return unread("unreadable_file", error.code());
+  } catch (const JsonError& error) {
+    return unhealthy("invalid_json",
+                     fill_in("Invalid JSON at line {}, column {}", error.line, error.column));
+  }
+  if (const auto why = why_foreign(document)) return unhealthy("invalid_schema", *why);
+  const Json report = validate_config_value(document);
+  if (report["valid"] == Json(true)) {
+    try {
+      restore_account_models(document);
+      load_config(document);
+    } catch (const Failure&) {
+      return unhealthy("invalid_schema", "A configuration field has the wrong type or is missing");
+    }
+  }
+  return {{"healthy", report["valid"]},
+          {"path", path.string()},
+          {"diagnostics", report["diagnostics"]}};
+}
+
+}  // namespace
+
+Json validate_config_value(const Json& document) {
+  Findings findings;
+  if (!document.object()) {
+    findings.add_error("", "Configuration root must be a JSON object", "invalid_root");
+    return findings.report();
+  }
+  if (const Json* const ai = document.find("ai")) {
+    const Json* const models = ai->find("models");
+    if (!ai->object()) {
+      findings.add_error("ai", "'ai' section must be an object", "invalid_type");
+    } else if (models && !models->array()) {
+      findings.add_error("ai.models", "'ai.models' must be an array", "invalid_type");
+    }
+  }
+  for (const auto& [path, value] : {std::pair<std::string_view, const Json&>(
+                                        "app.logging.level", document["app"]["logging"]["level"]),
+                                    {"logging.level", document["logging"]["level"]}}) {
+    const auto level = value.text();
+    if (!level) continue;
+    if (!log_level_named(*level)) {
+      findings.add_warning(path, "Unknown logging level '" + std::string(*level) + "'",
+                           "unknown_log_level");
+    }
+    break;
+  }
+  return findings.report();
+}
+
+void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version) {
+  router.add("export_config", [&store, version](Call&) {
+    return Json{{"version", "1.0.0"},
+                {"exportedAt", rfc3339_now()},
+                {"appVersion", version},
+                {"config", *store.document()}};
+  });
+  router.add("import_config", [&](Call& call) { return import_config(call, store); });
+  router.add("validate_config", [&](Call&) { return validate_config_value(*store.document()); });
+  router.add("get_global_config_health", [&](Call& call) {
+    const Json health = health_of(store.path());
+    return call.value("includeDiagnostics") == Json(true) ? health : health["healthy"];
+  });
+}
+
+}  // namespace brask

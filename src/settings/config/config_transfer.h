@@ -1,0 +1,17 @@
+// Taking all settings out, putting them back in, and telling whether they can be used.
+#pragma once
+
+#include <string>
+
+#include "base/rpc/router.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+
+// What is wrong with the form of a settings document, for the application:
+// {"valid", "errors", "warnings", "diagnostics"}.
+Json validate_config_value(const Json& document);
+
+void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version);
+
+}  // namespace brask

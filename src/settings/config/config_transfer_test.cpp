@@ -1,0 +1,101 @@
+#include "settings/config/config_transfer.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+
+namespace brask {
+namespace {
+
+class ConfigTransferTest : public testing::Test {
+ protected:
+  ConfigTransferTest() { add_config_transfer_commands(router_, store_, "1.2.0"); }
+
+  static std::filesystem::path first(const std::filesystem::path& path, std::string_view text) {
+    std::ofstream(path) << text;
+    return path;
+  }
+  Json ask(const std::string& command, const Json& params = JsonObject()) {
+    const std::string answer = answer_of(router_, command, write_json(params), events_);
+    return answer.starts_with('{') || answer == "true" || answer == "false" ? parse_json(answer)
+                                                                            : Json(answer);
+  }
+  Json import(const std::string& data) {
+    return ask("import_config", {{"configData", parse_json(data)}});
+  }
+
+  static constexpr std::string_view kFirst =
+      R"({"ai":{"models":[{"id":"m","api_key":"sk-1"}]},"app":{"language":"de-DE"},"x":{"y":1}})";
+
+  const TemporaryDirectory files_;
+  const EventBus events_{64};
+  ConfigStore store_{first(files_ / "app.json", kFirst)};
+  Router router_;
+};
+
+TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
+  const Json exported = ask("export_config");
+  EXPECT_EQ(exported["config"], parse_json(kFirst));
+  EXPECT_EQ(exported["appVersion"], Json("1.2.0"));
+  const Json changed = import(R"({" x.y ": 2, "app": {"language": "en-US"}})");
+  EXPECT_EQ(changed["importedKeys"], Json(JsonArray{"x.y", "app"}));
+  EXPECT_EQ(parse_json(*read_file(files_ / "app.json")),
+            parse_json(R"({"ai":{"models":[{"id":"m","api_key":"sk-1"}]},
+                           "app":{"language":"en-US"},"x":{"y":2}})"));
+  EXPECT_EQ(*read_file(std::string(*changed["backupPath"].text())), kFirst);
+
+  EXPECT_EQ(ask("import_config", {{"config_data", exported}})["success"], Json(true));
+  EXPECT_EQ(*store_.document(), parse_json(kFirst));
+}
+
+TEST_F(ConfigTransferTest, WhatWouldBreakSettingsIsRefused) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"[]", "Imported configuration must be a JSON object"},
+      {R"({" ": 1})", "Imported configuration contains an empty key"},
+      {R"({"a..b": 1})", "Invalid config path: 'a..b'"},
+      {R"({"ai.models": [{"id": "m", "api_key": "[REDACTED]"}]})",
+       "Refusing to overwrite live value at 'ai.models[0].api_key' with '[REDACTED]' placeholder"},
+      {R"({"ai": null})", "Invalid imported configuration: 'ai' must be an object"},
+      {R"({"ai": {"models": {}}})", "Invalid imported configuration: 'ai.models' must be an array"},
+      {R"({"ai.compaction": {"enabled": 7}})",
+       "Invalid ai.compaction configuration: invalid type: integer `7`, expected a boolean"},
+      {R"({"app.logging.level": "Loud"})",
+       "Invalid imported configuration: unknown app.logging.level 'Loud'"},
+      {R"({"app.language": "en-US", "product_id": "other"})", nullptr},
+      {R"({"editor": 5})", nullptr}};
+  for (const auto& [data, error] : cases) {
+    const Json report = import(data);
+    EXPECT_EQ(report["success"], Json(false)) << data;
+    EXPECT_EQ(report["errors"].array()->size(), 1u);
+    if (error) EXPECT_EQ(report["errors"], Json(JsonArray{error}));
+  }
+  EXPECT_EQ(read_file(files_ / "app.json"), kFirst);
+  EXPECT_EQ(ask("import_config"), Json("Missing 'configData' parameter"));
+}
+
+TEST_F(ConfigTransferTest, HealthIsThatOfTheFile) {
+  const std::tuple<const char*, bool, const char*> cases[] = {
+      {"{}", true, nullptr},
+      {"{", false, "invalid_json"},
+      {R"({"schema_version": 9})", false, "invalid_schema"},
+      {R"({"ai": "x"})", false, "invalid_type"},
+      {R"({"editor": 5})", false, "invalid_schema"},
+      {R"({"logging": {"level": "loud"}})", true, "unknown_log_level"}};
+  for (const auto& [text, healthy, code] : cases) {
+    std::ofstream(files_ / "app.json") << text;
+    EXPECT_EQ(ask("get_global_config_health"), Json(healthy)) << text;
+    const Json health = ask("get_global_config_health", {{"includeDiagnostics", true}});
+    const JsonArray& found = *health["diagnostics"].array();
+    ASSERT_EQ(found.size(), code ? 1u : 0u) << text;
+    if (code) EXPECT_EQ(found[0]["code"], Json(code));
+  }
+  std::filesystem::remove(files_ / "app.json");
+  EXPECT_EQ(ask("get_global_config_health"), Json(false));
+}
+
+}  // namespace
+}  // namespace brask

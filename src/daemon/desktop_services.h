@@ -4,6 +4,7 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
+#include "desktop/browsers/fingerprint_browsers.h"
 #include "desktop/updates/app_updates.h"
 
 namespace brask {
@@ -15,6 +16,7 @@ struct DesktopServices {
 
   ConfigStore& config;
   AppUpdates updates;
+  FingerprintBrowsers browsers;
 };
 
 }  // namespace brask

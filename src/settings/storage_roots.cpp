@@ -74,14 +74,12 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
   // Keys go to other agents, if the user wishes so, in files that we keep for them.
   const path profiles =
       from_environment({"HOME"}).value_or(roots.user_root) / ".brask/acp-profiles";
-  return {profiles,
-          roots.user_root / "config",
-          settings,
-          settings.parent_path() / "backups",
-          account_identity_path(roots),
-          roots.user_root / "chat_ai" / "credentials.json",
+  return {profiles, roots.user_root / "config", settings, settings.parent_path() / "backups",
+          account_identity_path(roots), roots.user_root / "chat_ai" / "credentials.json",
           roots.user_root / "chat_ai" / "subscriptions.json",
-          memory_vault(roots)};
+          // Sign-ins, and passwords of proxies.
+          roots.user_data_dir / "fingerprint-browser",
+          roots.user_root / "desktop_external_control.json", memory_vault(roots)};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

@@ -1,7 +1,9 @@
 // UnfinishedPath: a file or a directory that goes away unless it gets finished.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
+#include <string_view>
 #include <system_error>
 #include <utility>
 
@@ -25,5 +27,18 @@ class UnfinishedPath {
  private:
   std::filesystem::path path_;
 };
+
+// Removes what processes that were killed have left in a directory: all whose names begin so, but
+// for young ones, which somebody may be writing.
+inline void remove_leftovers(const std::filesystem::path& directory, std::string_view prefix) {
+  const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::days(1);
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
+    if (!entry.path().filename().native().starts_with(prefix)) continue;
+    if (entry.last_write_time(error) < yesterday && !error) {
+      std::filesystem::remove_all(entry.path(), error);
+    }
+  }
+}
 
 }  // namespace brask

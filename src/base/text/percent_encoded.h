@@ -1,6 +1,7 @@
 // percent_encoded: a text as a part of a URL.
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,15 @@ inline std::string percent_encoded(std::string_view text) {
     return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
            std::string_view("-._~").find(c) != std::string_view::npos;
   });
+}
+
+// Of an absolute path: "file:///a%20b". A slash at its end stays.
+inline std::string file_url(const std::filesystem::path& path) {
+  std::string url = "file://";
+  for (const std::filesystem::path& name : path.relative_path()) {
+    url += "/" + percent_encoded(name.native());
+  }
+  return url;
 }
 
 }  // namespace brask

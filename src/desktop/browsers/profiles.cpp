@@ -10,6 +10,8 @@
 #include "base/time/rfc3339.h"
 #include "desktop/browsers/launch_arguments.h"
 
+template struct brask::RecordCode<brask::BrowserProfile>;
+
 namespace brask {
 
 namespace {

@@ -69,17 +69,6 @@ bool is_writable(const fs::path& directory) {
   }
 }
 
-// What a daemon that was killed has left behind.
-void remove_leftovers(const fs::path& updates) {
-  const auto yesterday = fs::file_time_type::clock::now() - std::chrono::days(1);
-  std::error_code error;
-  for (const auto& entry : fs::directory_iterator(updates, error)) {
-    const std::string name = entry.path().filename();
-    const bool is_ours = name.starts_with("_download-") || name.starts_with("staged.tmp-");
-    if (is_ours && entry.last_write_time(error) < yesterday) fs::remove_all(entry.path(), error);
-  }
-}
-
 std::string text_of(const DownloadError& error, const std::string& asset) {
   const std::string why = error.what();
   switch (error.kind) {
@@ -339,7 +328,8 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
       without_slashes(from_environment("BRASK_UPDATE_MIRROR_BASE").value_or(""));
   const std::string name = package_file_name(release.asset_name);
   const Checksum expected = load_checksum(release, mirror);
-  remove_leftovers(updates_);
+  remove_leftovers(updates_, "_download-");
+  remove_leftovers(updates_, "staged.tmp-");
   const UnfinishedPath package(
       updates_ / ("_download-" + std::to_string(::getpid()) + "-" + new_hex_id() + ".part"));
 

@@ -4,6 +4,7 @@
 
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
+#include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -11,19 +12,6 @@ namespace brask {
 namespace {
 
 constexpr auto kPatience = std::chrono::minutes(5);
-
-// Of a directory.
-std::string file_url(const std::filesystem::path& directory) {
-  constexpr std::string_view kPlain = "/-_.~!$&'()*+,;=:@";
-  const std::string path = directory / "";
-  std::string url = "file://";
-  for (const char c : path) {
-    const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                          (c >= '0' && c <= '9') || kPlain.find(c) != kPlain.npos;
-    url += is_plain ? std::string(1, c) : "%" + padded(static_cast<unsigned char>(c), 2, 16);
-  }
-  return url;
-}
 
 }  // namespace
 
@@ -49,7 +37,7 @@ Json McpInteractions::roots() const {
         !std::filesystem::is_directory(path, unreadable)) {
       continue;
     }
-    const std::string url = file_url(path.lexically_normal());
+    const std::string url = file_url(path.lexically_normal() / "");
     if (!urls.insert(url).second) continue;
     const std::string name = (path / "").parent_path().filename();
     roots.push_back({{"uri", url}, {"name", name.empty() ? "Brask Workspace" : name}});

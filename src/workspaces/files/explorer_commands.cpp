@@ -57,14 +57,12 @@ Json reveal(const fs::path& path) {
   if (!fs::exists(fs::status(path, error))) {
     throw Failure(fill_in("Path does not exist: '{}'", path.string()));
   }
-  std::string url = "file://";
-  for (const fs::path& name : path.relative_path()) url += "/" + percent_encoded(name.native());
   // Not every desktop has the first, and on some it means something else.
   const std::pair<const char*, std::vector<std::string>> ways[] = {
       {"open", {"-R", path}},
       {"dbus-send",
        {"--session", "--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
-        "org.freedesktop.FileManager1.ShowItems", "array:string:" + url, "string:"}}};
+        "org.freedesktop.FileManager1.ShowItems", "array:string:" + file_url(path), "string:"}}};
   bool was_started = false;
   for (const auto& [program, arguments] : ways) {
     try {

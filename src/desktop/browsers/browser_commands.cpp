@@ -1,0 +1,138 @@
+#include "desktop/browsers/browser_commands.h"
+
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "desktop/browsers/preview_targets.h"
+
+template struct brask::RecordCode<brask::BrowserProfileChange>;
+
+namespace brask {
+
+namespace {
+
+constexpr MemberNames kProfileId = {"profileId", "profile_id"};
+
+std::string profile_of(const Call& call) { return call.filled_text("profileId", "profile_id"); }
+
+std::optional<std::string> text_in(const Call& call, MemberNames names) {
+  const auto text = deciding_text(call.params(), names);
+  return text ? std::optional(std::string(*text)) : std::nullopt;
+}
+
+std::optional<BrowserEngine> engine_of(const Call& call) {
+  return browser_engine_named(call.params()["engine"].text().value_or(""));
+}
+
+LaunchMode mode_of(const Call& call) {
+  const std::string mode = to_lower(trim(call.params()["mode"].text().value_or("")));
+  if (mode.empty() || mode == "cdp" || mode == "automation") return LaunchMode::cdp;
+  if (mode == "login") return LaunchMode::login;
+  throw Failure("Unsupported fingerprint browser launch mode '" + mode +
+                "'; expected 'cdp', 'automation', or 'login'");
+}
+
+Json launch(Call& call, FingerprintBrowsers& browsers) {
+  const Json& params = call.params();
+  BrowserLaunch wanted;
+  wanted.wish.mode = mode_of(call);
+  wanted.wish.headed = params["headed"].boolean().value_or(false);
+  wanted.wish.engine = engine_of(call);
+  wanted.connect_automation =
+      first_member(params, {"connectPellwick", "connect_pellwick"}).boolean();
+  wanted.profile_id = text_in(call, kProfileId);
+  wanted.url = text_in(call, {"url"});
+  return browsers.launch(wanted);
+}
+
+void change_settings(Call& call, FingerprintBrowsers& browsers) {
+  const Json& params = call.params();
+  const auto enabled = params["enabled"].boolean();
+  const auto with_pellwick =
+      first_member(params, {"useWithPellwick", "use_with_pellwick"}).boolean();
+  const bool has_mirror =
+      params.find("downloadMirrorPrefix") || params.find("download_mirror_prefix");
+  const auto mirror =
+      trimmed_text(first_member(params, {"downloadMirrorPrefix", "download_mirror_prefix"}));
+  const auto engine = engine_of(call);
+  const Json& idle = first_member(params, {"idleTimeoutSecs", "idle_timeout_secs"});
+  browsers.change_settings(
+      [&](BrowserSettings& now) {
+        if (enabled) now.enabled = *enabled;
+        if (with_pellwick) now.use_with_pellwick = *with_pellwick;
+        if (has_mirror) now.download_mirror_prefix = mirror;
+        if (engine && *engine != now.engine) {
+          // A browser of the other kind would only be in the way.
+          const auto& custom = now.custom_executable_path;
+          if (custom && detect_browser_engine(*custom).value_or(*engine) != *engine) {
+            now.custom_executable_path.reset();
+          }
+          now.engine = *engine;
+        }
+        if (idle.kind() == Json::Kind::natural) now.idle_timeout_seconds = *idle.natural();
+      },
+      call.events());
+}
+
+Json open_preview(Call& call, FingerprintBrowsers& browsers) {
+  const std::string url = validate_preview_navigation_url(call.filled_text("url"));
+  auto target = text_in(call, {"targetId", "target_id"});
+  if (target && is_blank(*target)) target.reset();
+  if (target) target = validate_cdp_target_id(*target);
+  const auto browser = browsers.launch_plain({.profile_id = text_in(call, kProfileId)});
+  return open_preview_target(browser, url, target);
+}
+
+Json close_preview(Call& call, FingerprintBrowsers& browsers) {
+  const std::string profile = profile_of(call);
+  const std::string target = call.filled_text("targetId", "target_id");
+  const auto browser = browsers.find_running(profile);
+  return browser && close_preview_target(*browser, target);
+}
+
+}  // namespace
+
+void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
+  const auto add = [&](std::string name, Json (*run)(Call&, FingerprintBrowsers&)) {
+    router.add("fingerprint_browser_" + name,
+               [&browsers, run](Call& call) { return run(call, browsers); });
+  };
+  // These answer with how everything is afterwards.
+  const auto add_change = [&](std::string name, void (*run)(Call&, FingerprintBrowsers&)) {
+    router.add("fingerprint_browser_" + name, [&browsers, run](Call& call) {
+      run(call, browsers);
+      return browsers.status();
+    });
+  };
+  add_change("get_status", [](Call&, FingerprintBrowsers&) {});
+  add_change("install", [](Call& call, FingerprintBrowsers& browsers) {
+    browsers.install_kernel(text_in(call, {"mirrorPrefix", "mirror_prefix"}), call.events());
+  });
+  add_change("import_local", [](Call& call, FingerprintBrowsers& browsers) {
+    browsers.import_kernel(call.filled_text("path"), engine_of(call), call.events());
+  });
+  add_change("uninstall", [](Call& call, FingerprintBrowsers& browsers) {
+    const Json& clear = first_member(call.params(), {"clearCustomPath", "clear_custom_path"});
+    browsers.uninstall_kernel(clear == Json(true), call.events());
+  });
+  add_change("update_settings", change_settings);
+  add_change("delete_profile", [](Call& call, FingerprintBrowsers& browsers) {
+    const Json& data = first_member(call.params(), {"removeDataDir", "remove_data_dir"});
+    browsers.delete_profile(profile_of(call), data != Json(false), call.events());
+  });
+  add_change("set_default_profile", [](Call& call, FingerprintBrowsers& browsers) {
+    browsers.set_default_profile(profile_of(call), call.events());
+  });
+  add("upsert_profile", [](Call& call, FingerprintBrowsers& browsers) {
+    return to_json(browsers.save_profile(call.read<BrowserProfileChange>()));
+  });
+  add("launch_profile", launch);
+  add("stop_profile", [](Call& call, FingerprintBrowsers& browsers) {
+    return Json(browsers.stop(profile_of(call)));
+  });
+  add("open_runtime_dir",
+      [](Call&, FingerprintBrowsers& browsers) { return Json(browsers.open_runtime_directory()); });
+  add("open_preview_target", open_preview);
+  add("close_preview_target", close_preview);
+}
+
+}  // namespace brask

@@ -1,0 +1,86 @@
+// FingerprintBrowsers: browsers with identities of their own, for people and agents.
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/rpc/event_bus.h"
+#include "desktop/browsers/kernels.h"
+#include "desktop/browsers/profiles.h"
+#include "desktop/browsers/running_browsers.h"
+
+namespace brask {
+
+// What drives a browser for agents, if there is such a thing.
+struct BrowserAutomation {
+  // Whether the user lets agents use it.
+  std::function<bool()> is_on = [] { return false; };
+  // Begins to drive the browser at that address. Throws Failure.
+  std::function<void(const std::string& address)> connect;
+  // The script with which programs drive a Camoufox themselves.
+  std::function<std::optional<std::filesystem::path>()> helper = [] { return std::nullopt; };
+};
+
+struct BrowserLaunch {
+  std::optional<std::string> profile_id;  // otherwise the default profile
+  std::optional<std::string> url;
+  BrowserWish wish;
+  // Otherwise only what a program is to use is driven.
+  std::optional<bool> connect_automation;
+};
+
+// For any number of tasks. What fails throws Failure.
+class FingerprintBrowsers {
+ public:
+  // `data` is the directory for data of the user.
+  FingerprintBrowsers(std::filesystem::path data, ConfigStore& config);
+
+  // Before anybody launches a browser.
+  void drive_with(BrowserAutomation automation) { automation_ = std::move(automation); }
+
+  // Settings, profiles, the kernel in use and the browsers that run.
+  Json status();
+
+  // The browser of the profile, new or not, with what to do next: "nextStep" tells agents.
+  Json launch(const BrowserLaunch& wanted);
+  RunningBrowserInstance launch_plain(const BrowserLaunch& wanted);
+  // Whether there was one to stop.
+  bool stop(const std::string& profile) { return running_.stop(profile); }
+  std::optional<RunningBrowserInstance> find_running(const std::string& profile) const {
+    return running_.find(profile);
+  }
+
+  BrowserProfile save_profile(const BrowserProfileChange& change) { return profiles_.save(change); }
+  void delete_profile(const std::string& id, bool with_data, const EventBus& events);
+  void set_default_profile(const std::string& id, const EventBus& events);
+
+  void install_kernel(const std::optional<std::string>& mirror, const EventBus& events);
+  // Takes a browser that the user has.
+  void import_kernel(const std::string& path, std::optional<BrowserEngine> engine,
+                     const EventBus& events);
+  void uninstall_kernel(bool with_custom_path, const EventBus& events);
+  void change_settings(const std::function<void(BrowserSettings&)>& change,
+                       const EventBus& events) {
+    change_browser_settings(config_, events, change);
+  }
+  // Shows where kernels are, in the file manager. Gives that directory.
+  std::string open_runtime_directory();
+
+  // Ends all browsers.
+  void close() { running_.stop_all(); }
+
+ private:
+  BrowserKernel kernel_for(std::optional<BrowserEngine> wanted, const BrowserSettings& settings);
+
+  const std::filesystem::path data_;
+  ConfigStore& config_;
+  BrowserProfiles profiles_;
+  BrowserAutomation automation_;
+  std::atomic<bool> installing_ = false;
+  RunningBrowsers running_;
+};
+
+}  // namespace brask

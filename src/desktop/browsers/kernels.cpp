@@ -1,0 +1,201 @@
+#include "desktop/browsers/kernels.h"
+
+#include <algorithm>
+#include <deque>
+#include <initializer_list>
+#include <system_error>
+
+#include "base/files/is_within.h"
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/os_error.h"
+#include "base/text/trim.h"
+
+template struct brask::RecordCode<brask::KernelManifest>;
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Names = std::initializer_list<std::string_view>;
+
+bool is_file(const fs::path& path) {
+  std::error_code error;
+  return fs::is_regular_file(path, error);
+}
+
+bool is_one_of(std::string_view name, Names names) {
+  return std::ranges::any_of(names, [&](auto each) { return equal_ignoring_case(name, each); });
+}
+
+constexpr Names kCamoufoxNames = {"camoufox", "camoucat", "firefox"};
+constexpr Names kChromiumNames = {"Chromium", "Google Chrome"};
+
+// What a file of that name is; more names count here than when we search for one.
+std::optional<BrowserEngine> engine_of_name(std::string_view name) {
+  if (to_lower(name).ends_with(".exe")) name.remove_suffix(4);
+  if (is_one_of(name, kCamoufoxNames)) return BrowserEngine::camoufox;
+  if (is_one_of(name, {"chrome", "chromium", "chromium-browser", "google-chrome", "google chrome",
+                       "googlechrome"})) {
+    return BrowserEngine::chromium;
+  }
+  return std::nullopt;
+}
+
+fs::path manifest_path(const fs::path& data, BrowserEngine engine) {
+  return kernel_root(data, engine) / "active.json";
+}
+
+fs::path older_state_path(const fs::path& data) {
+  return data / "fingerprint-browser" / "state.json";
+}
+
+std::optional<BrowserKernel> installed_kernel(const fs::path& data, BrowserEngine engine) {
+  const auto manifest = load_kernel_manifest(data, engine);
+  if (!manifest) return std::nullopt;
+  return BrowserKernel{manifest->executable_path, manifest->version, manifest->source, engine};
+}
+
+std::optional<BrowserKernel> bundled_chromium() {
+  std::error_code error;
+  const fs::path here = fs::read_symlink("/proc/self/exe", error).parent_path();
+  if (error) return std::nullopt;
+  for (const fs::path& above : {here.parent_path(), here}) {
+    for (const char* const place : {"resources/fingerprint-chromium", "fingerprint-chromium"}) {
+      const auto found = find_browser_executable(above / place, BrowserEngine::chromium);
+      if (!found) continue;
+      std::string version;
+      try {
+        version = trim(read_file(above / place / "version.txt").value_or(""));
+      } catch (const std::system_error&) {
+        // It has none that anybody could read.
+      }
+      return BrowserKernel{*found, version.empty() ? "bundled" : version, KernelSource::bundled};
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<BrowserKernel> older_chromium(const fs::path& data) {
+  Json state;
+  try {
+    state = parse_json(read_file(older_state_path(data)).value_or("null"));
+  } catch (const std::exception&) {
+    return std::nullopt;
+  }
+  const auto path = trimmed_text(first_member(state, {"customExecutablePath", "executablePath"}));
+  if (!path || !is_file(*path)) return std::nullopt;
+  return BrowserKernel{*path, trimmed_text(state["kernelVersion"]).value_or("local")};
+}
+
+}  // namespace
+
+fs::path kernel_root(const fs::path& data, BrowserEngine engine) {
+  const bool is_chromium = engine == BrowserEngine::chromium;
+  return data / "runtimes" / (is_chromium ? "fingerprint-chromium" : "camoufox");
+}
+
+std::optional<BrowserEngine> detect_browser_engine(const fs::path& path) {
+  if (is_file(path)) return engine_of_name(path.filename().native());
+  for (const auto engine : {BrowserEngine::camoufox, BrowserEngine::chromium}) {
+    if (find_browser_executable(path, engine)) return engine;
+  }
+  return std::nullopt;
+}
+
+std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEngine engine) {
+  constexpr int kDeepest = 4;
+  const Names names = engine == BrowserEngine::camoufox ? kCamoufoxNames : kChromiumNames;
+  if (is_file(path)) return path;
+  std::deque<std::pair<fs::path, int>> directories = {{path, 0}};
+  for (; !directories.empty(); directories.pop_front()) {
+    const auto [directory, depth] = directories.front();
+    std::error_code error;
+    for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+         entry.increment(error)) {
+      std::error_code unknown;
+      if (is_file(entry->path())) {
+        if (is_one_of(entry->path().filename().native(), names)) return entry->path();
+      } else if (depth < kDeepest && fs::is_directory(entry->path(), unknown)) {
+        directories.emplace_back(entry->path(), depth + 1);
+      }
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<KernelManifest> load_kernel_manifest(const fs::path& data, BrowserEngine engine) {
+  try {
+    auto manifest = read_json_file<KernelManifest>(manifest_path(data, engine));
+    if (manifest && is_file(manifest->executable_path)) return manifest;
+  } catch (const Failure&) {
+    // As if nothing were installed: whoever installs a kernel writes the file anew.
+  }
+  return std::nullopt;
+}
+
+void save_kernel_manifest(const fs::path& data, BrowserEngine engine,
+                          const KernelManifest& manifest) {
+  write_json_text(manifest_path(data, engine), write_record_pretty(manifest));
+}
+
+std::optional<BrowserKernel> effective_kernel(const fs::path& data, BrowserEngine engine,
+                                              const BrowserSettings& settings) {
+  if (const auto& custom = settings.custom_executable_path; custom && is_file(*custom)) {
+    const BrowserEngine found = detect_browser_engine(*custom).value_or(engine);
+    if (found == engine) return BrowserKernel{*custom, "local", KernelSource::local_import, engine};
+    log_warning("browsers", "Ignoring fingerprint browser custom executable '" + *custom +
+                                "' detected as " + std::string(to_word(found)) + " while " +
+                                std::string(to_word(engine)) + " is configured");
+  }
+  if (auto kernel = installed_kernel(data, engine)) return kernel;
+  if (engine == BrowserEngine::chromium) return std::nullopt;
+  if (auto kernel = installed_kernel(data, BrowserEngine::chromium)) return kernel;
+  return fallback_chromium(data);
+}
+
+std::optional<BrowserKernel> fallback_chromium(const fs::path& data) {
+  if (auto kernel = bundled_chromium()) return kernel;
+  return older_chromium(data);
+}
+
+void uninstall_kernel(const fs::path& data, BrowserEngine engine, bool forget_older) {
+  std::error_code error;
+  const fs::path file = manifest_path(data, engine);
+  // Also when its program has gone: the rest of it would stay for ever.
+  std::optional<KernelManifest> manifest;
+  try {
+    manifest = read_json_file<KernelManifest>(file);
+  } catch (const Failure&) {
+    // It doesn't say what to remove.
+  }
+  if (manifest && is_removable_below(manifest->install_dir, kernel_root(data, engine))) {
+    fs::remove_all(manifest->install_dir, error);
+  }
+  fs::remove(file, error);
+  if (error) throw Failure(os_error(error));
+  if (forget_older) fs::remove(older_state_path(data), error);
+}
+
+bool is_removable_below(const fs::path& directory, const fs::path& root) {
+  if (std::ranges::count(directory, "..") > 0) return false;
+  std::error_code error;
+  const fs::path real_root = fs::canonical(root, error);
+  if (error || fs::is_symlink(root)) return false;
+  const fs::path& base = is_within(directory, root) ? root : real_root;
+  if (!is_within(directory, base)) return false;
+  fs::path place = base;
+  for (const fs::path& part : directory.lexically_relative(base)) {
+    place /= part;
+    if (!fs::is_directory(fs::symlink_status(place, error))) return false;
+  }
+  const fs::path real = fs::canonical(directory, error);
+  return !error && real != real_root && is_within(real, real_root);
+}
+
+}  // namespace brask

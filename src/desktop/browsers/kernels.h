@@ -1,0 +1,79 @@
+// Kernels: the browser programs that there are for profiles, and which of them is in use.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json/record.h"
+#include "desktop/browsers/browser_settings.h"
+
+namespace brask {
+
+enum class KernelSource { bundled, managed_release, local_import };
+constexpr auto words(KernelSource) {
+  return std::array{"bundled", "managedRelease", "localImport"};
+}
+
+// The kernel of an engine that we have installed, as "active.json" tells.
+struct KernelManifest {
+  std::string version;
+  std::string tag;
+  std::string executable_path;
+  std::string install_dir;
+  KernelSource source = KernelSource::managed_release;
+  std::optional<std::string> source_url;
+  std::optional<std::string> sha256;
+  std::string installed_at;
+
+  static void fields(auto& f, auto& it) {
+    f("version", it.version, required);
+    f("tag", it.tag, required);
+    f("executablePath", it.executable_path, required);
+    f("installDir", it.install_dir, required);
+    f("source", it.source, required);
+    f("sourceUrl", it.source_url);
+    f("sha256", it.sha256);
+    f("installedAt", it.installed_at, required);
+  }
+};
+
+struct BrowserKernel {
+  std::filesystem::path executable;
+  std::string version;
+  KernelSource source = KernelSource::local_import;
+  BrowserEngine engine = BrowserEngine::chromium;
+};
+
+// What lies where below the directory for data of the user.
+std::filesystem::path kernel_root(const std::filesystem::path& data, BrowserEngine engine);
+
+// By the names of files: of the path itself, or somewhere in that directory.
+std::optional<BrowserEngine> detect_browser_engine(const std::filesystem::path& path);
+// The path itself if it is a file, whatever its name.
+std::optional<std::filesystem::path> find_browser_executable(const std::filesystem::path& path,
+                                                             BrowserEngine engine);
+
+// Nothing when the program isn't there any more.
+std::optional<KernelManifest> load_kernel_manifest(const std::filesystem::path& data,
+                                                   BrowserEngine engine);
+void save_kernel_manifest(const std::filesystem::path& data, BrowserEngine engine,
+                          const KernelManifest& manifest);
+
+// The kernel that `engine` stands for with these settings. Who has asked for Camoufox but has
+// none gets a Chromium, if there is one.
+std::optional<BrowserKernel> effective_kernel(const std::filesystem::path& data,
+                                              BrowserEngine engine,
+                                              const BrowserSettings& settings);
+// The Chromium that came with the application, or that an older version of it knew.
+std::optional<BrowserKernel> fallback_chromium(const std::filesystem::path& data);
+
+// Removes what we have installed for an engine; with `forget_older` also what an older version
+// knew. Throws Failure.
+void uninstall_kernel(const std::filesystem::path& data, BrowserEngine engine, bool forget_older);
+
+// Whether removing the directory removes nothing but what lies below the root: no link leads there.
+bool is_removable_below(const std::filesystem::path& directory, const std::filesystem::path& root);
+
+}  // namespace brask

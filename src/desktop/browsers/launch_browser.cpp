@@ -1,0 +1,186 @@
+#include "desktop/browsers/launch_browser.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+
+#include "base/json/json.h"
+#include "base/net/http_client.h"
+#include "base/net/sockets/connect.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/percent_encoded.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "desktop/browsers/launch_arguments.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr auto kPatience = std::chrono::seconds(15);
+
+// A browser that was killed leaves its lock behind.
+void remove_stale_lock(const fs::path& lock) {
+  std::error_code error;
+  const Deadline give_up = after(std::chrono::milliseconds(1500));
+  while (!fs::remove(lock, error) && error && Clock::now() < give_up) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
+// Where Chromium listens for those who debug it, if it does by now.
+std::optional<std::string> ask_for_endpoint(const HttpClient& client, const std::string& base) {
+  try {
+    const auto text = within(std::chrono::milliseconds(800), [&] {
+      const HttpReply reply =
+          client.send({.url = base + "/json/version", .headers = {{"Connection", "close"}}});
+      return wait_for(reply.head()).status == 200 ? reply.read_all(1 << 20) : "null";
+    });
+    if (!text) return std::nullopt;
+    const Json answer = parse_json(*text);
+    const auto endpoint = answer["webSocketDebuggerUrl"].text();
+    if (!endpoint || is_blank(*endpoint)) return std::nullopt;
+    return std::string(*endpoint);
+  } catch (const Failure&) {
+    return std::nullopt;
+  }
+}
+
+bool accepts_connections(int port) {
+  try {
+    connect_to("127.0.0.1:" + std::to_string(port));
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+// Waits until a browser that can be debugged answers.
+void wait_until_ready(OwnedBrowser& browser) {
+  RunningBrowserInstance& it = browser.instance;
+  const bool is_camoufox = it.engine == BrowserEngine::camoufox;
+  const HttpClient client({.proxy = HttpSettings::Proxy{}});
+  const auto pause = std::chrono::milliseconds(is_camoufox ? 100 : 50);
+  for (const Deadline give_up = after(kPatience); Clock::now() < give_up;) {
+    if (is_camoufox && accepts_connections(*it.cdp_port)) return;
+    if (!is_camoufox) it.ws_endpoint = ask_for_endpoint(client, *it.cdp_url);
+    if (it.ws_endpoint) return;
+    if (wait_any(browser.child.end(), at(after(pause))).index() == 0) {
+      throw Failure("Fingerprint Chromium exited during startup: " +
+                    browser.child.wait().describe());
+    }
+  }
+  const std::string port = std::to_string(*it.cdp_port);
+  throw Failure(is_camoufox
+                    ? "Camoufox WebDriver BiDi endpoint on port " + port +
+                          " was not ready within 15s. Another Camoufox process may still hold this "
+                          "profile lock; call fingerprint_browser_stop first or use another "
+                          "profileId (never spawn camoucat.exe manually or hand-write BiDi "
+                          "WebSocket scripts)."
+                    : "Fingerprint Chromium CDP endpoint on port " + port +
+                          " was not ready within 15s");
+}
+
+}  // namespace
+
+OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfile& profile,
+                            const BrowserKernel& kernel, const BrowserWish& wish,
+                            const std::optional<std::string>& url) {
+  const bool is_camoufox = kernel.engine == BrowserEngine::camoufox;
+  BrowserLaunchOptions options{.data_directory = profiles.data_directory(profile.id),
+                               .headless = !wish.headed};
+  if (url && !is_blank(*url)) options.url = validate_browser_url(*url);
+  std::error_code error;
+  fs::create_directories(options.data_directory, error);
+  if (error) throw Failure(os_error(error));
+  auto lock = FileLock::try_acquire(options.data_directory.string() + ".lock");
+  if (!lock) {
+    throw Failure("The browser of profile '" + profile.id +
+                  "' is already open in another window of the application");
+  }
+  if (is_camoufox) remove_stale_lock(options.data_directory / "parent.lock");
+  if (wish.mode == LaunchMode::cdp) options.debugging_port = new_browser_port();
+
+  const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+  Command command{
+      .program = kernel.executable, .never_outlives_us = true, .write_to = nowhere.get()};
+  if (is_camoufox) {
+    BrowserCommandLine line = camoufox_command_line(profile, options);
+    command.arguments = std::move(line.arguments);
+    command.environment = std::move(line.environment);
+  } else {
+    command.arguments = chromium_arguments(profile, options);
+  }
+  RunningBrowserInstance instance{.profile_id = profile.id,
+                                  .profile_name = profile.name,
+                                  .mode = wish.mode,
+                                  .headed = wish.headed,
+                                  .engine = kernel.engine,
+                                  .protocol = is_camoufox ? "bidi" : "cdp",
+                                  .user_data_dir = to_utf8(options.data_directory.native()),
+                                  .started_at = rfc3339_now()};
+  if (const auto port = options.debugging_port) {
+    instance.cdp_port = static_cast<std::uint16_t>(*port);
+    instance.cdp_url = "http://127.0.0.1:" + std::to_string(*port);
+    if (is_camoufox) instance.bidi_url = "ws://127.0.0.1:" + std::to_string(*port) + "/session";
+  }
+  const auto start = [&] {
+    try {
+      return Child(command);
+    } catch (const std::system_error& refused) {
+      throw Failure("Failed to spawn managed fingerprint Chromium: " + os_error(refused.code()));
+    }
+  };
+  OwnedBrowser browser{std::move(instance), *std::move(lock), start()};
+  browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());
+  if (wish.mode == LaunchMode::cdp) wait_until_ready(browser);
+  return browser;
+}
+
+std::string next_step_note(const RunningBrowserInstance& browser, bool connected,
+                           const std::optional<fs::path>& helper) {
+  if (browser.mode == LaunchMode::login) {
+    return fill_in(
+        "Headed login window is open for profile '{}' (no debugging port). Once sign-in finishes, "
+        "call fingerprint_browser_launch(profileId: '{}', mode: 'automation') to automate it.",
+        browser.profile_id, browser.profile_id);
+  }
+  const auto connect_call = [](const std::string& address) {
+    return "Call workflow_connect(cdp: \"" + address +
+           "\"), then call workflow_run using web.open / web.read / web.eval / web.click.";
+  };
+  if (browser.engine != BrowserEngine::camoufox) {
+    if (connected) {
+      return "Pellwick is already connected to this Chromium profile. Call workflow_run directly "
+             "using web.open / web.read / web.eval / web.click (no workflow_connect needed).";
+    }
+    return connect_call(
+        browser.ws_endpoint.value_or(browser.cdp_url.value_or("http://127.0.0.1:<port>")));
+  }
+  const std::string first =
+      connected
+          ? "Pellwick is already connected to this Camoufox profile. Call workflow_run "
+            "directly using web.open / web.read / web.eval / web.click / web.fetchWithCookies "
+            "(no workflow_connect needed)."
+          : connect_call(browser.bidi_url.value_or("ws://127.0.0.1:<port>/session"));
+  std::string scripts =
+      " For long batch scripts, never hand-write raw WebDriver BiDi WebSocket code.";
+  if (helper) {
+    const std::string path = write_json(to_utf8(helper->native()));
+    const std::string url = write_json(file_url(*helper));
+    scripts = fill_in(
+        " For long batch Node scripts via job_start, use the bundled Gleed helper "
+        "(`withPage(...)`) "
+        "instead of hand-writing WebDriver BiDi WebSocket code: in `.cjs` use `require({})`, or in "
+        "ESM `.mjs` use `import { withPage } from {}` (file:// URL avoids Windows ESM scheme "
+        "errors).",
+        path, url);
+  }
+  return first + scripts + " Never spawn camoucat.exe manually.";
+}
+
+}  // namespace brask

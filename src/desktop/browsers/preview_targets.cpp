@@ -1,0 +1,163 @@
+#include "desktop/browsers/preview_targets.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/json/record_code.h"
+#include "base/net/http_client.h"
+#include "base/net/http_status.h"
+#include "base/text/ascii.h"
+#include "base/text/percent_encoded.h"
+#include "base/text/trim.h"
+#include "desktop/browsers/launch_arguments.h"
+
+namespace brask {
+
+namespace {
+
+struct CdpTarget {
+  std::string id;
+  std::string type;
+  std::string title;
+  std::string url;
+  std::optional<std::string> web_socket;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("type", it.type, required);
+    f("title", it.title);
+    f("url", it.url);
+    f("webSocketDebuggerUrl", it.web_socket);
+  }
+};
+
+struct CdpReply {
+  int status = 0;
+  std::string text;
+};
+
+// No connection is kept: those to a browser tell who uses it. Throws HttpError.
+CdpReply ask(const std::string& url, Duration limit, const std::string& method = "GET") {
+  const HttpClient client({.proxy = HttpSettings::Proxy{}});
+  const auto reply = within(limit, [&] {
+    const HttpReply got =
+        client.send({.url = url, .method = method, .headers = {{"Connection", "close"}}});
+    const int status = wait_for(got.head()).status;
+    return CdpReply{status, got.read_all(16 << 20)};
+  });
+  if (!reply) throw HttpError(HttpError::Kind::timeout, "operation timed out");
+  return *reply;
+}
+
+constexpr auto kPatience = std::chrono::seconds(6);
+
+std::vector<CdpTarget> list_targets(const std::string& base) {
+  CdpReply reply;
+  try {
+    reply = ask(base + "/json/list", kPatience);
+  } catch (const HttpError& error) {
+    throw Failure(std::string("Failed to query CDP targets: ") + error.what());
+  }
+  if (reply.status >= 400) {
+    throw Failure("CDP /json/list returned error: " + status_text(reply.status));
+  }
+  try {
+    std::vector<CdpTarget> targets;
+    const Json list = parse_json(reply.text);
+    if (!list.array()) throw JsonError("expected a list");
+    for (const Json& each : *list.array()) targets.push_back(from_json<CdpTarget>(each));
+    return targets;
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Failed to parse CDP /json/list: ") + error.what());
+  }
+}
+
+CdpTarget open_target(const std::string& base, const std::string& url) {
+  const std::string address = base + "/json/new?" + percent_encoded(url);
+  CdpReply reply;
+  try {
+    reply = ask(address, kPatience, "PUT");
+  } catch (const HttpError&) {
+    // Older ones want a GET.
+  }
+  if (reply.status / 100 != 2) {
+    try {
+      reply = ask(address, kPatience);
+    } catch (const HttpError& error) {
+      throw Failure(std::string("Failed to open new CDP tab: ") + error.what());
+    }
+    if (reply.status >= 400) {
+      throw Failure("CDP /json/new returned error: " + status_text(reply.status));
+    }
+  }
+  try {
+    CdpTarget target = parse_record<CdpTarget>(reply.text);
+    if (!target.web_socket) throw Failure("CDP target missing webSocketDebuggerUrl");
+    return target;
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Failed to parse CDP /json/new response: ") + error.what());
+  }
+}
+
+bool can_show(const CdpTarget& target, const std::string& url) {
+  return target.url.empty() || target.url == "about:blank" ||
+         target.url.starts_with("chrome://newtab") || target.url == url;
+}
+
+CdpTarget choose_target(const std::string& base, const std::string& url,
+                        const std::optional<std::string>& wanted) {
+  auto targets = list_targets(base);
+  std::erase_if(targets, [](const CdpTarget& it) { return it.type != "page" || !it.web_socket; });
+  if (wanted) {
+    const auto named = std::ranges::find(targets, *wanted, &CdpTarget::id);
+    if (named != targets.end()) return *named;
+  }
+  const auto fits = std::ranges::find_if(targets, [&](auto& it) { return can_show(it, url); });
+  return fits == targets.end() ? open_target(base, url) : *fits;
+}
+
+}  // namespace
+
+std::string validate_preview_navigation_url(std::string_view url) {
+  url = trim(url);
+  if (url.empty() || equal_ignoring_case(url, "about:blank")) return "about:blank";
+  return validate_browser_url(url);
+}
+
+std::string validate_cdp_target_id(std::string_view id) {
+  id = trim(id);
+  const bool is_one = !id.empty() && id.size() <= 128 && std::ranges::all_of(id, [](char c) {
+    return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') || c == '-' ||
+           c == '_';
+  });
+  if (!is_one) throw Failure("Invalid CDP targetId");
+  return std::string(id);
+}
+
+Json open_preview_target(const RunningBrowserInstance& browser, const std::string& url,
+                         const std::optional<std::string>& target) {
+  if (!browser.cdp_port) throw Failure("Fingerprint browser CDP port unavailable");
+  const std::string base =
+      browser.cdp_url.value_or("http://127.0.0.1:" + std::to_string(*browser.cdp_port));
+  const CdpTarget page = choose_target(base, url, target);
+  return {{"profileId", browser.profile_id},
+          {"cdpPort", *browser.cdp_port},
+          {"cdpUrl", base},
+          {"targetId", page.id},
+          {"pageWsUrl", *page.web_socket},
+          {"url", page.url},
+          {"title", page.title}};
+}
+
+bool close_preview_target(const RunningBrowserInstance& browser, const std::string& target) {
+  if (!browser.cdp_port) return false;
+  const std::string id = validate_cdp_target_id(target);
+  try {
+    const std::string base = "http://127.0.0.1:" + std::to_string(*browser.cdp_port);
+    return ask(base + "/json/close/" + id, std::chrono::seconds(3)).status / 100 == 2;
+  } catch (const HttpError&) {
+    return false;
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,28 @@
+// Pages of a browser that the application shows in its own window.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json/json.h"
+#include "desktop/browsers/running_browsers.h"
+
+namespace brask {
+
+// The address that a page is to show. Nothing, or "about:blank", is the empty page. Throws Failure.
+std::string validate_preview_navigation_url(std::string_view url);
+
+// The name of a page as a browser gives it, without the white space around it. Throws Failure for
+// what can't be one.
+std::string validate_cdp_target_id(std::string_view id);
+
+// How to reach a page that can show the address: the page that is named, an empty one, one that
+// shows it already, or a new one. Throws Failure.
+Json open_preview_target(const RunningBrowserInstance& browser, const std::string& url,
+                         const std::optional<std::string>& target);
+
+// Whether the browser has closed the page.
+bool close_preview_target(const RunningBrowserInstance& browser, const std::string& target);
+
+}  // namespace brask

@@ -1,0 +1,142 @@
+// RunningBrowsers: the browsers that we have started, one for each profile.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "base/files/file_lock.h"
+#include "base/json/record.h"
+#include "base/process/child.h"
+#include "desktop/browsers/browser_settings.h"
+
+namespace brask {
+
+enum class LaunchMode {
+  login,  // a plain window, for somebody who signs in
+  cdp,    // for programs: the browser can be debugged
+};
+constexpr auto words(LaunchMode) { return std::array{"login", "cdp"}; }
+
+struct RunningBrowserInstance {
+  std::string profile_id;
+  std::string profile_name;
+  std::uint32_t pid = 0;
+  LaunchMode mode = LaunchMode::cdp;
+  bool headed = false;
+  std::optional<std::uint16_t> cdp_port;
+  std::optional<std::string> cdp_url;
+  std::optional<std::string> ws_endpoint;
+  std::optional<BrowserEngine> engine;
+  std::optional<std::string> bidi_url;
+  std::optional<std::string> protocol;  // "cdp" or "bidi"
+  std::string user_data_dir;
+  std::string started_at;
+
+  static void fields(auto& f, auto& it) {
+    f("profileId", it.profile_id);
+    f("profileName", it.profile_name);
+    f("pid", it.pid);
+    f("mode", it.mode);
+    f("headed", it.headed);
+    f("cdpPort", it.cdp_port);
+    f("cdpUrl", it.cdp_url);
+    f("wsEndpoint", it.ws_endpoint);
+    f("engine", it.engine);
+    f("bidiUrl", it.bidi_url);
+    f("protocol", it.protocol);
+    f("userDataDir", it.user_data_dir);
+    f("startedAt", it.started_at);
+  }
+};
+
+// What a browser that is wanted has to be like.
+struct BrowserWish {
+  LaunchMode mode = LaunchMode::cdp;
+  bool headed = false;
+  std::optional<BrowserEngine> engine;
+};
+
+// A browser that we have started.
+struct OwnedBrowser {
+  RunningBrowserInstance instance;
+  FileLock profile_lock;  // keeps the browsers of other daemons away
+  Child child;
+};
+
+// For any number of tasks. Launches that ask for the same browser at once get the same one.
+//
+// Browsers get time to save what they know, such as cookies; those that don't end then are killed.
+class RunningBrowsers {
+ public:
+  RunningBrowsers() = default;
+  RunningBrowsers(const RunningBrowsers&) = delete;
+
+  // Starts a browser and returns when it can be used. Ends with Cancelled when somebody stops the
+  // launch.
+  using Start = std::function<OwnedBrowser()>;
+
+  // The profile's browser, if it is like that, or a new one in its place. Throws Failure, also when
+  // somebody stops the profile meanwhile. The launch is a task of its own: it goes on when this is
+  // cancelled.
+  RunningBrowserInstance launch(const std::string& profile, const BrowserWish& wish, Start start);
+
+  // Keeps a profile free of browsers as long as it lives.
+  struct Work;
+  class Vacancy {
+   public:
+    Vacancy(Vacancy&&) = default;
+    ~Vacancy();
+    // Whether there was a browser, or the launch of one.
+    bool was_running() const { return was_running_; }
+
+   private:
+    friend class RunningBrowsers;
+    Vacancy(RunningBrowsers& browsers, std::string profile, std::shared_ptr<Work> work)
+        : browsers_(browsers), profile_(std::move(profile)), work_(std::move(work)) {}
+
+    RunningBrowsers& browsers_;
+    std::string profile_;
+    std::shared_ptr<Work> work_;
+    bool was_running_ = false;
+  };
+  // Stops the profile's browser first.
+  Vacancy vacate(const std::string& profile);
+
+  bool stop(const std::string& profile) { return vacate(profile).was_running(); }
+  void stop_all();
+
+  // Those that run, by their profiles. One that nobody has used for so long is stopped, but never
+  // one that somebody signs in with, or that another program is connected to. 0 means no limit.
+  std::vector<RunningBrowserInstance> list(std::chrono::seconds idle_limit);
+  std::optional<RunningBrowserInstance> find(const std::string& profile) const;
+
+ private:
+  struct Slot {
+    std::shared_ptr<Work> work;             // what keeps others from the profile
+    std::unique_ptr<OwnedBrowser> browser;  // unless somebody works at it
+    Deadline last_used = {};
+  };
+
+  void run_launch(const std::string& profile, const std::shared_ptr<Work>& work,
+                  std::unique_ptr<OwnedBrowser> old, const Start& start);
+  void finish(const std::string& profile, const std::shared_ptr<Work>& work,
+              std::unique_ptr<OwnedBrowser> browser, const std::string& fault);
+  void keep(Task<> task);
+
+  Guarded<std::map<std::string, Slot>> slots_;
+  Guarded<std::vector<Task<>>> tasks_;
+};
+
+// A free port on this machine. Whoever asks next gets another, though nobody uses it yet. Throws
+// Failure.
+std::uint16_t new_browser_port();
+
+}  // namespace brask

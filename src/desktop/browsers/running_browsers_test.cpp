@@ -1,0 +1,104 @@
+#include "desktop/browsers/running_browsers.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+#include "base/net/sockets/connect.h"
+#include "base/net/test_server.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+class RunningBrowsersTest : public testing::Test {
+ protected:
+  // A browser that takes `wait` to start.
+  RunningBrowsers::Start start(BrowserWish wish, Duration wait = 0s, int port = 0) {
+    return [=, this] {
+      started_.update([](int& count) { ++count; });
+      sleep_for(wait);
+      RunningBrowserInstance instance{.profile_id = "p", .mode = wish.mode, .headed = wish.headed};
+      if (port) instance.cdp_port = static_cast<std::uint16_t>(port);
+      instance.engine = wish.engine;
+      OwnedBrowser browser{std::move(instance), FileLock::acquire(files_ / "lock"),
+                           Child({.program = "sleep", .arguments = {"1000"}})};
+      browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());
+      return browser;
+    };
+  }
+  RunningBrowserInstance launch(BrowserWish wish) {
+    return browsers_.launch("p", wish, start(wish));
+  }
+
+  const TemporaryDirectory files_;
+  Watched<int> started_;
+  RunningBrowsers browsers_;
+};
+
+TEST_F(RunningBrowsersTest, ABrowserStaysAsLongAsItFits) {
+  const BrowserWish plain;
+  const auto first = launch(plain);
+  EXPECT_EQ(launch({.headed = true}).pid, first.pid);
+  EXPECT_EQ(launch({.engine = BrowserEngine::chromium}).pid, first.pid);
+  const auto other = launch({.engine = BrowserEngine::camoufox});
+  EXPECT_NE(other.pid, first.pid);
+  EXPECT_EQ(launch(plain).pid, other.pid);
+  const auto window = launch({.mode = LaunchMode::login, .headed = true});
+  EXPECT_NE(window.pid, other.pid);
+  EXPECT_EQ(browsers_.list(0s).size(), 1u);
+
+  // One that ends by itself is forgotten.
+  ::kill(static_cast<pid_t>(window.pid), SIGKILL);
+  while (!browsers_.list(0s).empty()) sleep_for(5ms);
+  EXPECT_FALSE(browsers_.stop("p"));
+}
+
+TEST_F(RunningBrowsersTest, AStopEndsALaunchForAllWhoWait) {
+  std::vector<Task<std::string>> waiting;
+  for (int i = 0; i < 3; ++i) {
+    waiting.push_back(
+        spawn([&] { return failure_of([&] { browsers_.launch("p", {}, start({}, 1h)); }); }));
+  }
+  wait_for(started_.until(1));
+  EXPECT_EQ(failure_of([&] { launch({.mode = LaunchMode::login}); }),
+            "Fingerprint browser profile 'p' is starting in another mode");
+  EXPECT_TRUE(browsers_.stop("p"));
+  // Who came late has begun a launch of his own.
+  while (!std::ranges::all_of(waiting, [](auto& task) { return task.finished(); })) {
+    browsers_.stop("p");
+  }
+  for (auto& task : waiting) EXPECT_EQ(task.join(), "Fingerprint browser startup was stopped");
+}
+
+TEST_F(RunningBrowsersTest, NobodyLaunchesWhileAProfileIsKeptFree) {
+  launch({});
+  std::optional<RunningBrowsers::Vacancy> vacancy(browsers_.vacate("p"));
+  EXPECT_TRUE(vacancy->was_running());
+  auto later = spawn([&] { return launch({}).pid; });
+  sleep_for(30ms);
+  EXPECT_EQ(started_.get(), 1);
+  vacancy.reset();
+  EXPECT_NE(later.join(), 0u);
+}
+
+TEST_F(RunningBrowsersTest, OnlyWhatNobodyUsesIsRecycled) {
+  const TestServer server([](auto& connection) { connection.request(); });
+  std::optional<Descriptor> visitor(connect_to("127.0.0.1:" + std::to_string(server.port())));
+  browsers_.launch("p", {}, start({}, 0s, server.port()));
+  sleep_for(1100ms);
+  EXPECT_EQ(browsers_.list(1s).size(), 1u);
+  visitor.reset();
+  sleep_for(1100ms);
+  EXPECT_EQ(browsers_.list(0s).size(), 1u);
+  EXPECT_EQ(browsers_.list(1s).size(), 0u);
+
+  launch({.mode = LaunchMode::login});
+  sleep_for(1100ms);
+  EXPECT_EQ(browsers_.list(1s).size(), 1u) << "somebody may be typing a password";
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,99 @@
+// Browsers of profiles, with the system's real Chromium.
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <set>
+
+#include "base/files/replace_file.h"
+#include "base/net/test_server.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+class BrowsersTest : public testing::Test {
+ protected:
+  BrowsersTest() {
+    // There may be no display, and root gets no sandbox.
+    replace_file(files_ / "chromium",
+                 "#!/bin/sh\n"
+                 "exec chromium --no-sandbox --headless=new --disable-gpu \"$@\"\n",
+                 {.mode = 0755});
+    start();
+    daemon_->result("fingerprint_browser_import_local", {{"path", (files_ / "chromium").string()}});
+  }
+  void start() {
+    daemon_.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files_ / "data"}});
+  }
+
+  Json launch(const Json& options) {
+    return daemon_->result("fingerprint_browser_launch_profile", options);
+  }
+  static bool runs(const Json& browser) {
+    return ::kill(static_cast<pid_t>(*browser["pid"].integer()), 0) == 0;
+  }
+
+  const TemporaryDirectory files_;
+  Watched<std::string> cookies_;  // those that came with the last request for the page
+  TestServer site_{[this](auto& connection) {
+    for (std::string request; !(request = connection.request()).empty();) {
+      const auto cookie = request.find("\r\nCookie: ");
+      if (request.starts_with("GET /page ")) {
+        cookies_.set(
+            cookie == request.npos
+                ? "none"
+                : request.substr(cookie + 10, request.find('\r', cookie + 2) - cookie - 10));
+      }
+      connection.answer("<title>Page</title>", "Set-Cookie: login=yes; Max-Age=99999\r\n");
+    }
+  }};
+  std::optional<RunningDaemon> daemon_;
+};
+
+TEST_F(BrowsersTest, ASignInIsThereForTheNextBrowser) {
+  const std::string page = site_.url("/page");
+  const Json window = launch({{"mode", "login"}, {"url", page}});
+  EXPECT_EQ(window["cdpPort"], Json());
+  EXPECT_EQ(wait_for(cookies_.until([](auto& it) { return !it.empty(); })), "none");
+
+  const Json browser = launch({{"url", page}});
+  EXPECT_FALSE(runs(window)) << "two browsers would fight for the profile";
+  EXPECT_THAT(*browser["nextStep"].text(), testing::HasSubstr(*browser["wsEndpoint"].text()));
+  wait_for(cookies_.until("login=yes"));
+
+  const Json preview = daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}});
+  EXPECT_EQ(preview["url"].text(), page);
+  EXPECT_THAT(*preview["pageWsUrl"].text(), testing::StartsWith("ws://127.0.0.1:"));
+  EXPECT_EQ(daemon_->result("fingerprint_browser_close_preview_target",
+                            {{"profileId", "agent-default"}, {"targetId", preview["targetId"]}}),
+            Json(true));
+}
+
+TEST_F(BrowsersTest, EachProfileHasOneBrowserWhichEndsWithTheDaemon) {
+  std::set<std::string> requests, browsers;
+  for (int i = 0; i < 10; ++i) {
+    requests.insert(daemon_->call("fingerprint_browser_launch_profile"));
+  }
+  Json browser;
+  while (!requests.empty()) {
+    const Json line = daemon_->next();
+    if (requests.erase(std::string(line["id"].text().value_or(""))) == 0) continue;
+    browser = line["result"];
+    browsers.insert(write_json(browser["pid"]));
+  }
+  EXPECT_EQ(browsers.size(), 1u);
+  ASSERT_TRUE(runs(browser));
+
+  // The next daemon has to get the profile, however the last one went.
+  ::kill(daemon_->id(), SIGKILL);
+  daemon_->wait();
+  start();
+  browser = launch({});
+  ASSERT_TRUE(browser["pid"].integer()) << write_json(browser);
+  daemon_->close_input();
+  EXPECT_TRUE(daemon_->wait().success());
+  EXPECT_FALSE(runs(browser));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,201 @@
+#include "external_agents/client/agent_connection.h"
+
+#include <chrono>
+#include <system_error>
+#include <utility>
+#include <variant>
+
+#include "base/log/log.h"
+#include "base/rpc/line_reader.h"
+#include "base/text/fill_in.h"
+
+namespace brask {
+
+namespace {
+
+// For an agent that is asked to end, and for the last words of one that has ended.
+constexpr auto kGrace = std::chrono::milliseconds(750);
+constexpr auto kLastWords = std::chrono::milliseconds(500);
+// An agent that says more than that to a session in which nobody listens is out of its mind.
+constexpr std::size_t kMostUpdates = 1'000'000;
+
+std::string seconds(Duration limit) {
+  return std::to_string(std::chrono::duration_cast<std::chrono::seconds>(limit).count());
+}
+
+}  // namespace
+
+AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)
+    : client_id_(std::move(client_id)),
+      handlers_(std::move(handlers)),
+      program_(std::move(transport.program)),
+      server_(std::move(transport.server)),
+      peer_(std::move(transport.input), std::move(transport.output),
+            {.answer = [this](const std::string& method,
+                              const JsonRpcPeer::Params& params) { return answer(method, params); },
+             .notice = [this](const std::string& method,
+                              const JsonRpcPeer::Params& params) { take_notice(method, params); },
+             .stray = [this](std::string_view line) { tail_.add(client_id_, line); }}) {
+  // It serves whoever comes, and not only the task that it was made in.
+  const CancelShield shield;
+  attendant_ = spawn([this] { attend(); });
+}
+
+AgentConnection::~AgentConnection() {
+  const CancelShield shield;
+  stop();
+}
+
+void AgentConnection::stop() {
+  stopping_.set(true);
+  wait_for(stopped_.until(true));
+}
+
+// Sees to the agent's end, once it comes or is asked for.
+void AgentConnection::attend() {
+  const Task<> listener = spawn([this] { read_errors(); });
+  const bool asked = wait_any(stopping_.until(true), peer_.ended()).index() == 0;
+  if (asked) {
+    peer_.close_output();
+  } else {
+    wait_any(listener.end(), at(after(kLastWords)));
+  }
+  if (program_) {
+    try {
+      program_->terminate(kGrace);
+    } catch (const std::system_error& error) {
+      log_warning("acp", fill_in("Failed to end the agent '{}': {}", client_id_, error.what()));
+    }
+  }
+  if (server_) {
+    server_->cancel();
+    wait_for(server_->end());
+  }
+  // What it has said before is still on its way. A program that it has left behind, in a session of
+  // its own, may keep the pipe open.
+  wait_any(peer_.ended(), at(after(kLastWords)));
+  std::map<std::string, std::shared_ptr<SessionUpdates>> last;
+  {
+    const auto now = listeners_.lock();
+    now->closed = true;
+    last.swap(now->by_session);
+  }
+  for (const auto& [session, updates] : last) updates->close();
+  stopped_.set(true);
+}
+
+void AgentConnection::read_errors() {
+  if (!program_ || !program_->errors) return;
+  LineReader lines(program_->errors.get(), StderrTail::kLongestLine);
+  try {
+    for (;;) {
+      const auto line = wait_for(lines);
+      if (std::holds_alternative<LineReader::End>(line)) return;
+      const auto* text = std::get_if<std::string>(&line);
+      text ? tail_.add(client_id_, *text) : tail_.add_long_line(client_id_);
+    }
+  } catch (const std::system_error&) {
+    // Nothing more can be read.
+  }
+}
+
+const acp::InitializeResponse& AgentConnection::initialize(
+    Duration limit, const acp::ClientCapabilities& capabilities) {
+  const acp::InitializeRequest request{
+      .client_capabilities = capabilities,
+      .client_info = acp::Implementation{.name = "marivex-desktop", .version = "1.2.0"}};
+  try {
+    auto answer = start("initialize", to_json(request));
+    auto won = wait_any(answer, at(after(limit)));
+    if (won.index() == 1) throw startup_timeout(limit, "initialize");
+    agent_ = from_json<acp::InitializeResponse>(std::get<0>(won));
+    return agent_;
+  } catch (const JsonRpcError& error) {
+    throw protocol_failure(error);
+  } catch (const JsonError& error) {
+    throw protocol_failure(error.what());
+  } catch (const JsonRpcEnded&) {
+    wait_for(stopped_.until(true));  // soon, and it has said all by then
+    const std::string said = last_words();
+    throw AgentFailure(
+        AgentFault::service,
+        fill_in("ACP client '{}' exited before initialization completed", client_id_) +
+            (said.empty() ? "" : ". It said:\n" + said));
+  }
+}
+
+AgentFailure AgentConnection::startup_timeout(Duration limit, std::string_view phase) const {
+  return {AgentFault::service,
+          fill_in("ACP startup timed out: client '{}' exceeded {}s during {} and was terminated. "
+                  "Please try again after the client is ready.",
+                  client_id_, seconds(limit), phase)};
+}
+
+Json AgentConnection::request(std::string_view method, Json params, Duration limit) {
+  auto answer = start(method, std::move(params));
+  auto won = wait_any(answer, at(after(limit)));
+  if (won.index() == 0) return std::get<0>(std::move(won));
+  throw AgentFailure(AgentFault::timeout,
+                     fill_in("ACP {} timed out after {}s", method, seconds(limit)));
+}
+
+AgentConnection::Opened AgentConnection::new_session(const acp::OpenRequest& request,
+                                                     Duration limit) {
+  Opened opened;
+  auto answer = peer_.start("session/new", to_json(request), [&](const Json& result) {
+    opened.answer = from_json<acp::OpenResponse>(result);
+    if (!opened.answer.session_id) throw JsonError("missing field `sessionId`");
+    opened.updates = hear(*opened.answer.session_id);
+  });
+  if (wait_any(answer, at(after(limit))).index() == 1) {
+    throw startup_timeout(limit, "session creation");
+  }
+  return opened;
+}
+
+std::shared_ptr<SessionUpdates> AgentConnection::hear(const std::string& session_id) {
+  auto updates = std::make_shared<SessionUpdates>();
+  std::shared_ptr<SessionUpdates> before = updates;
+  {
+    const auto now = listeners_.lock();
+    if (!now->closed) std::swap(now->by_session[session_id], before);
+  }
+  if (before) before->close();  // ours, when the connection is over
+  return updates;
+}
+
+void AgentConnection::forget(const std::string& session_id) {
+  const auto now = listeners_.lock();
+  now->by_session.erase(session_id);
+}
+
+void AgentConnection::take_notice(const std::string& method, const JsonRpcPeer::Params& params) {
+  if (method != "session/update" || !params) return;
+  const auto session = (*params)["sessionId"].text();
+  std::shared_ptr<SessionUpdates> updates;
+  {
+    const auto now = listeners_.lock();
+    const auto found = now->by_session.find(std::string(session.value_or("")));
+    if (found != now->by_session.end()) updates = found->second;
+  }
+  if (!updates) return;
+  if (updates->size() >= kMostUpdates) throw Failure("The agent sends more than anybody can read");
+  updates->send(*params);
+}
+
+Json AgentConnection::answer(const std::string& method, const JsonRpcPeer::Params& params) const {
+  if (method == "session/request_permission") {
+    const auto request = [&] {
+      try {
+        return from_json<acp::PermissionRequest>(params.value_or(Json()));
+      } catch (const JsonError& error) {
+        throw JsonRpcError(JsonRpcError::kInvalidParams, "Invalid params", Json(error.what()));
+      }
+    }();
+    return to_json(handlers_.permit(request));
+  }
+  if (handlers_.answer) return handlers_.answer(method, params.value_or(Json()));
+  throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found");
+}
+
+}  // namespace brask

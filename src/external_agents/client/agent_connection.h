@@ -1,0 +1,120 @@
+// AgentConnection: the line to one agent that speaks the Agent Client Protocol, whether it is a
+// program here, one on another machine, or our own agent in this process.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/async/channel.h"
+#include "base/async/descriptor.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "base/process/child.h"
+#include "base/rpc/json_rpc_peer.h"
+#include "external_agents/client/acp_records.h"
+#include "external_agents/client/agent_failure.h"
+#include "external_agents/client/stderr_tail.h"
+
+namespace brask {
+
+// What carries the words. Whoever launches an agent hands this over, and has nothing to do with its
+// end any more.
+struct AgentTransport {
+  Descriptor input;              // what the agent says
+  Descriptor output;             // what it hears
+  std::optional<Child> program;  // its `errors`, when piped, are read as well
+  // An agent in this process: a task that serves the other end of a socket pair, and ends when this
+  // one is closed or it is cancelled.
+  std::optional<Task<>> server;
+};
+
+// The parameters of each "session/update" for one session, in the order they came. Closed when the
+// connection is over.
+using SessionUpdates = Channel<Json>;
+
+// For any thread.
+class AgentConnection {
+ public:
+  struct Handlers {
+    // Answers "session/request_permission", each time in a task of its own that the end of the
+    // connection cancels.
+    std::function<acp::PermissionResponse(const acp::PermissionRequest&)> permit;
+    // Answers all else that the agent asks; missing, we know no method.
+    std::function<Json(const std::string& method, const Json& params)> answer = nullptr;
+  };
+
+  AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers);
+  // Stops it.
+  ~AgentConnection();
+
+  // The agent has to answer this before anything else. Throws AgentFailure when it doesn't within
+  // `limit`, or ends instead; the text says then what it told people.
+  const acp::InitializeResponse& initialize(Duration limit,
+                                            const acp::ClientCapabilities& capabilities = {});
+  // What initialize() has given.
+  const acp::InitializeResponse& agent() const { return agent_; }
+
+  // Asks, and waits for `limit` at the most. Throws JsonRpcError with the agent's own words,
+  // JsonRpcEnded, or AgentFailure of the kind `timeout`; the agent may still do it then.
+  Json request(std::string_view method, Json params, Duration limit);
+  // For those who wait for more than the answer.
+  [[nodiscard]] JsonRpcPeer::Request start(std::string_view method, Json params) {
+    return peer_.start(method, std::move(params));
+  }
+  void notify(std::string_view method, Json params) { peer_.notify(method, std::move(params)); }
+
+  // "session/new". The updates are heard from the first one on, also when it comes together with
+  // the answer.
+  struct Opened {
+    acp::OpenResponse answer;
+    std::shared_ptr<SessionUpdates> updates;
+  };
+  Opened new_session(const acp::OpenRequest& request, Duration limit);
+  // For a session that has an id: hears its updates from now on. Whoever did so before hears no
+  // more.
+  std::shared_ptr<SessionUpdates> hear(const std::string& session_id);
+  void forget(const std::string& session_id);
+
+  // The source of the connection's end: gives the reason, and stays ready.
+  auto ended() const { return peer_.ended(); }
+  bool is_open() const { return !ended().try_take(); }
+
+  // Ends the agent and all it has started. Returns when nothing of it runs any more; several may
+  // call it.
+  void stop();
+
+  // What to say of an agent that takes longer than `limit` for a step of its start.
+  AgentFailure startup_timeout(Duration limit, std::string_view phase) const;
+
+  // The last lines that the agent's program has told people.
+  std::string last_words() const { return tail_.text(); }
+
+ private:
+  void attend();
+  void read_errors();
+  void take_notice(const std::string& method, const JsonRpcPeer::Params& params);
+  Json answer(const std::string& method, const JsonRpcPeer::Params& params) const;
+
+  const std::string client_id_;
+  const Handlers handlers_;
+  acp::InitializeResponse agent_;
+  StderrTail tail_;
+  struct Listeners {
+    bool closed = false;
+    std::map<std::string, std::shared_ptr<SessionUpdates>> by_session;
+  };
+  Guarded<Listeners> listeners_;
+  Watched<bool> stopping_;
+  Watched<bool> stopped_;
+  std::optional<Child> program_;
+  std::optional<Task<>> server_;
+  JsonRpcPeer peer_;
+  Task<> attendant_;  // owns the program's end
+};
+
+}  // namespace brask

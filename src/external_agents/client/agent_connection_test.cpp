@@ -1,0 +1,115 @@
+#include "external_agents/client/agent_connection.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <csignal>
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+AgentTransport start_agent(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), STAND_INS "/agent/agent.py");
+  Child child({.program = "python3",
+               .arguments = std::move(arguments),
+               .pipe_input = true,
+               .pipe_output = true,
+               .pipe_errors = true});
+  Descriptor input = std::move(child.output);
+  Descriptor output = std::move(child.input);
+  return {std::move(input), std::move(output), std::move(child), {}};
+}
+
+AgentConnection::Handlers refusing() {
+  return {.permit = [](const acp::PermissionRequest& request) {
+    return acp::PermissionResponse{acp::PermissionSelected{request.options.back().id}};
+  }};
+}
+
+acp::PromptRequest prompt(const std::string& session, const std::string& text) {
+  return {session, {acp::TextContent{text}}};
+}
+
+TEST(AgentConnection, SpeaksWithAnAgent) {
+  AgentConnection agent("stub", start_agent({}), refusing());
+  EXPECT_TRUE(agent.initialize(60s).capabilities.load_session);
+  const auto opened = agent.new_session({.cwd = "/"}, 60s);
+  ASSERT_TRUE(opened.answer.models);
+  EXPECT_EQ(opened.answer.models->available.size(), 2u);
+
+  const auto answer = from_json<acp::PromptResponse>(agent.request(
+      "session/prompt", to_json(prompt(*opened.answer.session_id, "ask x\nsay done")), 60s));
+  EXPECT_EQ(answer.stop_reason, acp::StopReason::end_turn);
+  EXPECT_EQ(answer.usage->output, 5u);
+
+  // All that it has said before its answer is there by then, from the first word on.
+  std::vector<std::string> heard;
+  while (opened.updates->size() > 0) {
+    const auto update = acp::read_session_update(*opened.updates->take());
+    if (update->update.as<acp::CommandsUpdate>()) heard.push_back("commands");
+    if (const auto* chunk = update->update.as<acp::MessageChunk>()) {
+      heard.push_back(chunk->content.as<acp::TextContent>()->text);
+    }
+  }
+  EXPECT_THAT(heard, testing::UnorderedElementsAre("commands", "no", "done"));
+
+  agent.stop();
+  EXPECT_FALSE(opened.updates->take());
+  EXPECT_THROW(agent.request("session/prompt", {}, 60s), JsonRpcEnded);
+}
+
+TEST(AgentConnection, TellsWhyAnAgentDoesNotBegin) {
+  const auto failure = [](std::vector<std::string> arguments, Duration limit) -> std::string {
+    AgentConnection agent("stub", start_agent(std::move(arguments)), refusing());
+    try {
+      agent.initialize(limit);
+      return "none";
+    } catch (const AgentFailure& failure) {
+      return failure.what();
+    }
+  };
+  EXPECT_THAT(failure({"--die"}, 60s),
+              AllOf(HasSubstr("Service error: ACP client 'stub' exited before initialization "
+                              "completed. It said:\nThe agent begins\n"),
+                    HasSubstr("There is no licence"), Not(HasSubstr("12345"))));
+  EXPECT_THAT(failure({"--mute", "initialize"}, 1s), HasSubstr("exceeded 1s during initialize"));
+  EXPECT_THAT(failure({"--refuse", "initialize"}, 60s), HasSubstr("initialize is refused"));
+}
+
+// One that doesn't care for SIGTERM, and waits for nothing, ends all the same.
+TEST(AgentConnection, EndsAnAgentThatDoesNotWantTo) {
+  auto transport = start_agent({"--deaf"});
+  const pid_t id = transport.program->id();
+  {
+    AgentConnection agent("stub", std::move(transport), refusing());
+    agent.initialize(60s);
+  }
+  EXPECT_EQ(kill(id, 0), -1);
+}
+
+TEST(StderrTail, KeepsSecretsToItself) {
+  const std::string secret = "[credential-bearing diagnostic redacted]";
+  const std::pair<std::string, std::string> cases[] = {
+      {"the token = 7", secret},
+      {R"({"api_key": "abc"})", secret},
+      {"tokens: 7", "tokens: 7"},
+      {"Authorization  : x", secret},
+      {"sent 'Bearer' abc", secret},
+      {"https://me:pw@host/", secret},
+      {"https://host/ is down", "https://host/ is down"},
+      {"uses sk-abc", secret},
+      {"a task-list", "a task-list"},
+      {std::string(4096, 'x'), std::string(4096, 'x')},
+      {std::string(4097, 'x'), "[oversized stderr line omitted]"},
+  };
+  for (const auto& [line, shown] : cases) EXPECT_EQ(safe_stderr_line(line), shown) << line;
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,297 @@
+#!/usr/bin/env python3
+"""An agent that speaks the Agent Client Protocol and does what the words of its prompts say.
+
+  agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
+           [--diary FILE] [--die] [--deaf]
+
+Sessions stay in the folder, so that another process can load them. Each line of a prompt is a step:
+
+  say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
+  run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff
+  write! FILE TEXT    the same without telling        ask TEXT        a permission, and says which
+  sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
+  history             says what the prompts were      context         says the first 300 characters
+  fail TEXT           answers with an error           die             ends at once
+  usage USED SIZE     the context's size              stop REASON     ends the turn with that reason
+  flood COUNT         as many pieces of text          steer SECONDS   says what it is told meanwhile
+Other lines are passed over.
+"""
+import argparse
+import json
+import os
+import pathlib
+import queue
+import subprocess
+import sys
+import threading
+import time
+import uuid
+
+parser = argparse.ArgumentParser()
+parser.add_argument("--sessions", type=pathlib.Path)
+parser.add_argument("--without", action="append", default=[])
+parser.add_argument("--mute", action="append", default=[])
+parser.add_argument("--refuse", action="append", default=[])
+parser.add_argument("--diary")
+parser.add_argument("--die", action="store_true")
+parser.add_argument("--deaf", action="store_true")
+options = parser.parse_args()
+
+out_lock = threading.Lock()
+replies = {}
+sessions = {}
+
+
+def note(line):
+    if options.diary:
+        with open(options.diary, "a") as diary:
+            diary.write(line + "\n")
+
+
+def send(message):
+    with out_lock:
+        sys.stdout.write(json.dumps({"jsonrpc": "2.0", **message}) + "\n")
+        sys.stdout.flush()
+
+
+class Refusal(Exception):
+    def __init__(self, code, message, data=None):
+        self.error = {"code": code, "message": message, **({"data": data} if data else {})}
+
+
+class Session:
+    def __init__(self, session_id, cwd):
+        self.id, self.cwd = session_id, cwd
+        self.file = options.sessions / f"{session_id}.json" if options.sessions else None
+        self.turns, self.model, self.effort, self.fast = [], "small", "low", False
+        self.cancelled, self.steering, self.running = threading.Event(), queue.Queue(), False
+
+    def save(self):
+        if self.file:
+            self.file.write_text(json.dumps(self.turns))
+
+    def update(self, kind, **members):
+        send({"method": "session/update",
+              "params": {"sessionId": self.id, "update": {"sessionUpdate": kind, **members}}})
+
+    def text(self, text, kind="agent_message_chunk"):
+        self.update(kind, content={"type": "text", "text": text})
+
+    def say(self, text):
+        self.turns[-1]["answer"] += text
+        self.save()
+        self.text(text)
+
+    def state(self):
+        return {
+            "models": {"currentModelId": self.model, "availableModels": [
+                {"modelId": "small", "name": "Small"},
+                {"modelId": "vendor/big", "name": "Big", "description": "The big one"}]},
+            "configOptions": self.options(),
+        }
+
+    def options(self):
+        levels = ["low", "high"] if self.model == "small" else ["low", "high", "max"]
+        return [
+            {"id": "effort", "name": "Effort", "category": "thought_level", "type": "select",
+             "currentValue": self.effort,
+             "options": [{"value": level, "name": level.title()} for level in levels]},
+            {"id": "fast_mode", "name": "Fast", "type": "boolean", "currentValue": self.fast}]
+
+    def ask(self, call, title):
+        reply = request("session/request_permission", {
+            "sessionId": self.id,
+            "toolCall": {"toolCallId": call, "title": title, "kind": "execute",
+                         "rawInput": {"command": title}},
+            "options": [{"optionId": "yes", "name": "Allow", "kind": "allow_once"},
+                        {"optionId": "no", "name": "Reject", "kind": "reject_once"}]})
+        outcome = reply.get("result", {}).get("outcome", {})
+        return outcome.get("optionId", outcome.get("outcome", "error"))
+
+    def step(self, line):
+        word, _, rest = line.strip().partition(" ")
+        call = f"call-{uuid.uuid4()}"
+        if word == "say":
+            self.say(rest)
+        elif word == "think":
+            self.text(rest, "agent_thought_chunk")
+        elif word == "ask":
+            self.say(self.ask(call, rest))
+        elif word == "run":
+            self.update("tool_call", toolCallId=call, title=rest, kind="execute",
+                        status="pending", rawInput={"command": rest})
+            if self.ask(call, rest) != "yes":
+                self.update("tool_call_update", toolCallId=call, status="failed",
+                            rawOutput="refused")
+                return
+            done = subprocess.run(rest, shell=True, cwd=self.cwd, capture_output=True, text=True)
+            self.update("tool_call_update", toolCallId=call, status="completed",
+                        rawOutput={"output": done.stdout, "exit_code": done.returncode})
+        elif word in ("write", "write!"):
+            name, _, text = rest.partition(" ")
+            path = pathlib.Path(self.cwd) / name
+            before = path.read_text() if path.exists() else None
+            told = {"toolCallId": call, "title": f"Write {name}", "kind": "edit",
+                    "locations": [{"path": str(path)}],
+                    "rawInput": {"file_path": str(path), "content": text}}
+            self.update("tool_call", status="in_progress", **told)
+            path.write_text(text)
+            diff = [{"type": "diff", "path": str(path), "oldText": before, "newText": text}]
+            self.update("tool_call_update", toolCallId=call, status="completed",
+                        content=diff if word == "write" else [])
+        elif word == "sleep":
+            self.cancelled.wait(float(rest))
+        elif word == "stubborn":
+            time.sleep(float(rest))
+        elif word == "history":
+            self.say(" | ".join(turn["prompt"] for turn in self.turns[:-1]))
+        elif word == "context":
+            self.say(self.turns[-1]["prompt"][:300])
+        elif word == "fail":
+            raise Refusal(-32603, "Internal error", rest)
+        elif word == "die":
+            print("It was too much for me", file=sys.stderr, flush=True)
+            os._exit(3)
+        elif word == "usage":
+            used, size = rest.split()
+            self.update("usage_update", used=int(used), size=int(size))
+        elif word == "flood":
+            for number in range(int(rest)):
+                self.text(f"{number} ")
+        elif word == "steer":
+            end = time.monotonic() + float(rest)
+            while time.monotonic() < end and not self.cancelled.is_set():
+                try:
+                    self.say(f"[{self.steering.get(timeout=0.05)}]")
+                    return
+                except queue.Empty:
+                    pass
+
+    def prompt(self, blocks):
+        text = "\n".join(block.get("text", f"({block['type']})") for block in blocks)
+        self.turns.append({"prompt": text, "answer": ""})
+        self.save()
+        self.cancelled.clear()
+        self.running = True
+        try:
+            for line in text.splitlines():
+                if self.cancelled.is_set():
+                    break
+                if line.startswith("stop "):
+                    return {"stopReason": line[5:]}
+                self.step(line)
+        finally:
+            self.running = False
+        if self.cancelled.is_set():
+            return {"stopReason": "cancelled"}
+        return {"stopReason": "end_turn",
+                "usage": {"totalTokens": 15, "inputTokens": 10, "outputTokens": 5}}
+
+
+def request(method, params):
+    number = f"r{uuid.uuid4()}"
+    replies[number] = queue.Queue()
+    send({"id": number, "method": method, "params": params})
+    return replies[number].get()
+
+
+def find(params):
+    session = sessions.get(params["sessionId"])
+    if not session:
+        raise Refusal(-32002, "Resource not found", {"uri": params["sessionId"]})
+    return session
+
+
+def open_session(params, replay):
+    session_id = params["sessionId"]
+    session = Session(session_id, params["cwd"])
+    if not session.file or not session.file.exists():
+        raise Refusal(-32002, "Session not found")
+    session.turns = json.loads(session.file.read_text())
+    sessions[session_id] = session
+    for turn in session.turns if replay else []:
+        session.text(turn["prompt"], "user_message_chunk")
+        if turn["answer"]:
+            session.text(turn["answer"])
+    return session.state()
+
+
+def handle(method, params):
+    if method == "initialize":
+        capabilities = {"loadSession": True, "promptCapabilities": {"image": True},
+                        "sessionCapabilities": {"resume": {}, "close": {}}}
+        if "load" in options.without:
+            capabilities["loadSession"] = False
+        for name in options.without:
+            capabilities["sessionCapabilities"].pop(name, None)
+        steering = "steering" not in options.without
+        return {"protocolVersion": 1, "agentCapabilities": capabilities, "authMethods": [],
+                "_meta": {"steering": {"supported": steering}}}
+    if method == "session/new":
+        session = Session(f"agent-{uuid.uuid4()}", params["cwd"])
+        sessions[session.id] = session
+        session.save()
+        return {"sessionId": session.id, **session.state()}
+    if method in ("session/load", "session/resume"):
+        return open_session(params, replay=method == "session/load")
+    if method == "session/prompt":
+        return find(params).prompt(params["prompt"])
+    if method == "session/set_model":
+        find(params).model = params["modelId"]
+        return {}
+    if method == "session/set_config_option":
+        session = find(params)
+        setattr(session, {"effort": "effort", "fast_mode": "fast"}[params["configId"]],
+                params["value"])
+        return {"configOptions": session.options()}
+    if method == "session/close":
+        sessions.pop(params["sessionId"], None)
+        return {}
+    if method == "_session/steering":
+        session = find(params)
+        if not session.running:
+            return {"outcome": "promptRequired"}
+        session.steering.put(params["prompt"][0]["text"])
+        return {"outcome": "injected"}
+    raise Refusal(-32601, "Method not found")
+
+
+def answer(message):
+    method, params = message["method"], message.get("params", {})
+    note(method)
+    if method in options.mute:
+        return
+    try:
+        if method in options.refuse:
+            raise Refusal(-32603, "Internal error", f"{method} is refused")
+        result = handle(method, params)
+        send({"id": message["id"], "result": result})
+        if method == "session/new":
+            sessions[result["sessionId"]].update("available_commands_update", availableCommands=[
+                {"name": "compact", "description": "Makes it shorter"}])
+    except Refusal as refusal:
+        send({"id": message["id"], "error": refusal.error})
+
+
+def main():
+    if options.deaf:
+        import signal
+        signal.signal(signal.SIGTERM, signal.SIG_IGN)
+    print("The agent begins", file=sys.stderr, flush=True)
+    if options.die:
+        print("api_key: 12345", file=sys.stderr, flush=True)
+        sys.exit("There is no licence")
+    for line in sys.stdin:
+        message = json.loads(line)
+        if "method" not in message:
+            replies.pop(message["id"]).put(message)
+        elif "id" in message:
+            threading.Thread(target=answer, args=(message,), daemon=True).start()
+        elif message["method"] == "session/cancel":
+            note("session/cancel")
+            find(message["params"]).cancelled.set()
+    if options.deaf:
+        time.sleep(600)
+
+
+main()

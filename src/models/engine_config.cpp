@@ -1,5 +1,6 @@
 #include "models/engine_config.h"
 
+#include <array>
 #include <cstdlib>
 #include <filesystem>
 #include <span>
@@ -31,6 +32,12 @@ std::optional<ProviderKind> find_kind(std::string_view name, std::span<const Kin
 template struct RecordCode<CorvaleConfig>;
 template struct RecordCode<HooksConfig>;
 template struct RecordCode<ModelPricing>;
+
+std::string_view format_label(ProviderKind kind) {
+  constexpr std::array<std::string_view, 4> kLabels = {"OpenAI Responses", "Anthropic Messages",
+                                                       "Chat Completions", "Gemini Native"};
+  return kLabels[static_cast<std::size_t>(kind)];
+}
 
 std::optional<ProviderKind> parse_provider_kind(std::string_view name) {
   using enum ProviderKind;

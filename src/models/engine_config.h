@@ -21,6 +21,9 @@ constexpr auto words(ProviderKind) {
   return std::array{"openai-responses", "anthropic", "openai-chat", "gemini"};
 }
 
+// As people read it: "Anthropic Messages".
+std::string_view format_label(ProviderKind kind);
+
 // How people and model catalogues call them: "claude", " Responses ", "deepseek".
 std::optional<ProviderKind> parse_provider_kind(std::string_view name);
 std::optional<ProviderKind> provider_kind_of_catalog(std::string_view name);

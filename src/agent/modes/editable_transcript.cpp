@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <set>
 
+#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -14,6 +18,40 @@
 namespace brask {
 
 namespace {
+
+// A version of the file that we have written.
+struct WrittenTranscript {
+  std::string digest;
+  std::uint64_t items = 0;
+  std::string last_item;  // its digest
+
+  static WrittenTranscript of(const WireItems& items, std::string_view text) {
+    return {to_hex(sha256(text)), items.size(), items.empty() ? "" : digest_of(items.back())};
+  }
+  static std::string digest_of(const Json& item) { return to_hex(sha256(write_json(item))); }
+
+  // How many of these items stood in that version.
+  std::size_t known_in(const WireItems& now) const {
+    const auto is_last = [&](const Json& item) { return digest_of(item) == last_item; };
+    if (items > 0 && items <= now.size() && is_last(now[items - 1])) return items;
+    // What came before may have been summed up.
+    const auto found = std::find_if(now.rbegin(), now.rend(), is_last);
+    return found != now.rend() ? now.rend() - found : std::min<std::size_t>(items, now.size());
+  }
+
+  static void fields(auto& f, auto& it) {
+    f("digest", it.digest, required);
+    f("items", it.items, required);
+    f("last_item", it.last_item, required);
+  }
+};
+
+// The latest, and the one before it: a crash may have kept the latest from its place.
+struct WrittenTranscripts {
+  std::vector<WrittenTranscript> versions;
+
+  static void fields(auto& f, auto& it) { f("versions", it.versions); }
+};
 
 constexpr std::string_view kBeginning =
     "You are a coding agent. You run inside a minimal framework: one loop that sends this "
@@ -38,23 +76,6 @@ constexpr std::string_view kYourContext =
 constexpr std::string_view kCacheTip =
     "\n\nCache tip: Edit transcript.json sparingly (only when context is genuinely bloated) to "
     "preserve prompt cache hits; invalid edits are automatically rolled back.";
-
-std::string prompt(const CorvaleConfig& config, const std::optional<std::string>& file) {
-  // By ProviderKind.
-  constexpr std::array kImages = {"an input_image part", "an image block", "an image_url part",
-                                  "an inlineData part"};
-  std::string text(kBeginning);
-  text += config.batch_read_files ? "Tools: bash, read_files (fast batch file reader).\n\n"
-                                  : "Tool: bash.\n\n";
-  if (!file) {
-    text +=
-        "This session targets a remote workspace, so context compaction is managed automatically "
-        "by the host kernel.\n\n";
-    return text.append(kEnd);
-  }
-  text += fill_in(kYourContext, *file, kImages[static_cast<std::size_t>(config.provider)], *file);
-  return text.append(kEnd).append(kCacheTip);
-}
 
 // What a model has to know of a result that it has left without its call.
 struct ResultFaults {
@@ -104,24 +125,32 @@ WireItems read_items(std::string_view text, ProviderKind provider) {
 
 class EditableTranscript final : public KernelExtension {
  public:
-  std::string_view id() const override { return "brask.corvale_transcript_projection"; }
+  explicit EditableTranscript(std::optional<std::string> prompt) : prompt_(std::move(prompt)) {}
+
+  std::string_view id() const override { return kEditableTranscript; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    const bool is_local = !session.ports.workspace->is_remote();
-    if (is_local) file_ = session.session_dir / "transcript.json";
-    session.append_system_prompt(
-        prompt(session.config, is_local ? std::optional(to_utf8(file_.native())) : std::nullopt));
+    std::optional<std::filesystem::path> file;
+    if (!session.ports.workspace->is_remote()) file = transcript_path(session.session_dir);
+    session.append_system_prompt(prompt_ ? *prompt_ : transcript_prompt(session.config, file));
+    if (!file) return;
+    file_ = *std::move(file);
+    written_ = session.session_dir / ".state" / "transcript-written.json";
   }
 
   void transform_context(TransformContextCtx& request) override {
     if (file_.empty()) return;
-    if (const auto edited = edited_text()) adopt(*edited, request);
-    written_ = write(file_, request.items);
-    written_items_ = request.items.size();
+    if (const auto edit = find_edit()) adopt(*edit, request);
+    write(request.items);
+  }
+
+  // An edit that is there already waits for the next request.
+  void on_turn_end(const WireItems& items) override {
+    if (!file_.empty() && !find_edit()) write(items);
   }
 
   CompactionContribution before_compaction(std::uint64_t, std::string_view) override {
-    if (!file_.empty() && edited_text()) {
+    if (!file_.empty() && find_edit()) {
       throw Failure(
           "Cannot compact: transcript.json contains edits not present in the active branch");
     }
@@ -129,51 +158,106 @@ class EditableTranscript final : public KernelExtension {
   }
 
   // The file tells another story then.
-  void on_branch_switch(std::string_view) override { written_.reset(); }
+  void on_branch_switch(std::string_view) override {
+    if (!written_.empty()) std::filesystem::remove(written_);
+  }
 
  private:
-  // Gives the digest of what the file holds then.
-  static std::string write(const std::filesystem::path& file, const WireItems& items) {
+  struct Edit {
+    std::string text;
+    WrittenTranscript base;
+  };
+
+  WrittenTranscripts written() const {
+    try {
+      return read_json_file<WrittenTranscripts>(written_).value_or(WrittenTranscripts());
+    } catch (const Failure& failure) {
+      log_warning("agent", failure.what());
+      return {};
+    }
+  }
+
+  void write(const WireItems& items) const {
     const std::string text = write_json_pretty({{"items", items}});
-    atomic_write_serialized(file, text, {.mode = kOwnerOnly});
-    return sha256(text + "\n");
+    auto version = WrittenTranscript::of(items, text + "\n");
+    WrittenTranscripts all = written();
+    if (!all.versions.empty() && all.versions[0].digest == version.digest && is_there()) return;
+    all.versions.insert(all.versions.begin(), std::move(version));
+    if (all.versions.size() > 2) all.versions.resize(2);
+    write_json_file(written_, all, {.mode = kOwnerOnly, .may_be_lost = true});
+    atomic_write_serialized(file_, text, {.mode = kOwnerOnly});
+  }
+
+  bool is_there() const {
+    std::error_code error;
+    return std::filesystem::is_regular_file(file_, error);
   }
 
   // Nothing unless somebody else has written the file since we did.
-  std::optional<std::string> edited_text() const {
-    if (!written_) return std::nullopt;
+  std::optional<Edit> find_edit() const {
+    const auto versions = written().versions;
+    if (versions.empty() || !is_there()) return std::nullopt;
     auto text = read_file(file_);
-    return text && sha256(*text) != *written_ ? text : std::nullopt;
+    if (!text) return std::nullopt;
+    const std::string digest = to_hex(sha256(*text));
+    const auto is_ours = [&](const auto& version) { return version.digest == digest; };
+    if (std::ranges::any_of(versions, is_ours)) return std::nullopt;
+    return Edit{*std::move(text), versions[0]};
   }
 
-  void adopt(const std::string& text, TransformContextCtx& request) const {
+  void adopt(const Edit& edit, TransformContextCtx& request) const {
     const ProviderKind provider = request.config.provider;
     try {
       // With what was said since the file was written, such as the call that has changed it.
-      WireItems edited = read_items(text, provider);
-      const std::size_t known = std::min(written_items_, request.items.size());
-      edited.insert(edited.end(), request.items.begin() + known, request.items.end());
-      write(file_.native() + ".bak", request.items);
+      WireItems edited = read_items(edit.text, provider);
+      const auto since = request.items.begin() + edit.base.known_in(request.items);
+      edited.insert(edited.end(), since, request.items.end());
+      atomic_write_serialized(file_.native() + ".bak",
+                              write_json_pretty({{"items", request.items}}), {.mode = kOwnerOnly});
       request.items = std::move(edited);
+      request.keep(true);
     } catch (const Failure& fault) {
       wire_format(provider).append_note(
           request.items, request.config.model,
           fill_in("[Corvale transcript guard] Rejected and rolled back invalid edit to "
                   "transcript.json ({}). Previous healthy transcript restored.",
                   fault.what()));
+      request.keep(false);
     }
-    request.keep();
   }
 
-  std::filesystem::path file_;          // empty when there is none
-  std::optional<std::string> written_;  // the digest of what we have written last
-  std::size_t written_items_ = 0;
+  const std::optional<std::string> prompt_;
+  std::filesystem::path file_;  // empty when there is none, as is the next
+  std::filesystem::path written_;
 };
 
 }  // namespace
 
-std::shared_ptr<KernelExtension> editable_transcript() {
-  return std::make_shared<EditableTranscript>();
+std::filesystem::path transcript_path(const std::filesystem::path& session) {
+  return session / "transcript.json";
+}
+
+std::string transcript_prompt(const CorvaleConfig& config,
+                              const std::optional<std::filesystem::path>& file) {
+  // By ProviderKind.
+  constexpr std::array kImages = {"an input_image part", "an image block", "an image_url part",
+                                  "an inlineData part"};
+  std::string text(kBeginning);
+  text += config.batch_read_files ? "Tools: bash, read_files (fast batch file reader).\n\n"
+                                  : "Tool: bash.\n\n";
+  if (!file) {
+    text +=
+        "This session targets a remote workspace, so context compaction is managed automatically "
+        "by the host kernel.\n\n";
+    return text.append(kEnd);
+  }
+  const std::string path = to_utf8(file->native());
+  text += fill_in(kYourContext, path, kImages[static_cast<std::size_t>(config.provider)], path);
+  return text.append(kEnd).append(kCacheTip);
+}
+
+std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt) {
+  return std::make_shared<EditableTranscript>(std::move(prompt));
 }
 
 }  // namespace brask

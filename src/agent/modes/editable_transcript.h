@@ -2,14 +2,27 @@
 // model makes of that file is its memory from then on.
 #pragma once
 
+#include <filesystem>
 #include <memory>
+#include <optional>
+#include <string>
 
 #include "agent/turn/kernel_extension.h"
 
 namespace brask {
 
-// Also tells the model of that, and of its few tools. Where the workspace is on another machine the
-// model couldn't reach the file, so there is none.
-std::shared_ptr<KernelExtension> editable_transcript();
+// "transcript.json" in the directory of the session.
+std::filesystem::path transcript_path(const std::filesystem::path& session);
+
+// Tells a model of that file, and of its few tools. Without one it is told that its context is kept
+// small by us.
+std::string transcript_prompt(const CorvaleConfig& config,
+                              const std::optional<std::filesystem::path>& file);
+
+// Tells the model that, or `prompt`. Where the workspace is on another machine the model couldn't
+// reach the file, so there is none. An edit counts whenever it is made, also while no process has
+// the session open.
+std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt = {});
+inline constexpr std::string_view kEditableTranscript = "brask.corvale_transcript_projection";
 
 }  // namespace brask

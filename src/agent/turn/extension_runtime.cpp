@@ -111,6 +111,10 @@ SettlementDecision ExtensionRuntime::after_turn(const AfterTurnContext& turn) co
   return {};
 }
 
+void ExtensionRuntime::on_turn_end(const WireItems& items) const {
+  for (const Mounted& it : mounted_) it.extension->on_turn_end(items);
+}
+
 void ExtensionRuntime::on_branch_switch(std::string_view leaf) const {
   for (const Mounted& it : mounted_) it.extension->on_branch_switch(leaf);
 }

@@ -36,6 +36,7 @@ class ExtensionRuntime {
                             bool may_have_changed_files, const ToolOutput& output) const;
   // Stops with the first that doesn't accept the end.
   SettlementDecision after_turn(const AfterTurnContext& turn) const;
+  void on_turn_end(const WireItems& items) const;
   void on_branch_switch(std::string_view leaf) const;
 
  private:

@@ -40,6 +40,7 @@ struct Usage {
   std::uint64_t context_tokens = 0;
   std::optional<std::uint64_t> context_window;
   std::optional<std::uint64_t> compaction_threshold;  // nothing when it is off
+  std::optional<double> session_cost = {};  // in US dollars so far; nothing when not all is known
 };
 // Of the next three, `effective_name` tells which deferred tool runs, when the model has
 // called one.

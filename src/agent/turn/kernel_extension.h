@@ -73,8 +73,8 @@ struct TransformContextCtx {
   std::uint64_t round = 0;  // from 1
   WireItems& items;
   // Makes the items, as they are at that moment, the conversation: all that comes later builds on
-  // them, also after a restart.
-  std::function<void()> keep;
+  // them, also after a restart. Says whether that is an edit of what was said, which is counted.
+  std::function<void(bool is_edit)> keep;
 };
 
 // What the model is asked when it sums up the conversation.
@@ -145,6 +145,10 @@ class KernelExtension {
   virtual SettlementDecision after_turn(const AfterTurnContext&) { return {}; }
   // Asked when all have accepted the end: a last reason against it.
   virtual std::optional<std::string> validate_settlement() { return std::nullopt; }
+
+  // The turn is over, however it ended, and the next one begins with these items. Only those that
+  // work in a session where the model is on its own hear of it.
+  virtual void on_turn_end(const WireItems&) {}
 
   // The conversation goes on from that entry of its history, not from where it was.
   virtual void on_branch_switch(std::string_view /*leaf*/) {}

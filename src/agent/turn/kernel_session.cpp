@@ -283,7 +283,8 @@ ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t roun
   const std::uint64_t threshold = effective_threshold(core_.config);
   WireItems items = items_to_send(core_, turn);
   std::uint64_t size = size_of(core_, items, core_.meta.compaction_usage);
-  const bool makes_room_itself = mode_.on_its_own && !core_.ports.workspace->is_remote();
+  const bool makes_room_itself =
+      mode_.on_its_own && !mode_.is_compacted && !core_.ports.workspace->is_remote();
   if (size >= threshold && !makes_room_itself && compaction_.make_room(turn, size)) {
     items = items_to_send(core_, turn);
     size = size_of(core_, items);
@@ -325,10 +326,13 @@ ReplyDigest KernelSession::send(const SessionTurn& turn, std::uint64_t round, Wi
 }
 
 bool KernelSession::edit(const SessionTurn& turn, std::uint64_t round, WireItems& items) {
-  const bool edited = core_.extensions.transform_context(
-      {core_.id, turn.id, core_.config, round, items, [&] { replace_history(turn, items); }});
+  const auto keep = [&](bool is_edit) {
+    replace_history(turn, items);
+    core_.meta.transcript_edits += is_edit;
+  };
+  const bool edited =
+      core_.extensions.transform_context({core_.id, turn.id, core_.config, round, items, keep});
   if (!edited) return false;
-  ++core_.meta.transcript_edits;
   keep_to_image_budget(core_, items);
   return true;
 }
@@ -405,14 +409,15 @@ void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& requ
                            .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                            .context_window = config.context_window};
   const std::string model = config.metadata_value("catalog_model_id");
-  emit(kernel::Usage{.tokens = usage,
-                     .catalog_model_id = model.empty() ? std::nullopt : std::optional(model),
-                     .is_subagent = config.metadata_value("is_subagent") == "true",
-                     .context_tokens = meta.last_context_tokens,
-                     .context_window = config.context_window,
-                     .compaction_threshold = config.compaction.enabled
-                                                 ? std::optional(effective_threshold(config))
-                                                 : std::nullopt});
+  emit(kernel::Usage{
+      .tokens = usage,
+      .catalog_model_id = model.empty() ? std::nullopt : std::optional(model),
+      .is_subagent = config.metadata_value("is_subagent") == "true",
+      .context_tokens = meta.last_context_tokens,
+      .context_window = config.context_window,
+      .compaction_threshold =
+          config.compaction.enabled ? std::optional(effective_threshold(config)) : std::nullopt,
+      .session_cost = meta.cost_known ? std::optional(meta.cost_usd) : std::nullopt});
 }
 
 void KernelSession::tell_status(const SessionTurn& turn) {
@@ -586,6 +591,13 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   }
   // One that was cancelled before it began is for whoever has cancelled it.
   if (outcome.status != TerminalStatus::cancelled) accepted_.remove(turn.id);
+  try {
+    if (is_there && has_begun && mode_.on_its_own) {
+      core_.extensions.on_turn_end(items_to_send(core_, turn));
+    }
+  } catch (const std::exception& error) {
+    emit(kernel::Notice{std::string("Failed to tell of the end of the turn: ") + error.what()});
+  }
   try {
     if (is_there) TurnReceipt::of(core_.id, turn.id, outcome).save(core_.directory);
     if (is_there && has_begun && !turn.is_compaction) {

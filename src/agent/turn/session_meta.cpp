@@ -12,6 +12,7 @@
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/text/numbers.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -23,13 +24,6 @@ namespace {
 
 std::filesystem::path meta_path(const std::filesystem::path& session) {
   return session / ".state" / "meta.json";
-}
-
-// "1,234,567"
-std::string in_thousands(std::uint64_t number) {
-  std::string text = std::to_string(number);
-  for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, ",");
-  return text;
 }
 
 template <class Record>

@@ -3,7 +3,9 @@
 
 #include <charconv>
 #include <concepts>
+#include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -29,6 +31,13 @@ requires std::is_arithmetic_v<T> std::optional<T> parse_number(std::string_view 
   }
   if (read.ec != std::errc() || read.ptr != last) return std::nullopt;
   return number;
+}
+
+// "1,234,567"
+inline std::string in_thousands(std::uint64_t number) {
+  std::string text = std::to_string(number);
+  for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, ",");
+  return text;
 }
 
 }  // namespace brask

@@ -13,5 +13,7 @@ std::int64_t unix_nanoseconds();
 
 // Now, in UTC: utc_now("%Y%m%d_%H%M%S") gives "20250131_235959".
 std::string utc_now(const char* format);
+// The same as the clocks on the user's walls show it.
+std::string local_now(const char* format);
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "models/wire/image_part.h"
 #include "sessions/records/user_content.h"
 
 namespace brask {
@@ -30,12 +31,6 @@ const Json* first_present(const Json& object, MemberNames names) {
 
 Json image_by_reference(const std::string& url) {
   return {{"type", "input_image"}, {"image_url", url}};
-}
-
-Json image_of(const std::string& media_type, std::string_view base64) {
-  return {{"type", "input_image"},
-          {"image_url", "data:" + media_type + ";base64," + std::string(base64)},
-          {"detail", "auto"}};
 }
 
 std::optional<std::string> media_type_of(std::string_view bytes) {
@@ -74,7 +69,7 @@ std::optional<Json> image_from_file(const std::filesystem::path& path,
   if (!bytes) return std::nullopt;
   auto type = media_type_of(*bytes);
   if (!type) type = std::move(given_type);
-  return image_of(type ? *type : media_type_by_name(path), to_base64(*bytes));
+  return image_part(type ? *type : media_type_by_name(path), to_base64(*bytes));
 }
 
 std::optional<Json> image_beside_message(const Json& entry) {
@@ -88,7 +83,7 @@ std::optional<Json> image_beside_message(const Json& entry) {
     return image_by_reference(*url);
   if (const auto data = find({"base64Data", "base64_data", "data"})) {
     if (data->starts_with("data:")) return image_by_reference(*data);
-    return image_of(find({"mime_type", "mimeType"}).value_or("image/png"), *data);
+    return image_part(find({"mime_type", "mimeType"}).value_or("image/png"), *data);
   }
   if (const auto path = find({"image_path", "imagePath"}))
     return image_from_file(*path, find({"mime_type", "mimeType"}));
@@ -106,7 +101,7 @@ Json image_in_message(const Json& block) {
     const auto data = block["source"]["data"].text().value_or("");
     constexpr std::string_view kImage = "image/";
     if (media_type.starts_with(kImage) && !data.empty()) {
-      return image_of(std::string(media_type), data);
+      return image_part(media_type, data);
     }
   }
   throw Failure("Unsupported userInput content block");

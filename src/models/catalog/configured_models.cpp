@@ -116,8 +116,6 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
   auto model_name = first_text(entry, {"model_name", "modelName", "model", "name", "id"});
   if (!route || !model_name) return std::nullopt;
 
-  static constexpr std::array kLabels = {"OpenAI Responses", "Anthropic Messages",
-                                         "Chat Completions", "Gemini Native"};
   const std::string provider = first_text(entry, {"provider", "protocol", "wire"}).value_or("");
   const ParsedProviderDefaults* known = find_provider(providers, provider);
   const ParsedProviderDefaults defaults = known ? *known : ParsedProviderDefaults();
@@ -143,7 +141,7 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
       .max_output_tokens = limit<std::uint32_t>(first_natural(
           entry, {"max_tokens", "maxTokens", "max_output_tokens", "maxOutputTokens"})),
       .provider_label = first_text(entry["metadata"], {"providerName", "provider_name"})
-                            .value_or(kLabels[static_cast<std::size_t>(route->kind)])};
+                            .value_or(std::string(format_label(route->kind)))};
   model.custom_headers.insert(defaults.custom_headers.begin(), defaults.custom_headers.end());
   model.provider_identity = parse_identity(entry, model, known);
   model.thinking = described_model(entry, to_word(model.kind), model.model_name, model.base_url);

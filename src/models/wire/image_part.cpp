@@ -22,6 +22,12 @@ bool is_image_part(const Json& part) {
   return text_of(media_type(inline_data(part))).starts_with("image/");
 }
 
+Json image_part(std::string_view media_type, std::string_view base64) {
+  std::string url = "data:";
+  url.append(media_type).append(";base64,").append(base64);
+  return {{"type", "input_image"}, {"image_url", url}, {"detail", "auto"}};
+}
+
 std::string_view image_address(const Json& part) {
   const Json& place = part["type"] == "image" ? part["source"] : part["image_url"];
   return text_of(place.object() ? place["url"] : place);

@@ -11,6 +11,9 @@ namespace brask {
 
 bool is_image_part(const Json& part);
 
+// An image as turns of the engine take it, from its data in base64.
+Json image_part(std::string_view media_type, std::string_view base64);
+
 // Where the image lies: on the web, or in the address itself. Empty when nothing is said.
 std::string_view image_address(const Json& part);
 

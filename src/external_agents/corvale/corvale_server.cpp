@@ -1,0 +1,204 @@
+#include "external_agents/corvale/corvale_server.h"
+
+#include <map>
+
+#include "base/crypto/random.h"
+#include "external_agents/corvale/session_config.h"
+
+namespace brask {
+
+namespace {
+
+// Where a prompt carries the moment when it came: a cancel right behind it has to stop it, though
+// no task may have looked at it yet.
+constexpr std::string_view kEpoch = "_epoch";
+
+JsonRpcError no_such_session(const std::string& id) {
+  return {acp::kResourceNotFound, "Resource not found", Json{{"uri", id}}};
+}
+
+// It becomes the name of a directory.
+void check_id(const std::string& id) {
+  constexpr std::size_t kLongest = 255;
+  if (id.empty() || id == "." || id == ".." || id.size() > kLongest || id.find('/') != id.npos ||
+      id.find('\0') != id.npos) {
+    throw invalid_params("sessionId is not a session of this agent");
+  }
+}
+
+class CorvaleServer {
+  using Session = std::shared_ptr<CorvaleSession>;
+  using Params = JsonRpcPeer::Params;
+
+ public:
+  CorvaleServer(const CorvaleHost& host, Descriptor input, Descriptor output)
+      : host_(host),
+        peer_(std::move(input), std::move(output),
+              {.answer = [this](const std::string& method,
+                                const Params& params) { return answer(method, params); },
+               .notice = [this](const std::string& method,
+                                const Params& params) { notice(method, params); },
+               .look = [this](Json& message) { note_epoch(message); }}) {}
+
+  void wait() { wait_for(peer_.ended()); }
+
+ private:
+  Session find(const std::string& id) const {
+    const auto all = sessions_.lock();
+    const auto found = all->find(id);
+    return found == all->end() ? nullptr : found->second;
+  }
+  Session need(const std::string& id) const {
+    if (auto session = find(id)) return session;
+    throw no_such_session(id);
+  }
+
+  void note_epoch(Json& message) {
+    if (std::as_const(message)["method"] != "session/prompt") return;
+    Json* params = message.object()->find("params");
+    if (!params || !params->object()) return;
+    const auto id = std::as_const(*params)["sessionId"].text();
+    const auto session = id ? find(std::string(*id)) : nullptr;
+    if (session) (*params)[kEpoch] = session->epoch();
+  }
+
+  void notice(const std::string& method, const Params& params) {
+    if (method != "session/cancel" || !params) return;
+    const auto id = (*params)["sessionId"].text();
+    if (const auto session = id ? find(std::string(*id)) : nullptr) session->cancel();
+  }
+
+  Json answer(const std::string& method, const Params& params) {
+    static const std::map<std::string_view, Json (CorvaleServer::*)(const Json&)> kMethods = {
+        {"initialize", &CorvaleServer::initialize},
+        {"authenticate", &CorvaleServer::authenticate},
+        {"session/new", &CorvaleServer::new_session},
+        {"session/load", &CorvaleServer::load_session},
+        {"session/list", &CorvaleServer::list_sessions},
+        {"session/prompt", &CorvaleServer::prompt},
+        {"session/close", &CorvaleServer::close},
+        {"session/set_model", &CorvaleServer::set_model},
+        {"session/set_config_option", &CorvaleServer::set_option},
+        {"_session/steering", &CorvaleServer::steer}};
+    const auto found = kMethods.find(method);
+    if (found == kMethods.end()) {
+      throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found", method);
+    }
+    try {
+      return (this->*found->second)(params.value_or(Json()));
+    } catch (const JsonRpcError&) {
+      throw;
+    } catch (const JsonError& error) {
+      throw invalid_params(error.what());
+    } catch (const std::exception& error) {
+      throw internal_error(error.what());
+    }
+  }
+
+  Json initialize(const Json&) {
+    return to_json(acp::InitializeResponse{
+        .capabilities = {.load_session = true,
+                         .prompt = {.image = true, .embedded_context = true},
+                         .mcp = {.http = true},
+                         .session = {.list = JsonObject(), .close = JsonObject()}},
+        .agent_info = acp::Implementation{"brask-corvale", "1.2.0", "Brask Corvale"},
+        .meta = Json{{"engine", "brask-corvale"}, {"steering", {{"supported", true}}}}});
+  }
+
+  Json authenticate(const Json&) { return JsonObject(); }
+
+  Json new_session(const Json& params) {
+    const std::string id = "cv_" + new_uuid();
+    acp::OpenResponse response = open(id, from_json<acp::OpenRequest>(params));
+    response.session_id = id;
+    return to_json(response);
+  }
+
+  Json load_session(const Json& params) {
+    const auto request = from_json<acp::OpenRequest>(params);
+    const std::string id = request.session_id.value_or("");
+    check_id(id);
+    return to_json(open(id, request));
+  }
+
+  acp::OpenResponse open(const std::string& id, const acp::OpenRequest& request) {
+    const CorvaleClient client{peer_, id};
+    const auto session = std::make_shared<CorvaleSession>(host_, client, request.cwd);
+    Session replaced;  // goes when the table is unlocked
+    {
+      const auto all = sessions_.lock();
+      replaced = std::exchange((*all)[id], session);
+    }
+    if (replaced) replaced->cancel();
+    client.tell(acp::CommandsUpdate{corvale_commands()});
+    return {.models = session->models(), .config_options = session->options()};
+  }
+
+  Json list_sessions(const Json& params) {
+    const auto wanted = from_json<acp::ListSessionsRequest>(params).cwd;
+    acp::ListSessionsResponse response;
+    const auto all = sessions_.lock();
+    for (const auto& [id, session] : *all) {
+      if (wanted && std::filesystem::path(*wanted) != session->workdir()) continue;
+      response.sessions.push_back({id, session->workdir()});
+    }
+    return to_json(response);
+  }
+
+  Json prompt(const Json& params) {
+    const auto request = from_json<acp::PromptRequest>(params);
+    const Session session = need(request.session_id);
+    const std::uint64_t epoch = params[kEpoch].natural().value_or(session->epoch());
+    return to_json(session->prompt(read_prompt(request.prompt), epoch));
+  }
+
+  Json steer(const Json& params) {
+    const auto request = from_json<acp::PromptRequest>(params);
+    const bool taken = need(request.session_id)->steer(read_prompt(request.prompt));
+    return to_json(acp::SteeringResponse{taken ? acp::SteeringOutcome::injected
+                                               : acp::SteeringOutcome::prompt_required});
+  }
+
+  Json close(const Json& params) {
+    const auto request = from_json<acp::SessionRequest>(params);
+    auto closed = sessions_.lock()->extract(request.session_id);
+    if (closed) closed.mapped()->cancel();
+    return JsonObject();
+  }
+
+  Json set_model(const Json& params) {
+    const auto request = from_json<acp::SetModelRequest>(params);
+    need(request.session_id)->choose_model(request.model_id);
+    return JsonObject();
+  }
+
+  Json set_option(const Json& params) {
+    const auto request = from_json<acp::SetConfigOptionRequest>(params);
+    return to_json(acp::SetConfigOptionResponse{need(request.session_id)->set_option(request)});
+  }
+
+  const CorvaleHost& host_;
+  Guarded<std::map<std::string, Session>> sessions_;
+  JsonRpcPeer peer_;  // goes first, with all that is being answered
+};
+
+}  // namespace
+
+void serve_corvale(const CorvaleHost& host, Descriptor input, Descriptor output) {
+  CorvaleServer(host, std::move(input), std::move(output)).wait();
+}
+
+AgentTransport corvale_in_process(const CorvaleHost& host) {
+  Pipe to_agent = make_pipe();
+  Pipe from_agent = make_pipe();
+  // It serves the client, and not only the request that has made it.
+  const CancelShield shield;
+  return {.input = std::move(from_agent.read),
+          .output = std::move(to_agent.write),
+          .server = spawn([&host, input = std::move(to_agent.read),
+                           output = std::move(from_agent.write)]() mutable {
+            serve_corvale(host, std::move(input), std::move(output));
+          })};
+}
+
+}  // namespace brask

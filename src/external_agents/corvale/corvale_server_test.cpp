@@ -1,0 +1,254 @@
+#include "external_agents/corvale/corvale_server.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <fstream>
+#include <future>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "models/wire/test_model.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+TestModel::Answer runs(const std::string& command) {
+  const Json arguments = {{"command", command}, {"description", "Look"}};
+  const Json call = {{"index", 0},
+                     {"id", "call_1"},
+                     {"type", "function"},
+                     {"function", {{"name", "bash"}, {"arguments", write_json(arguments)}}}};
+  return TestModel::streams(TestModel::delta({{"tool_calls", JsonArray{call}}}) +
+                            TestModel::end("tool_calls"));
+}
+
+// An update in a few words.
+std::string told(const Json& params) {
+  const auto read = acp::read_session_update(params);
+  const auto& update = read->update;
+  const auto text = [](const acp::ContentBlock& block) {
+    return block.as<acp::TextContent>()->text;
+  };
+  if (const auto* it = update.as<acp::MessageChunk>()) return "says " + text(it->content);
+  if (const auto* it = update.as<acp::ThoughtChunk>()) return "thinks " + text(it->content);
+  if (const auto* it = update.as<acp::ToolCall>()) {
+    return "calls " + std::string((*it->raw_input)["command"].text().value());
+  }
+  if (const auto* it = update.as<acp::ToolCallUpdate>())
+    return "" + std::string(to_word(*it->status));
+  return "";
+}
+
+struct CorvaleServerTest : testing::Test {
+  const TemporaryDirectory files;
+  const EventBus events{64};
+  ConfigStore settings{files / "app.json"};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{settings, known};
+  const CorvaleHost host{models, settings, files / "sessions"};
+  const std::string workdir = [this] {
+    std::filesystem::create_directory(files / "work");
+    return (files / "work").string();
+  }();
+  std::function<acp::PermissionOutcome(const acp::PermissionRequest&)> decide;
+  Guarded<std::vector<std::string>> asked;
+
+  void use(const TestModel& model) {
+    const CorvaleConfig config = model.config();
+    settings.update(
+        "ai.models",
+        [&](const Json*) {
+          return JsonArray{{{"id", "m"},
+                            {"name", "Test"},
+                            {"provider", "openai"},
+                            {"model_name", config.model},
+                            {"base_url", config.api_base},
+                            {"api_key", *config.api_key},
+                            {"enabled", true}}};
+        },
+        events);
+  }
+
+  AgentConnection connect() {
+    return AgentConnection("corvale", corvale_in_process(host),
+                           {.permit = [this](const acp::PermissionRequest& request) {
+                             asked.lock()->push_back(std::string(
+                                 (*request.tool_call.raw_input)["command"].text().value()));
+                             return acp::PermissionResponse{decide(request)};
+                           }});
+  }
+
+  static Json prompt(const std::string& session, const std::string& text) {
+    return to_json(acp::PromptRequest{session, {acp::TextContent{text}}});
+  }
+  static acp::StopReason say(AgentConnection& agent, const std::string& session,
+                             const std::string& text) {
+    return from_json<acp::PromptResponse>(
+               agent.request("session/prompt", prompt(session, text), 60s))
+        .stop_reason;
+  }
+  static std::vector<std::string> heard(SessionUpdates& updates) {
+    std::vector<std::string> all;
+    while (updates.size() > 0) {
+      std::string words = told(**updates.try_take());
+      if (!words.empty()) all.push_back(std::move(words));
+    }
+    return all;
+  }
+};
+
+acp::PermissionOutcome allow(const acp::PermissionRequest&) {
+  return acp::PermissionSelected{"allow_once"};
+}
+
+TEST_F(CorvaleServerTest, AsksBeforeItChangesAnything) {
+  const TestModel model({runs("cat here"), runs("echo new > here"), runs("rm here"),
+                         TestModel::says({"All ", "done"})});
+  use(model);
+  std::ofstream(files / "work/here") << "old";
+  decide = [](const acp::PermissionRequest& request) -> acp::PermissionOutcome {
+    const auto command = (*request.tool_call.raw_input)["command"].text();
+    return acp::PermissionSelected{command->starts_with("rm") ? "reject_once" : "allow_once"};
+  };
+  AgentConnection agent = connect();
+  agent.initialize(60s);
+  const auto opened = agent.new_session({.cwd = workdir}, 60s);
+  const std::string session = *opened.answer.session_id;
+  const auto answer = from_json<acp::PromptResponse>(
+      agent.request("session/prompt", prompt(session, "Renew it"), 60s));
+  EXPECT_EQ(answer.stop_reason, acp::StopReason::end_turn);
+  EXPECT_THAT(heard(*opened.updates),
+              ElementsAre("calls cat here", "completed", "calls echo new > here", "completed",
+                          "calls rm here", "failed", "says All ", "says done"));
+  EXPECT_THAT(*asked.lock(), ElementsAre("echo new > here", "rm here"));
+  EXPECT_EQ(read_file(files / "work/here"), "new\n");
+  const std::string first = write_json(model.asked(0)["messages"]);
+  EXPECT_THAT(first, HasSubstr("Workdir: " + workdir));
+  EXPECT_THAT(first, HasSubstr("Renew it"));
+}
+
+TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
+  const TestModel model({runs("touch never"), runs("sleep 600"), TestModel::says({"Here"})});
+  use(model);
+  AgentConnection agent = connect();
+  const auto opened = agent.new_session({.cwd = workdir}, 60s);
+  const std::string session = *opened.answer.session_id;
+  const auto cancel = [&] {
+    agent.notify("session/cancel", to_json(acp::SessionRequest{session}));
+  };
+  const auto reason = [](JsonRpcPeer::Request& request) {
+    return from_json<acp::PromptResponse>(wait_for(request)).stop_reason;
+  };
+
+  // Before anybody has looked at it.
+  auto unseen = agent.start("session/prompt", prompt(session, "Wait"));
+  cancel();
+  EXPECT_EQ(reason(unseen), acp::StopReason::cancelled);
+  EXPECT_EQ(model.requests().size(), 0u);
+
+  // While it asks.
+  Watched<bool> asking;
+  decide = [&](const acp::PermissionRequest&) -> acp::PermissionOutcome {
+    asking.set(true);
+    wait_for(asking.until(false));
+    return acp::PermissionCancelled();
+  };
+  auto question = agent.start("session/prompt", prompt(session, "Ask"));
+  wait_for(asking.until(true));
+  cancel();
+  EXPECT_EQ(reason(question), acp::StopReason::cancelled);
+  asking.set(false);
+
+  // While a command runs.
+  decide = allow;
+  auto running = agent.start("session/prompt", prompt(session, "Run"));
+  while (asked.lock()->size() < 2) sleep_for(1ms);
+  cancel();
+  EXPECT_EQ(reason(running), acp::StopReason::cancelled);
+
+  EXPECT_EQ(say(agent, session, "Still there?"), acp::StopReason::end_turn);
+  EXPECT_FALSE(std::filesystem::exists(files / "work/never"));
+}
+
+TEST_F(CorvaleServerTest, GoesOnWithWhatHasBecomeOfItsTranscript) {
+  const TestModel model({TestModel::says({"I will remember the cucumber"})});
+  use(model);
+  std::string session;
+  {
+    AgentConnection agent = connect();
+    session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+    say(agent, session, "The word is cucumber");
+    say(agent, session, "Which word?");
+  }
+  const auto file = host.sessions / session / "transcript.json";
+  std::string text = read_file(file).value();
+  for (std::size_t at; (at = text.find("cucumber")) != text.npos;) text.replace(at, 8, "tomato");
+  std::ofstream(file) << text;
+
+  AgentConnection agent = connect();
+  const auto load = [&](const std::string& id) {
+    return agent.request("session/load", to_json(acp::OpenRequest{id, workdir}), 60s);
+  };
+  load(session);
+  const auto updates = agent.hear(session);
+  say(agent, session, "And now?");
+  const std::string sent = write_json(model.asked(2)["messages"]);
+  EXPECT_THAT(sent, HasSubstr("The word is tomato"));
+  EXPECT_THAT(sent, HasSubstr("And now?"));
+  EXPECT_THAT(sent, Not(HasSubstr("cucumber")));
+  say(agent, session, "/CONTEXT");
+  EXPECT_THAT(heard(*updates).back(), HasSubstr("- Model edits adopted: 1"));
+  for (const char* id : {"", "..", "a/b"}) EXPECT_THROW(load(id), JsonRpcError) << id;
+}
+
+TEST_F(CorvaleServerTest, RefusesWhatCantBeChosen) {
+  AgentConnection agent = connect();
+  EXPECT_THROW(agent.new_session({.cwd = workdir}, 60s), JsonRpcError);  // there is no model
+  EXPECT_TRUE(std::filesystem::is_empty(files / "work"));
+  EXPECT_FALSE(std::filesystem::exists(host.sessions));
+
+  const TestModel model({TestModel::says({"Hello"})});
+  use(model);
+  const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  const struct {
+    const char* option;
+    Json value;
+    const char* fault;
+  } cases[] = {
+      {"permission_policy", "always_ask", nullptr},
+      {"permission_policy", true, "permission_policy requires a string value"},
+      {"permission_policy", "never", "unsupported permission_policy 'never'"},
+      {"auto_compaction", " TRUE ", nullptr},
+      {"auto_compaction", "enabled", "invalid boolean 'enabled'"},
+      {"thinking", "no such", "unsupported thinking effort 'no such' for this model"},
+      {"colour", "red", "unknown config option 'colour'"},
+  };
+  for (const auto& it : cases) {
+    std::string fault;
+    try {
+      agent.request("session/set_config_option",
+                    to_json(acp::SetConfigOptionRequest{session, it.option, it.value}), 60s);
+    } catch (const JsonRpcError& error) {
+      fault = error.data->text().value_or("");
+    }
+    EXPECT_EQ(fault, it.fault ? it.fault : "") << it.option;
+  }
+  // They hold in the next process too.
+  AgentConnection later = connect();
+  const auto loaded = from_json<acp::OpenResponse>(
+      later.request("session/load", to_json(acp::OpenRequest{session, workdir}), 60s));
+  for (const acp::ConfigOption& option : loaded.config_options) {
+    if (option.id == "permission_policy") EXPECT_EQ(option.current, "always_ask");
+    if (option.id == "auto_compaction") EXPECT_EQ(option.current, true);
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,283 @@
+#include "external_agents/corvale/corvale_session.h"
+
+#include <sys/utsname.h>
+
+#include <algorithm>
+
+#include "agent/modes/agent_modes.h"
+#include "agent/modes/editable_transcript.h"
+#include "agent/workspace/local_workspace.h"
+#include "agent/workspace/shell.h"
+#include "base/crypto/random.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "external_agents/corvale/session_config.h"
+#include "external_agents/corvale/shell_approval.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kMode = "corvale";
+
+std::filesystem::path make_directory(const std::filesystem::path& session) {
+  std::filesystem::create_directories(session / ".state");
+  // What users say is nobody else's concern.
+  std::filesystem::permissions(session, std::filesystem::perms::owner_all);
+  return session;
+}
+
+std::string system_name() {
+  utsname names{};
+  ::uname(&names);
+  return to_lower(names.sysname);
+}
+
+// Whether we have written that text for some model, and not the user.
+bool is_built_in(const std::string& prompt, CorvaleConfig config,
+                 const std::filesystem::path& transcript) {
+  for (const auto provider : {ProviderKind::openai_responses, ProviderKind::anthropic,
+                              ProviderKind::openai_chat, ProviderKind::gemini}) {
+    for (const bool reads_files : {false, true}) {
+      config.provider = provider;
+      config.batch_read_files = reads_files;
+      if (transcript_prompt(config, transcript) == prompt) return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir)
+    : host_(host),
+      client_(std::move(client)),
+      workdir_(std::move(workdir)),
+      directory_(host.sessions / client_.session_id),
+      log_(directory_) {
+  const bool is_new = !std::filesystem::exists(directory_);
+  if (is_new) config_ = first_config(std::nullopt);  // leaves nothing behind when there is no model
+  make_directory(directory_);
+  const FileLock alone = lock_alone();
+  if (!is_new) config_ = first_config(load_session_config(directory_));
+  save_session_config(directory_, config_);
+
+  const auto workspace = std::make_shared<LocalWorkspacePort>(workdir_);
+  const auto rules = [&settings = host_.settings] {
+    return settings.config()->permission_rules.of(kMode);
+  };
+  kernel_ = std::make_unique<KernelSession>(
+      directory_, id(), mode(), config_,
+      KernelPorts{.workspace = workspace,
+                  .permissions = std::make_shared<ShellApproval>(client_, workspace, rules),
+                  .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_)});
+  queue_ = kernel_->queue();
+}
+
+CorvaleConfig CorvaleSession::first_config(const std::optional<CorvaleConfig>& stored) const {
+  CorvaleConfig config = stored.value_or(CorvaleConfig::fresh());
+  // The catalogue knows the key. What the environment has for one service must not reach another.
+  config.api_key_env.reset();
+  config.workdir = workdir_;
+  config.request_max_retries = std::min(config.request_max_retries, 2u);
+  config.unbounded_connection_retries = false;
+
+  auto model = stored ? find_session_model(*stored, host_.models) : std::nullopt;
+  const auto effort = model ? config.reasoning_effort : std::nullopt;
+  if (!model) {
+    if (const auto usual = host_.models.default_model_id()) {
+      model = host_.models.resolve_model(*usual);
+    }
+  }
+  if (!model) throw invalid_params("No enabled Corvale model available");
+  choose_session_model(*model, host_.models, config);
+  if (effort) {
+    const auto known = host_.models.reasoning_of(model->catalog_model_id);
+    if (known && known->find(*effort)) config.reasoning_effort = effort;
+  }
+  return config;
+}
+
+FileLock CorvaleSession::lock_alone() const {
+  auto lock = FileLock::try_acquire(directory_ / ".state" / "session.lock");
+  if (lock) return *std::move(lock);
+  throw internal_error(
+      fill_in("session {} is already running in another Brask-Corvale process", id()));
+}
+
+// What stands in "prompt.md", unless that is a text of ours, which follows the model.
+std::string CorvaleSession::instructions() const {
+  const auto file = directory_ / "prompt.md";
+  const auto transcript = transcript_path(directory_);
+  std::string ours = transcript_prompt(config_, transcript);
+  try {
+    std::error_code error;
+    const auto text =
+        std::filesystem::is_regular_file(file, error) ? read_file(file) : std::nullopt;
+    if (text && !is_blank(*text) && !is_built_in(*text, config_, transcript)) return *text;
+    if (text != ours) replace_file(file, ours, {.mode = kOwnerOnly});
+  } catch (const std::system_error& error) {
+    log_warning("corvale", error.what());
+  }
+  return ours;
+}
+
+AgentMode CorvaleSession::mode() const {
+  AgentMode mode = agent_mode(kMode, config_);
+  const std::string prompt = instructions();
+  const auto transcript =
+      std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
+  if (transcript != mode.extensions.end()) *transcript = editable_transcript(prompt);
+  mode.is_compacted = config_.compaction.enabled;
+  mode.settings += write_json({{"prompt", prompt}, {"is_compacted", mode.is_compacted}});
+  return mode;
+}
+
+void CorvaleSession::apply() {
+  kernel_->set_config(config_);
+  kernel_->set_mode(mode());
+}
+
+// The user may have got another key since, or another way to the network.
+void CorvaleSession::refresh_access() {
+  const auto model = host_.models.resolve_model(session_model_id(config_));
+  if (!model) return;
+  if (model->api_key) config_.api_key = model->api_key;
+  config_.proxy_url = model->proxy_url;
+  config_.proxy_username = model->proxy_username;
+  config_.proxy_password = model->proxy_password;
+}
+
+acp::ModelState CorvaleSession::models() const {
+  const auto alone = use_.lock();
+  return session_models(config_, host_.models);
+}
+
+std::vector<acp::ConfigOption> CorvaleSession::options() const {
+  const auto alone = use_.lock();
+  return session_options(config_, host_.models);
+}
+
+void CorvaleSession::choose_model(const std::string& model_id) {
+  const auto model = host_.models.resolve_model(model_id);
+  if (!model) throw invalid_params(fill_in("unknown or disabled model '{}'", model_id));
+  const auto alone = use_.lock();
+  choose_session_model(*model, host_.models, config_);
+  save_session_config(directory_, config_);
+  client_.tell(acp::OptionsUpdate{session_options(config_, host_.models)});
+}
+
+std::vector<acp::ConfigOption> CorvaleSession::set_option(const acp::SetConfigOptionRequest& wish) {
+  const auto alone = use_.lock();
+  set_session_option(wish, host_.models, config_);
+  save_session_config(directory_, config_);
+  return session_options(config_, host_.models);
+}
+
+bool CorvaleSession::steer(PromptContent said) {
+  const std::string id = new_hex_id();
+  kernel_->accepted().add({said.text, said.images, id});
+  if (queue_->try_push_steering(std::move(said.text), std::move(said.images), id)) return true;
+  kernel_->accepted().remove(id);
+  return false;
+}
+
+acp::PromptResponse CorvaleSession::prompt(PromptContent said, std::uint64_t epoch) {
+  if (said.empty()) throw invalid_params("empty prompt");
+  const auto command = said.images.empty() ? command_in(said.text) : std::nullopt;
+  const auto alone = use_.lock();
+  if (command == CorvaleCommand::status || command == CorvaleCommand::context) {
+    client_.say(command == CorvaleCommand::status ? status() : context());
+    return {};
+  }
+  const FileLock lock = lock_alone();
+  refresh_access();
+  apply();
+  return command == CorvaleCommand::compact ? compact(epoch) : run_turn(std::move(said), epoch);
+}
+
+acp::PromptResponse CorvaleSession::run_turn(PromptContent said, std::uint64_t epoch) {
+  using enum TerminalStatus;
+  const SessionMeta before = kernel_->counters();
+  log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
+  const bool is_first = kernel_->history().active_context(config_.provider).items.empty();
+  if (is_first) said.text = environment() + "\n\n" + said.text;
+  const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);
+  const auto answer = [&](acp::StopReason reason) {
+    return metered_response(reason, before, kernel_->counters(), config_.model);
+  };
+  if (outcome.status == completed) return answer(acp::StopReason::end_turn);
+  if (outcome.status == cancelled) {
+    log_.journal("interrupt", {{"reason", "user_cancelled"}});
+    return answer(acp::StopReason::cancelled);
+  }
+  log_.journal("turn_end", {{"status", to_word(outcome.status)}, {"summary", outcome.text}});
+  if (outcome.status == stopped_max_turns) {
+    client_.say(fill_in("\n\n[{}]", outcome.text));
+    return answer(acp::StopReason::max_turn_requests);
+  }
+  if (outcome.status == aborted) {
+    client_.say(fill_in("\n\n[Refusal] {}", outcome.text));
+    return answer(acp::StopReason::refusal);
+  }
+  throw internal_error(outcome.text);
+}
+
+acp::PromptResponse CorvaleSession::compact(std::uint64_t epoch) {
+  const SessionMeta before = kernel_->counters();
+  const std::size_t compactions = kernel_->history().compactions().size();
+  const TurnOutcome outcome = kernel_->compact("", epoch);
+  if (outcome.status == TerminalStatus::cancelled) return {acp::StopReason::cancelled};
+  if (outcome.status != TerminalStatus::completed) throw internal_error(outcome.text);
+  const auto all = kernel_->history().compactions();
+  const auto* latest = all.size() > compactions ? all.back()->kind.as<CompactionCut>() : nullptr;
+  client_.say(latest && latest->receipt
+                  ? latest->receipt->id
+                  : "Compaction skipped (not enough history to compact or compaction did not "
+                    "shrink context).");
+  return metered_response(acp::StopReason::end_turn, before, kernel_->counters(), config_.model);
+}
+
+std::string CorvaleSession::status() const {
+  const std::string& address = config_.request_url ? *config_.request_url : config_.api_base;
+  const auto proxy = public_url(config_.proxy_url.value_or(""));
+  return fill_in(
+      "Brask Corvale v1.2.0\n- Model: `{}` ({})\n- Endpoint: `{}`{}\n- Shell: `{}`\n"
+      "- Transcript: `{}` ({} items)\n- Meter: `{}`",
+      config_.model, format_label(config_.provider), public_url(address).value_or(""),
+      proxy ? fill_in("\n- Proxy: `{}`", *proxy) : "", detect_shell(config_.shell_executable).label,
+      transcript_path(directory_).native(),
+      kernel_->history().active_context(config_.provider).items.size(),
+      status_line(kernel_->counters(), config_.context_window));
+}
+
+std::string CorvaleSession::context() const {
+  const auto file = transcript_path(directory_);
+  std::error_code error;
+  const auto size = std::filesystem::file_size(file, error);
+  const SessionMeta& meta = kernel_->counters();
+  return fill_in(
+      "Editable context file: `{}`\n- Items: {}\n- Size: {} bytes\n- Last context tokens: {}\n"
+      "- Model edits adopted: {}",
+      file.native(), kernel_->history().active_context(config_.provider).items.size(),
+      in_thousands(error ? 0 : size), in_thousands(meta.last_context_tokens),
+      meta.transcript_edits);
+}
+
+// What a model should know before the first words of the user.
+std::string CorvaleSession::environment() const {
+  const DetectedShell shell = detect_shell(config_.shell_executable);
+  return fill_in(
+      "<environment>\nOS: {}\nShell: {} ({})\nWorkdir: {}\nSession dir: {}\n"
+      "Editable transcript: {}\n</environment>",
+      system_name(), shell.label, shell.program, workdir_, directory_.native(),
+      transcript_path(directory_).native());
+}
+
+}  // namespace brask

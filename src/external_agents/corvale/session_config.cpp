@@ -1,0 +1,201 @@
+#include "external_agents/corvale/session_config.h"
+
+#include <algorithm>
+
+#include "agent/history/context_size.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kModelId = "acp_catalog_model_id";
+constexpr std::string_view kThinking = "thinking";
+constexpr std::string_view kPolicy = "permission_policy";
+
+std::filesystem::path config_file(const std::filesystem::path& session) {
+  return session / "config.json";
+}
+
+struct Switch {
+  std::string_view id;
+  std::string_view name;
+  std::string_view description;
+  bool& (*of)(CorvaleConfig&);
+};
+constexpr Switch kSwitches[] = {
+    {"auto_compaction", "Auto Compaction",
+     "Off by default: let the model self-manage transcript.json",
+     [](CorvaleConfig& it) -> bool& { return it.compaction.enabled; }},
+    {"batch_read_files", "Batch File Reads",
+     "Opt in to bounded parallel workspace text reads without using the shell",
+     [](CorvaleConfig& it) -> bool& { return it.batch_read_files; }},
+    {"progress_updates", "Progress Updates",
+     "Remind the model to share brief updates during long tasks",
+     [](CorvaleConfig& it) -> bool& { return it.progress_updates; }},
+};
+
+ReasoningPresets presets_of(const CorvaleConfig& config, const DaemonModelCatalog& models) {
+  const auto known = models.reasoning_of(session_model_id(config));
+  return known ? known->presets : ReasoningPresets();
+}
+
+bool has_preset(const ReasoningPresets& presets, std::string_view id) {
+  return std::ranges::find(presets, id, &ReasoningPresetDescriptor::id) != presets.end();
+}
+
+std::string text_value(const acp::SetConfigOptionRequest& wish) {
+  const auto text = wish.value.text();
+  if (!text) throw invalid_params(wish.config_id + " requires a string value");
+  return std::string(*text);
+}
+
+bool switch_value(const Json& value) {
+  if (const auto boolean = value.boolean()) return *boolean;
+  const std::string word = to_lower(trim(value.text().value_or("")));
+  const auto is = [&](auto... words) { return ((word == words) || ...); };
+  if (is("1", "on", "yes", "true")) return true;
+  if (is("0", "no", "off", "false")) return false;
+  throw invalid_params(fill_in("invalid boolean '{}'", word));
+}
+
+}  // namespace
+
+JsonRpcError invalid_params(const std::string& why) {
+  return {JsonRpcError::kInvalidParams, "Invalid params", why};
+}
+JsonRpcError internal_error(const std::string& why) {
+  return {JsonRpcError::kInternal, "Internal error", why};
+}
+
+std::optional<CorvaleConfig> load_session_config(const std::filesystem::path& session) {
+  const auto file = config_file(session);
+  try {
+    return read_json_file<CorvaleConfig>(file);
+  } catch (const Failure& failure) {
+    try {
+      set_aside(file, failure.what());
+    } catch (const Failure& in_the_way) {
+      log_warning("corvale", in_the_way.what());
+    }
+    return std::nullopt;
+  }
+}
+
+void save_session_config(const std::filesystem::path& session, const CorvaleConfig& config) {
+  try {
+    atomic_write_serialized(config_file(session), RecordCode<CorvaleConfig>::print(config, 1),
+                            {.mode = kOwnerOnly});
+  } catch (const Failure& failure) {
+    log_warning("corvale", failure.what());
+  }
+}
+
+std::string session_model_id(const CorvaleConfig& config) {
+  return config.metadata_value(std::string(kModelId));
+}
+
+void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
+                          CorvaleConfig& config) {
+  model.apply_to(config);
+  config.metadata[std::string(kModelId)] = model.catalog_model_id;
+  if (!config.context_window) config.context_window = context_window(config);
+  const auto known = models.reasoning_of(model.catalog_model_id);
+  if (!known) return;
+  config.reasoning_effort = known->default_preset;
+  if (!config.reasoning_effort && !known->presets.empty()) {
+    config.reasoning_effort = known->presets[0].id;
+  }
+}
+
+std::optional<ResolvedModelConfig> find_session_model(const CorvaleConfig& config,
+                                                      const DaemonModelCatalog& models) {
+  const std::string id = session_model_id(config);
+  if (!id.empty()) {
+    auto model = models.resolve_model(id);
+    return model && model->catalog_model_id == id ? model : std::nullopt;
+  }
+  // Some only know its name, and where it is.
+  for (const ModelCatalogEntry& entry : models.list_models()) {
+    if (entry.model_id != config.model && entry.model_name != config.model) continue;
+    auto model = models.resolve_model(entry.model_id);
+    if (model && model->provider == config.provider && model->api_base == config.api_base &&
+        model->request_url == config.request_url) {
+      return model;
+    }
+  }
+  return std::nullopt;
+}
+
+acp::ModelState session_models(const CorvaleConfig& config, const DaemonModelCatalog& models) {
+  acp::ModelState state{session_model_id(config)};
+  for (const ModelCatalogEntry& entry : models.list_models()) {
+    state.available.push_back({entry.model_id, entry.model_name, entry.display_name});
+  }
+  if (state.available.empty()) state.available.push_back({state.current, state.current});
+  return state;
+}
+
+std::vector<acp::ConfigOption> session_options(const CorvaleConfig& config,
+                                               const DaemonModelCatalog& models) {
+  std::vector<acp::ConfigOption> options;
+  const ReasoningPresets presets = presets_of(config, models);
+  if (config.reasoning_effort && has_preset(presets, *config.reasoning_effort)) {
+    acp::ConfigOption thinking{.id = std::string(kThinking),
+                               .name = "Thinking",
+                               .current = *config.reasoning_effort,
+                               .description = "Reasoning preset sent to the model"};
+    for (const auto& preset : presets) thinking.options.push_back({preset.label, preset.id});
+    options.push_back(std::move(thinking));
+  }
+  options.push_back(
+      {.id = std::string(kPolicy),
+       .name = "Shell Policy",
+       .current = to_word(config.permission_policy),
+       .options = {{"Smart (auto read-only)", "smart",
+                    "Auto-approve read-only inspection; ask before mutating commands"},
+                   {"Always Ask", "always_ask", "Prompt before every bash command"},
+                   {"Auto-Approve", "auto_approve",
+                    "Run all bash commands without prompting (pure Corvale mode)"}},
+       .description = "Safety approval policy for bash commands"});
+  CorvaleConfig values = config;
+  for (const Switch& it : kSwitches) {
+    options.push_back({.id = std::string(it.id),
+                       .name = std::string(it.name),
+                       .kind = acp::ConfigKind::boolean,
+                       .current = Json(it.of(values)),
+                       .description = std::string(it.description)});
+  }
+  return options;
+}
+
+void set_session_option(const acp::SetConfigOptionRequest& wish, const DaemonModelCatalog& models,
+                        CorvaleConfig& config) {
+  const std::string& id = wish.config_id;
+  if (id == kThinking) {
+    const std::string effort = text_value(wish);
+    if (!has_preset(presets_of(config, models), effort)) {
+      throw invalid_params(fill_in("unsupported thinking effort '{}' for this model", effort));
+    }
+    config.reasoning_effort = effort;
+  } else if (id == kPolicy) {
+    const std::string word = text_value(wish);
+    const auto policy = parse_permission_policy(word);
+    if (!policy) throw invalid_params(fill_in("unsupported permission_policy '{}'", word));
+    config.permission_policy = *policy;
+  } else {
+    const auto* found = std::ranges::find(kSwitches, id, &Switch::id);
+    if (found == std::end(kSwitches)) {
+      throw invalid_params(fill_in("unknown config option '{}'", id));
+    }
+    found->of(config) = switch_value(wish.value);
+  }
+}
+
+}  // namespace brask

@@ -147,6 +147,23 @@ class SessionStore {
   void change_native(const std::string& session_id, const SessionScope& scope,
                      const std::function<void(SessionMetadata&)>& change);
 
+  // Lets `change` work on a session as it is on disk, while nobody else can change it. It says
+  // whether there is anything to save. Throws Failure when there is no such session.
+  SessionMetadata change_session(const std::string& session_id, const SessionScope& scope,
+                                 const std::function<bool(SessionMetadata&)>& change);
+
+  // For agents of other programs, whose turns nobody stores but those who run them.
+  struct TurnPlace {
+    std::uint64_t index = 0;               // where the turn of that id stands, or is to stand
+    std::optional<DialogTurnData> stored;  // only what the outline of a turn has
+  };
+  // Settles what a dead process has left unfinished first.
+  TurnPlace place_of_turn(const std::string& session_id, const SessionScope& scope,
+                          const std::string& turn_id);
+  // As save_turn, but for a session that exists, and not over what the user is taking back. Waits
+  // for a moment when somebody else has the session open for writing.
+  void save_external_turn(DialogTurnData turn, const SessionScope& scope);
+
   // The directory of sessions that has it. Nothing when there is no such session.
   std::optional<std::filesystem::path> find_directory(const std::string& session_id,
                                                       const SessionScope& scope);
@@ -181,10 +198,6 @@ class SessionStore {
     std::shared_ptr<const EngineStory> story;
   };
 
-  // Lets `change` work on a session as it is on disk, while nobody else can change it. It says
-  // whether there is anything to save.
-  SessionMetadata change_session(const std::string& session_id, const SessionScope& scope,
-                                 const std::function<bool(SessionMetadata&)>& change);
   SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
   std::string set_title(const std::string& session_id, const SessionScope& scope,
                         std::string_view title, bool by_user);

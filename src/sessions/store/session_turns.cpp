@@ -1,6 +1,7 @@
 // How the SessionStore saves and reads turns.
 #include <algorithm>
 #include <array>
+#include <chrono>
 
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -66,6 +67,43 @@ void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const Even
     appeared = write_turn(directory, turn, scope);
   }
   if (appeared) emit_session_created(events, *appeared);
+}
+
+void SessionStore::save_external_turn(DialogTurnData turn, const SessionScope& scope) {
+  constexpr auto kPatience = std::chrono::seconds(2);
+  constexpr auto kMoment = std::chrono::milliseconds(20);
+  validate_session_id(turn.session_id);
+  const auto directory = find_directory(turn.session_id, scope);
+  if (!directory) throw Failure("Session metadata not found: " + turn.session_id);
+  for (const Deadline last = after(kPatience);; sleep_for(kMoment)) {
+    const auto lock = metadata_.lock(*directory);
+    const auto session = try_lock_session(*directory, turn.session_id);
+    if (!session) {
+      if (Clock::now() < last) continue;
+      throw Failure("Session is already open for writing: " + turn.session_id);
+    }
+    const auto boundary = staged_revert_boundary(*directory / turn.session_id);
+    if (boundary && turn.turn_index >= *boundary) {
+      throw Failure("Cannot persist a Turn over the staged Session suffix: session_id=" +
+                    turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
+                    ", boundary_turn=" + std::to_string(*boundary));
+    }
+    write_turn(*directory, turn, scope);
+    return;
+  }
+}
+
+SessionStore::TurnPlace SessionStore::place_of_turn(const std::string& session_id,
+                                                    const SessionScope& scope,
+                                                    const std::string& turn_id) {
+  const auto directory = find_directory(session_id, scope);
+  if (!directory) return {};
+  auto outlines = outlines_.read(*directory, session_id);
+  settle_turns(*directory, session_id, outlines);
+  const auto found =
+      std::ranges::find(outlines, turn_id, [](const ViewTurn& it) { return it.turn.turn_id; });
+  if (found != outlines.end()) return {found->turn.turn_index, std::move(found->turn)};
+  return {outlines.empty() ? 0 : outlines.back().turn.turn_index + 1, std::nullopt};
 }
 
 // Gives the metadata when users may see the session for the first time now.
@@ -272,6 +310,12 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
                              .start = start_,
                              .writer_id = writer_.id(),
                              .is_alive = is_alive_};
+  const auto external = [&] {
+    return std::ranges::count_if(turns, [&](const ViewTurn& it) {
+      return unfinished(it.turn) && is_external_turn(it.turn);
+    });
+  };
+  const auto running = external();
   repair.settle_turns(session_id, turns, turns.back().turn.turn_index);
   session = metadata_.read(directory, session_id);
   if (!session) return;
@@ -281,6 +325,13 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
   }
   Json metadata = to_json(*session);
   bool changed = miscounted;
+  if (external() < running) {
+    // The agent may have gone on when we were gone, and know what isn't stored here.
+    JsonObject custom = session->custom_members();
+    custom.set("acpHistoryGap", true);
+    metadata["customMetadata"] = std::move(custom);
+    changed = true;
+  }
   for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
   if (changed) metadata_.write(directory, from_json<SessionMetadata>(metadata));
 } catch (const std::exception& error) {

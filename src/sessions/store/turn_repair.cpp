@@ -70,6 +70,12 @@ bool is_settled(const DialogTurnData& turn) {
   return agrees(kInterrupted) || std::ranges::any_of(kEndings, agrees);
 }
 
+bool is_external_turn(const DialogTurnData& turn) {
+  if (turn.agent_type.value_or("").starts_with("acp:")) return true;
+  const auto& metadata = turn.user_message.metadata;
+  return metadata && (*metadata)["acpRuntimeOwnsHistory"].boolean() == true;
+}
+
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt) {
   const auto found = std::ranges::find(kEndings, receipt ? receipt->status : "", &Ending::receipt);
   const bool known = found != kEndings.end();
@@ -133,11 +139,9 @@ bool HistoryRepair::is_interrupted(const ViewTurn& view, const std::string& sess
     return false;
   }
   if (turn.turn_index < current) return true;
-  // Nothing came after it, so it may well be going on. External agents keep their own.
-  if (turn.agent_type.value_or("").starts_with("acp:")) return false;
-  const auto& metadata = turn.user_message.metadata;
-  if (metadata && (*metadata)["acpRuntimeOwnsHistory"].boolean() == true) return false;
+  // Nothing came after it, so it may well be going on.
   if (view.persistence_writer) return *view.persistence_writer != writer_id;
+  if (is_external_turn(turn)) return false;
   std::error_code error;
   const auto written = fs::last_write_time(view.file, error);
   return !error && written <= start;
@@ -197,6 +201,7 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   }
   StoredDialogTurnFile settled{.turn = view.turn};
   settle_interrupted_turn(settled.turn, receipt);
+  if (is_external_turn(settled.turn)) settled.turn.finish_reason = "interrupted_by_restart";
   std::string text = write_record(settled);
   if (alive()) return;
   atomic_write_serialized(view.file, std::move(text));

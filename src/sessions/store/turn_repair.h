@@ -16,6 +16,9 @@ namespace brask {
 // Whether the turn has ended and says how.
 bool is_settled(const DialogTurnData& turn);
 
+// Whether the agent of another program runs the turn, and keeps a history of its own.
+bool is_external_turn(const DialogTurnData& turn);
+
 // Ends a turn as the engine's receipt says, and everything in it that seems to be going
 // on. Without a receipt, or with one that isn't understood, it was interrupted.
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt);

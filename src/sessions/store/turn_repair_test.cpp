@@ -111,9 +111,10 @@ TEST(TurnRepair, SettlesOnlyTurnsWhoseWriterIsGone) {
       {"", "interrupted", "left alone"},
       {writer(it.here), "interrupted", "left alone"},
       {writer(it.elsewhere), "interrupted", "interrupted"},
-      {writer(it.elsewhere) + R"(,"agentType":"acp:x")", "interrupted", "left alone"},
-      {writer(it.elsewhere) + R"(,"userMessage":{"metadata":{"acpRuntimeOwnsHistory":true}})",
-       "interrupted", "left alone"},
+      {writer(it.elsewhere) + R"(,"agentType":"acp:x")", "interrupted_by_restart",
+       "interrupted_by_restart"},
+      {R"(,"userMessage":{"metadata":{"acpRuntimeOwnsHistory":true}})", "interrupted_by_restart",
+       "left alone"},
       {R"(,"recovery":{"status":"recovering"})", "left alone", "left alone"},
       {R"(,"schema_version":3)", "left alone", "left alone"},
   };

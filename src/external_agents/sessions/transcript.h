@@ -1,0 +1,38 @@
+// The turn of an external agent as it is stored. Such agents write none of our files, so it is made
+// from the events of the turn while they come.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "sessions/events/agentic_event.h"
+#include "sessions/records/dialog_turn.h"
+
+namespace brask {
+
+// Endings after which the agent may know more than we do.
+inline constexpr std::string_view kOutcomeUnknown = "acp_outcome_unknown";
+inline constexpr std::string_view kInterruptedByRestart = "interrupted_by_restart";
+// The agent has never heard of the turn.
+inline constexpr std::string_view kNotSent = "acp_not_sent";
+
+// The reason, in the detail of an error, that goes with kOutcomeUnknown.
+inline constexpr std::string_view kStopUnconfirmed = "acp_stop_unconfirmed";
+
+DialogTurnData start_turn(const std::string& session_id, const std::string& turn_id,
+                          std::uint64_t turn_index, const std::string& client_id,
+                          const std::string& content, std::optional<Json> metadata);
+
+// What the agent was sent, which may be more than the user sees.
+std::string prompt_text(const DialogTurnData& turn);
+
+// Both ignore what belongs to no round.
+void apply_event(DialogTurnData& turn, const AgenticEvent& event, std::uint64_t now);
+void append_chunk(ModelRoundData& round, std::string_view text, bool thinking, std::uint64_t now);
+
+void start_round(DialogTurnData& turn, const std::string& round_id, std::uint64_t round_index,
+                 std::uint64_t now);
+void apply_tool_event(DialogTurnData& turn, const ToolEventData& event, std::uint64_t now);
+
+}  // namespace brask

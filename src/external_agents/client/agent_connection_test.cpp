@@ -6,6 +6,8 @@
 #include <chrono>
 #include <csignal>
 
+#include "external_agents/client/permission_requests.h"
+
 namespace brask {
 namespace {
 
@@ -109,6 +111,71 @@ TEST(StderrTail, KeepsSecretsToItself) {
       {std::string(4097, 'x'), "[oversized stderr line omitted]"},
   };
   for (const auto& [line, shown] : cases) EXPECT_EQ(safe_stderr_line(line), shown) << line;
+}
+
+acp::PermissionRequest asking(const char* call) {
+  return from_json<acp::PermissionRequest>(
+      {{"sessionId", "s"},
+       {"toolCall", parse_json(call)},
+       {"options", parse_json(R"([{"optionId":"no","name":"No","kind":"reject_always"},
+                                  {"optionId":"ever","name":"Always","kind":"allow_always"},
+                                  {"optionId":"yes","name":"Yes","kind":"allow_once"}])")}});
+}
+
+TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"toolCallId":"1","kind":"read"})", "yes"},
+      {R"({"toolCallId":"1","kind":"edit","rawInput":{"command":"ls"}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":" ls "}})", "yes"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","title":"read_file"})", "no"},
+      {R"({"toolCallId":"1","content":[{"type":"content","content":{"type":"text","text":"$ ls"}}]})",
+       "yes"},
+      {R"({"toolCallId":"1","title":" Read_File"})", "yes"},
+      {R"({"toolCallId":"1","title":"delete_file"})", "no"},
+      {R"({"toolCallId":"1","kind":"new_in_2030"})", "no"},
+  };
+  for (const auto& [call, answer] : cases) {
+    const auto decided = decide_permission(AcpClientPermissionMode::read_only, asking(call),
+                                           [](const std::string& line) { return line == "ls"; });
+    ASSERT_TRUE(decided);
+    EXPECT_EQ(decided->outcome, acp::PermissionOutcome(acp::PermissionSelected{answer})) << call;
+  }
+}
+
+TEST(PermissionRequests, TellHowEachQuestionEnds) {
+  PermissionRequests requests;
+  const EventBus events(64);
+  auto heard = events.subscribe();
+  const auto next = [&](std::string_view name) {
+    const auto event = std::get<std::shared_ptr<const HostEvent>>(wait_for(heard));
+    EXPECT_EQ(event->name, name);
+    return event->payload;
+  };
+  const auto ask = [&] {
+    return spawn([&] { return requests.ask("chat", asking(R"({"toolCallId":"1"})"), events); });
+  };
+  const auto end = [&](bool approve) {
+    EXPECT_EQ(next("agentic://acp-permission-resolved")["approve"].boolean(), approve);
+  };
+
+  auto allowed = ask();
+  const std::string id(*next("backend-event-acppermissionrequest")["permissionId"].text());
+  requests.answer(id, true, {});
+  EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"ever"}));
+  end(true);
+  EXPECT_THROW(requests.answer(id, true, {}), AgentFailure);
+
+  auto withdrawn = ask();
+  next("backend-event-acppermissionrequest");
+  requests.cancel_session("chat");
+  EXPECT_EQ(withdrawn.join().outcome, acp::PermissionOutcome(acp::PermissionCancelled()));
+  end(false);
+
+  auto lost = ask();
+  next("backend-event-acppermissionrequest");
+  lost = {};  // with its connection
+  end(false);
 }
 
 }  // namespace

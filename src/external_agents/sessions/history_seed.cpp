@@ -135,9 +135,9 @@ struct Tool {
   bool failed() const { return item.tool_result && !item.tool_result->success; }
 
   Text path() const {
-    auto path = first_text_of(input(), {"file_path", "path", "Path", "target_file", "targetFile",
-                                        "TargetFile", "filePath", "FilePath", "AbsolutePath",
-                                        "filename"});
+    auto path =
+        first_text_of(input(), {"file_path", "path", "Path", "target_file", "targetFile",
+                                "TargetFile", "filePath", "FilePath", "AbsolutePath", "filename"});
     if (path || !item.tool_result) return path;
     return first_text_of(item.tool_result->result, {"file_path", "path"});
   }
@@ -146,8 +146,8 @@ struct Tool {
     if (!item.tool_result) return std::nullopt;
     const ToolResultData& result = *item.tool_result;
     if (!result.success) {
-      const Text error = result.error && !is_blank(*result.error) ? result.error
-                                                                  : texts_in(result.result);
+      const Text error =
+          result.error && !is_blank(*result.error) ? result.error : texts_in(result.result);
       return error ? Text("error: " + head(on_one_line(*error), limit)) : std::nullopt;
     }
     if (result.result_for_assistant && !is_blank(*result.result_for_assistant)) {
@@ -197,7 +197,9 @@ class LatestLines {
     lines_.push_back(std::move(line));
     return true;
   }
-  bool has(const std::string& line) const { return std::ranges::find(lines_, line) != lines_.end(); }
+  bool has(const std::string& line) const {
+    return std::ranges::find(lines_, line) != lines_.end();
+  }
   const Lines& lines() const { return lines_; }
   // Nothing when there are none.
   Text under(std::string_view title) const {
@@ -269,7 +271,8 @@ Text findings_of_others(const std::vector<Tool>& tools) {
 }
 
 std::string lines_read(const Json& input) {
-  const auto number = [&](std::initializer_list<const char*> names) -> std::optional<std::uint64_t> {
+  const auto number =
+      [&](std::initializer_list<const char*> names) -> std::optional<std::uint64_t> {
     for (const char* name : names) {
       if (const auto found = input[name].natural()) return found;
     }
@@ -413,8 +416,7 @@ std::string notes_on(const DialogTurnData& turn, const std::vector<Tool>& tools,
 std::string told(const DialogTurnData& turn, bool newest) {
   const std::vector<Tool> tools = tools_of(turn);
   const std::string answer = answer_of(turn);
-  const bool interrupted =
-      turn.status == TurnStatus::error || turn.status == TurnStatus::cancelled;
+  const bool interrupted = turn.status == TurnStatus::error || turn.status == TurnStatus::cancelled;
   Lines parts;
   if (!answer.empty()) parts.push_back(interrupted ? tail(answer, 1600) : head(answer, 1600));
   if (interrupted || answer.empty()) {

@@ -34,7 +34,8 @@ Text provider_of(const Text& description, std::string_view id) {
 const acp::ConfigOption* model_option(const std::vector<acp::ConfigOption>& options) {
   const auto looks_so = [](const acp::ConfigOption& option) {
     const std::string id = to_lower(option.id);
-    return id == "model" || id.ends_with("_model") || to_lower(option.name).find("model") != id.npos;
+    return id == "model" || id.ends_with("_model") ||
+           to_lower(option.name).find("model") != id.npos;
   };
   auto found = std::ranges::find(options, Text("model"), &acp::ConfigOption::category);
   if (found == options.end()) found = std::ranges::find_if(options, looks_so);
@@ -135,7 +136,8 @@ AcpSessionOptions session_options(const std::optional<acp::ModelState>& models,
       it.available_models.push_back(
           {.id = value.value,
            .name = value.name,
-           .provider_name = group.empty() ? provider_of(value.description, value.value) : Text(group),
+           .provider_name =
+               group.empty() ? provider_of(value.description, value.value) : Text(group),
            .description = value.description});
     });
   }

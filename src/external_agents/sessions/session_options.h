@@ -102,7 +102,8 @@ struct AcpSessionOptions {
   std::optional<std::vector<AcpAvailableCommand>> available_commands = {};
   std::optional<std::string> current_model_id = {};
   std::vector<AcpSessionModelOption> available_models = {};
-  std::optional<std::string> model_config_id = {};  // the option that chooses the model, if one does
+  std::optional<std::string> model_config_id =
+      {};  // the option that chooses the model, if one does
   std::vector<AcpSessionConfigOption> config_options = {};
   std::optional<AcpSessionContextUsage> context_usage = {};
   JsonObject others = {};  // what sessions of some agents have besides

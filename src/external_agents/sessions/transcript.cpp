@@ -10,7 +10,9 @@ namespace brask {
 
 namespace {
 
-std::uint64_t since(std::uint64_t start, std::uint64_t now) { return now > start ? now - start : 0; }
+std::uint64_t since(std::uint64_t start, std::uint64_t now) {
+  return now > start ? now - start : 0;
+}
 
 std::uint64_t count_items(const ModelRoundData& round) {
   return round.text_items.size() + round.thinking_items.size() + round.tool_items.size();
@@ -46,8 +48,9 @@ void settle(DialogTurnData& turn, std::uint64_t now) {
 // The item of that call, in whatever round it is; made in the last one when there is none.
 ToolItemData& item_of(DialogTurnData& turn, const ToolEventIdentity& tool, std::uint64_t now) {
   for (auto round = turn.model_rounds.rbegin(); round != turn.model_rounds.rend(); ++round) {
-    const auto found = std::ranges::find(round->tool_items, tool.tool_id,
-                                         [](const ToolItemData& item) { return item.tool_call.id; });
+    const auto found =
+        std::ranges::find(round->tool_items, tool.tool_id,
+                          [](const ToolItemData& item) { return item.tool_call.id; });
     if (found != round->tool_items.end()) return *found;
   }
   ModelRoundData& last = turn.model_rounds.back();

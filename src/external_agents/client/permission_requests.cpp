@@ -1,0 +1,90 @@
+#include "external_agents/client/permission_requests.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/crypto/random.h"
+#include "base/time/wall_clock.h"
+#include "external_agents/client/agent_failure.h"
+
+namespace brask {
+
+namespace {
+
+bool allows(const std::vector<acp::PermissionOption>& options,
+            const acp::PermissionSelected* chosen) {
+  if (!chosen) return false;
+  const auto found = std::ranges::find(options, chosen->option_id, &acp::PermissionOption::id);
+  if (found == options.end()) return chosen->option_id.starts_with("allow");
+  return found->kind == acp::PermissionKind::allow_once ||
+         found->kind == acp::PermissionKind::allow_always;
+}
+
+}  // namespace
+
+acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
+                                                const acp::PermissionRequest& request,
+                                                const EventBus& events) {
+  constexpr auto kPatience = std::chrono::minutes(10);
+  const std::string id = "acp_permission_" + new_uuid();
+  const auto question = std::make_shared<Question>();
+  question->session_id = session_id;
+  question->options = request.options;
+  // The end is told also when the connection is lost.
+  struct Open {
+    PermissionRequests& all;
+    const std::string& id;
+    const EventBus& events;
+    const Question& question;
+    acp::PermissionOutcome outcome = acp::PermissionCancelled();
+
+    ~Open() {
+      all.open_.lock()->erase(id);
+      const auto* chosen = outcome.as<acp::PermissionSelected>();
+      events.emit("agentic://acp-permission-resolved",
+                  {{"permissionId", id},
+                   {"sessionId", question.session_id},
+                   {"approve", allows(question.options, chosen)},
+                   {"optionId", chosen ? Json(chosen->option_id) : Json()},
+                   {"resolved", chosen != nullptr},
+                   {"resolvedAt", utc_now("%Y-%m-%dT%H:%M:%SZ")}});
+    }
+  } open{*this, id, events, *question};
+  open_.lock()->emplace(id, question);
+  events.emit("backend-event-acppermissionrequest", {{"permissionId", id},
+                                                     {"sessionId", request.session_id},
+                                                     {"toolCall", to_json(request.tool_call)},
+                                                     {"options", to_json(request.options)}});
+  const auto is_there = [](const auto& answer) { return answer.has_value(); };
+  auto won = wait_any(question->answer.until(is_there), at(after(kPatience)));
+  if (won.index() == 0) open.outcome = std::get<0>(won)->outcome;
+  return {open.outcome};
+}
+
+void PermissionRequests::answer(const std::string& permission_id, bool approve,
+                                const std::optional<std::string>& option_id) {
+  std::shared_ptr<Question> question;
+  {
+    const auto open = open_.lock();
+    if (const auto found = open->extract(permission_id)) question = found.mapped();
+  }
+  if (!question) {
+    throw AgentFailure(AgentFault::not_found, "ACP permission request not found: " + permission_id);
+  }
+  question->answer.set(answer_of_user(question->options, approve, option_id));
+}
+
+void PermissionRequests::cancel_session(const std::string& session_id) {
+  std::vector<std::shared_ptr<Question>> questions;
+  {
+    const auto open = open_.lock();
+    for (const auto& [id, question] : *open) {
+      if (question->session_id == session_id) questions.push_back(question);
+    }
+  }
+  for (const auto& question : questions) {
+    question->answer.set(acp::PermissionResponse{acp::PermissionCancelled()});
+  }
+}
+
+}  // namespace brask

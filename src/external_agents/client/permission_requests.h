@@ -1,0 +1,41 @@
+// PermissionRequests: what agents of other programs have asked the user.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "base/async/watched.h"
+#include "base/rpc/event_bus.h"
+#include "external_agents/client/permission_rules.h"
+
+namespace brask {
+
+// For any thread.
+class PermissionRequests {
+ public:
+  // Waits for the user, for ten minutes at the most; "cancelled" when he says nothing. The
+  // application hears of the question and, however it ends, of its end.
+  acp::PermissionResponse ask(const std::string& session_id, const acp::PermissionRequest& request,
+                              const EventBus& events);
+
+  // Throws AgentFailure when nobody waits for that answer.
+  void answer(const std::string& permission_id, bool approve,
+              const std::optional<std::string>& option_id);
+
+  // Answers "cancelled" to all that was asked in a session.
+  void cancel_session(const std::string& session_id);
+
+ private:
+  struct Question {
+    std::string session_id;
+    std::vector<acp::PermissionOption> options;
+    Watched<std::optional<acp::PermissionResponse>> answer;
+  };
+  Guarded<std::map<std::string, std::shared_ptr<Question>>> open_;
+};
+
+}  // namespace brask

@@ -1,0 +1,103 @@
+#include "external_agents/client/permission_rules.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+using acp::PermissionKind;
+
+acp::PermissionResponse select(const acp::PermissionRequest& request,
+                               std::initializer_list<PermissionKind> kinds) {
+  for (const PermissionKind kind : kinds) {
+    const auto found = std::ranges::find(request.options, kind, &acp::PermissionOption::kind);
+    if (found != request.options.end()) return {acp::PermissionSelected{found->id}};
+  }
+  return {acp::PermissionCancelled()};
+}
+
+std::optional<std::string> command_of(const acp::ToolCallUpdate& call) {
+  for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
+    if (!call.raw_input) break;
+    if (auto command = trimmed_text((*call.raw_input)[name])) return command;
+  }
+  for (const acp::ToolContent& item : call.content.value_or(std::vector<acp::ToolContent>())) {
+    const auto* block = item.as<acp::ToolText>();
+    const auto* text = block ? block->content.as<acp::TextContent>() : nullptr;
+    const std::string_view line = text ? trim(text->text) : "";
+    if (!line.starts_with("$ ")) continue;
+    if (const auto command = trim(line.substr(2)); !command.empty()) return std::string(command);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool asks_to_read(const acp::ToolCallUpdate& call, const ReadsOnly& reads_only) {
+  constexpr std::array<std::string_view, 18> kReading{"list_dir",
+                                                      "job_list",
+                                                      "read_file",
+                                                      "view_file",
+                                                      "item_list",
+                                                      "item_show",
+                                                      "read_files",
+                                                      "job_status",
+                                                      "grep_search",
+                                                      "worker_list",
+                                                      "worker_read",
+                                                      "find_by_name",
+                                                      "memory_search",
+                                                      "super_agent_patrol",
+                                                      "super_agent_handoff",
+                                                      "super_agent_overview",
+                                                      "super_agent_chief_search",
+                                                      "super_agent_list_sessions"};
+  using acp::ToolKind;
+  switch (call.kind.value_or(ToolKind::other)) {
+    case ToolKind::read:
+    case ToolKind::search:
+    case ToolKind::think:
+    case ToolKind::fetch:
+      return true;
+    case ToolKind::edit:
+    case ToolKind::remove:
+    case ToolKind::move:
+      return false;
+    default:
+      break;
+  }
+  if (const auto command = command_of(call)) return reads_only(*command);
+  if (call.kind == ToolKind::execute) return false;
+  const std::string title = to_lower(trim(call.title.value_or("")));
+  return std::ranges::find(kReading, title) != kReading.end();
+}
+
+std::optional<acp::PermissionResponse> decide_permission(AcpClientPermissionMode mode,
+                                                         const acp::PermissionRequest& request,
+                                                         const ReadsOnly& reads_only) {
+  if (mode == AcpClientPermissionMode::ask) return std::nullopt;
+  const bool allow =
+      mode == AcpClientPermissionMode::allow_once ||
+      (mode == AcpClientPermissionMode::read_only && asks_to_read(request.tool_call, reads_only));
+  if (allow) return select(request, {PermissionKind::allow_once});
+  return select(request, {PermissionKind::reject_once, PermissionKind::reject_always});
+}
+
+acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>& options,
+                                       bool approve, const std::optional<std::string>& option_id) {
+  if (option_id) return {acp::PermissionSelected{*option_id}};
+  for (const acp::PermissionOption& option : options) {
+    const bool allows =
+        option.kind == PermissionKind::allow_once || option.kind == PermissionKind::allow_always;
+    if (allows == approve) return {acp::PermissionSelected{option.id}};
+  }
+  return {acp::PermissionSelected{approve ? "allow_once" : "reject_once"}};
+}
+
+}  // namespace brask

@@ -1,0 +1,184 @@
+#include "external_agents/sessions/agent_session.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+
+namespace brask {
+
+AgentSession::AgentSession(std::string id, std::string client_id,
+                           std::shared_ptr<const AgentHost> host)
+    : id(std::move(id)), client_id(std::move(client_id)), host_(std::move(host)) {}
+
+AgentSession::~AgentSession() {
+  const CancelShield shield;
+  stop("released");
+}
+
+AgentLaunch AgentSession::launch(const AgentPlace& place) const {
+  return {client_id, id, place.at, *overrides_.lock()};
+}
+
+void AgentSession::connect(const AgentPlace& place) {
+  if (connection_ && connection_->is_open()) return;
+  detach();
+  connection_ = std::make_shared<AgentConnection>(
+      client_id, host_->launch(launch(place)),
+      AgentConnection::Handlers{.permit = [host = host_, session = id, client = client_id](
+                                              const acp::PermissionRequest& request) {
+        return host->permit(session, client, request);
+      }});
+  line_.lock()->connection = connection_;
+  constexpr auto kPatience = std::chrono::seconds(60);
+  connection_->initialize(kPatience);
+  touch();
+}
+
+// The agent, if there is one, has no session for us any more. What it offered stays known.
+void AgentSession::detach() {
+  updates_ = nullptr;
+  remote_id_.clear();
+  directory_.clear();
+  *line_.lock() = {};
+  connection_ = nullptr;
+}
+
+void AgentSession::end_connection(std::string_view reason) {
+  stop(reason);
+  detach();
+  publish();
+}
+
+void AgentSession::stop(std::string_view reason) {
+  const std::shared_ptr<AgentConnection> connection = line_.lock()->connection;
+  if (!connection || !connection->is_open()) return;
+  log(LogLevel::info, "acp",
+      fill_in("ACP connection stopping: client_id={} session_id={} reason={}", client_id, id,
+              reason));
+  connection->stop();
+}
+
+bool AgentSession::is_running() const {
+  const std::shared_ptr<AgentConnection> connection = line_.lock()->connection;
+  return connection && connection->is_open();
+}
+
+bool AgentSession::stop_if_idle(Clock::time_point since) {
+  const auto alone = talking_.try_lock();
+  if (!alone || !connection_ || last_used() > since) return false;
+  end_connection("idle");
+  return true;
+}
+
+void AgentSession::notify_cancel() {
+  const Line line = *line_.lock();
+  if (line.connection && !line.remote_id.empty()) {
+    line.connection->notify("session/cancel", to_json(acp::SessionRequest{line.remote_id}));
+  }
+}
+
+void AgentSession::release() {
+  constexpr auto kPatience = std::chrono::seconds(5);
+  const Line line = *line_.lock();
+  if (line.connection && line.connection->is_open() && !line.remote_id.empty()) {
+    const Json request = to_json(acp::SessionRequest{line.remote_id});
+    try {
+      if (line.connection->agent().capabilities.session.close) {
+        line.connection->request("session/close", request, kPatience);
+      } else {
+        line.connection->notify("session/cancel", request);
+      }
+    } catch (const Failure& failure) {
+      log_warning("acp", fill_in("Failed to close ACP remote session: {}", failure.what()));
+    }
+  }
+  stop("session_released");
+}
+
+void AgentSession::prefer(const AcpSessionLaunchOverrides& overrides) {
+  overrides_.lock()->complete(overrides.normalized());
+}
+
+void AgentSession::apply(const acp::Update& update) {
+  if (const auto* usage = update.as<acp::UsageUpdate>()) {
+    usage_ = AcpSessionContextUsage{usage->used, usage->size, usage->cost};
+  } else if (const auto* commands = update.as<acp::CommandsUpdate>()) {
+    commands_ = available_commands(commands->commands);
+  } else if (const auto* options = update.as<acp::OptionsUpdate>()) {
+    config_options_ = options->options;
+  } else {
+    return;
+  }
+  publish();
+}
+
+bool AgentSession::take_updates() {
+  bool any = false;
+  while (updates_) {
+    auto next = updates_->try_take();
+    if (!next) break;
+    if (!*next) {
+      detach();  // the agent is gone
+      publish();
+      break;
+    }
+    any = true;
+    try {
+      if (const auto update = acp::read_session_update(**next)) apply(update->update);
+    } catch (const JsonError& error) {
+      throw protocol_failure(error.what());
+    }
+  }
+  return any;
+}
+
+bool AgentSession::advertises_command(std::string_view name) const {
+  return std::ranges::find(commands_, name, &AcpAvailableCommand::name) != commands_.end();
+}
+
+AcpSessionOptions AgentSession::offered() const {
+  AcpSessionOptions it = session_options(models_, config_options_, prefers_options());
+  it.context_usage = usage_;
+  if (client_id == "omp") tidy_omp_options(it.config_options);
+  return it;
+}
+
+AcpSessionOptions AgentSession::publish() {
+  AcpSessionOptions it = offered();
+  it.available_commands = commands_;
+  it.selection_unconfirmed = selection_unconfirmed_;
+  it.agent_disconnected = remote_id_.empty();
+  options_.set(it);
+  return it;
+}
+
+void AgentSession::save_options(const SessionScope& scope, const AcpSessionOptions& options,
+                                bool confirmed) {
+  const auto change = [&](SessionMetadata& session) {
+    // What the agent hasn't confirmed must not replace what it had.
+    if (!confirmed && AgentFields(session).is(kSelectionUnconfirmed)) return false;
+    if (options.current_model_id) session.model_name = *options.current_model_id;
+    change_custom(session, [&](JsonObject& custom) {
+      if (confirmed) custom.erase(kSelectionUnconfirmed);
+      custom.set("acpSessionOptions", to_json(options));
+    });
+    return true;
+  };
+  if (confirmed || host_->store.find_metadata(id, scope)) {
+    host_->store.change_session(id, scope, change);
+  }
+}
+
+void AgentSession::require_restore(const SessionScope& scope) {
+  if (remote_id_.empty()) return;
+  host_->store.change_session(id, scope, [&](SessionMetadata& session) {
+    change_custom(session,
+                  [&](JsonObject& custom) { bind_remote_session(custom, remote_id_, true); });
+    return true;
+  });
+}
+
+}  // namespace brask

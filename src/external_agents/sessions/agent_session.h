@@ -1,0 +1,179 @@
+// AgentSession: a chat that the agent of another program answers in, with the session that this
+// agent has for it. Every chat has an agent of its own, so that one can't disturb another.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/watched.h"
+#include "chat/live/execution_place.h"
+#include "external_agents/client/agent_connection.h"
+#include "external_agents/sessions/custom_fields.h"
+#include "external_agents/sessions/session_options.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+// Which agent to start, and for what.
+struct AgentLaunch {
+  std::string client_id;
+  std::string session_id;
+  ExecutionPlace place;
+  AcpSessionLaunchOverrides overrides;
+};
+
+// What these sessions need of the program around them. All is called by any task.
+struct AgentHost {
+  SessionStore& store;
+  // Throws AgentFailure when there is no such client, or it can't be started.
+  std::function<AgentTransport(const AgentLaunch&)> launch;
+  // The model that a client's new sessions begin with, unless their agent is to decide.
+  std::function<std::optional<std::string>(const std::string& client_id)> default_model;
+  // Servers that the agent may use there.
+  std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers;
+  std::function<acp::PermissionResponse(const std::string& session_id, const std::string& client_id,
+                                        const acp::PermissionRequest&)>
+      permit;
+};
+
+// Where a chat is stored, and where its agent works.
+struct AgentPlace {
+  SessionScope scope;
+  ExecutionPlace at;
+};
+
+// What the agent has told while it loaded a session: the conversation as it knows it.
+using ReplayedUpdates = std::vector<Json>;
+
+// Members that say so need the session's lock, which whoever speaks with the agent holds, a turn as
+// long as it runs. All others are for any task.
+class AgentSession {
+ public:
+  AgentSession(std::string id, std::string client_id, std::shared_ptr<const AgentHost> host);
+  ~AgentSession();
+
+  const std::string id;
+  const std::string client_id;
+
+  FairMutex& talking() { return talking_; }
+
+  // With the lock: starts the agent and opens its session, unless both are there. A conversation
+  // that the agent knows goes on; for one that it has lost it gets a new session, and the next
+  // prompt has to tell it what was said. Throws AgentFailure. When it's cancelled, the agent is
+  // stopped: nobody knows what it has done.
+  void open(const AgentPlace& place);
+  // With the lock: takes in what the agent has told since the last time. True if it was anything.
+  bool take_updates();
+  void apply(const acp::Update& update);
+
+  // With the lock, and open.
+  AgentConnection& agent() { return *connection_; }
+  std::shared_ptr<AgentConnection> connection() { return connection_; }
+  SessionUpdates& updates() { return *updates_; }
+  const std::string& remote_id() const { return remote_id_; }
+  bool selection_unconfirmed() const { return selection_unconfirmed_; }
+  bool advertises_command(std::string_view name) const;
+
+  // With the lock: what the user chooses. Returns when the agent has confirmed it, and that is
+  // stored. Until then no prompt is sent. `expected_model` is the one that the user saw meanwhile.
+  AcpSessionOptions choose_model(const AgentPlace& place, const std::string& model,
+                                 const std::optional<std::string>& expected_model);
+  AcpSessionOptions choose_option(const AgentPlace& place, const std::string& option,
+                                  const Json& value,
+                                  const std::optional<std::string>& expected_model);
+
+  // With the lock: tells whoever watches, and gives what it told.
+  AcpSessionOptions publish();
+  // Stores what the session offers now, for when its agent is gone.
+  void save_options(const SessionScope& scope, const AcpSessionOptions& options, bool confirmed);
+
+  // The latest that was published; nothing before the session was open once.
+  const Watched<std::optional<AcpSessionOptions>>& options() const { return options_; }
+
+  // How the agent is to be started the next time, for what nothing else is known.
+  void prefer(const AcpSessionLaunchOverrides& overrides);
+
+  // Asks the agent to stop what it does there. Nothing happens when there is none.
+  void notify_cancel();
+  // Ends the agent. What the session offered stays known.
+  void stop(std::string_view reason);
+  // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it.
+  bool stop_if_idle(Clock::time_point since);
+  // The agent is asked to close its session, and ended.
+  void release();
+  bool is_running() const;
+  Clock::time_point last_used() const { return last_used_; }
+  void touch() { last_used_ = Clock::now(); }
+
+  // With the lock: the next opening has to find that session of the agent again, since a turn may
+  // go on there.
+  void require_restore(const SessionScope& scope);
+
+  // With the lock: what the agent told when it loaded the session, for those who mend the history.
+  ReplayedUpdates take_replay() { return std::exchange(replay_, {}); }
+
+ private:
+  // Ways to a session of the agent.
+  enum class Way { create, load, resume };
+  struct Stored;
+  struct Corrections;
+
+  void connect(const AgentPlace& place);
+  void open_remote(const AgentPlace& place);
+  acp::OpenResponse ask_for_session(Way way, const Stored& stored, const AgentPlace& place);
+  void set_up(Way way, const Stored& stored, const AgentPlace& place, acp::OpenResponse answer);
+  Corrections begin_with_preferences(const Stored& stored);
+  void begin_with_model(const Stored& stored, Corrections& corrections);
+  void begin_with_thought(const Stored& stored, const std::string& level, Corrections& corrections);
+  void record_binding(Way way, const Stored& stored, const Corrections& corrections,
+                      const SessionScope& scope);
+  AgentLaunch launch(const AgentPlace& place) const;
+  void detach();
+  void end_connection(std::string_view reason);
+
+  void apply_model(const std::string& model);
+  std::vector<acp::ConfigOption> set_option(const std::string& option, const Json& value,
+                                            std::string_view what);
+  void confirm_thought(std::vector<acp::ConfigOption> options, const std::string& option,
+                       const std::string& value);
+  void require_model(const std::optional<std::string>& expected) const;
+  void mark_unconfirmed(const SessionScope& scope);
+  AcpSessionOptions confirm_selection(const SessionScope& scope);
+  AcpSessionOptions offered() const;
+  bool prefers_options() const { return client_id == "omp" || client_id == "antigravity"; }
+  const char* agent_name() const;
+
+  const std::shared_ptr<const AgentHost> host_;
+  FairMutex talking_;
+  std::atomic<Clock::time_point> last_used_ = Clock::now();
+
+  // For those who hold the lock.
+  std::shared_ptr<AgentConnection> connection_;
+  std::shared_ptr<SessionUpdates> updates_;
+  std::string remote_id_;  // empty when the agent has no session open
+  std::string directory_;  // that it works in
+  std::optional<acp::ModelState> models_;
+  std::vector<acp::ConfigOption> config_options_;
+  std::vector<AcpAvailableCommand> commands_;
+  std::optional<AcpSessionContextUsage> usage_;
+  bool selection_unconfirmed_ = false;
+  ReplayedUpdates replay_;
+
+  Guarded<AcpSessionLaunchOverrides> overrides_;
+  Watched<std::optional<AcpSessionOptions>> options_;
+  // The same connection, for those who can't wait for the lock.
+  struct Line {
+    std::shared_ptr<AgentConnection> connection;
+    std::string remote_id;
+  };
+  Guarded<Line> line_;
+};
+
+}  // namespace brask

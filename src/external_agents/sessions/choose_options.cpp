@@ -1,0 +1,189 @@
+// How an AgentSession has its agent take another model, or work in another way.
+#include <algorithm>
+#include <chrono>
+
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "external_agents/sessions/agent_session.h"
+
+namespace brask {
+
+namespace {
+
+constexpr auto kPatience = std::chrono::seconds(25);
+
+std::string shown(const std::optional<std::string>& model) {
+  return model ? "Some(\"" + *model + "\")" : "None";
+}
+
+AgentFailure not_open() { return {AgentFault::service, "ACP session was not initialized"}; }
+
+}  // namespace
+
+const char* AgentSession::agent_name() const {
+  if (client_id == "omp") return "OMP";
+  return client_id == "antigravity" ? "Antigravity" : "ACP agent";
+}
+
+void AgentSession::require_model(const std::optional<std::string>& expected) const {
+  if (expected && offered().current_model_id != expected) {
+    throw AgentFailure(AgentFault::validation, "ACP model changed before applying session option");
+  }
+}
+
+std::vector<acp::ConfigOption> AgentSession::set_option(const std::string& option,
+                                                        const Json& value, std::string_view what) {
+  if (remote_id_.empty()) throw not_open();
+  acp::SetConfigOptionRequest request{remote_id_, option, value};
+  if (value.boolean()) request.type = "boolean";
+  try {
+    auto answer = connection_->start("session/set_config_option", to_json(request));
+    auto won = wait_any(answer, at(after(kPatience)));
+    if (won.index() == 1) {
+      throw AgentFailure(AgentFault::timeout,
+                         fill_in("ACP {} timed out after {}s", what, kPatience.count()));
+    }
+    return from_json<acp::SetConfigOptionResponse>(std::get<0>(won)).config_options;
+  } catch (const JsonRpcError& error) {
+    throw protocol_failure(error);
+  } catch (const JsonRpcEnded& end) {
+    throw protocol_failure(end.what());
+  } catch (const JsonError& error) {
+    throw protocol_failure(error.what());
+  }
+}
+
+void AgentSession::apply_model(const std::string& model) {
+  const AcpSessionOptions now = offered();
+  const auto& known = now.available_models;
+  if (prefers_options() && !known.empty() &&
+      std::ranges::find(known, model, &AcpSessionModelOption::id) == known.end()) {
+    throw AgentFailure(
+        AgentFault::validation,
+        fill_in("{} does not advertise model ID '{}' for this session", agent_name(), model));
+  }
+  if (remote_id_.empty()) throw not_open();
+  const auto option = session_options(std::nullopt, config_options_).model_config_id;
+  if (models_ && !now.model_config_id) {
+    try {
+      connection_->request("session/set_model", to_json(acp::SetModelRequest{remote_id_, model}),
+                           kPatience);
+      models_->current = model;
+      return;
+    } catch (const JsonRpcError& error) {
+      if (!option) throw protocol_failure(error);
+    } catch (const JsonRpcEnded& end) {
+      throw protocol_failure(end.what());
+    } catch (const AgentFailure&) {  // it takes too long
+      if (!option) throw;
+    }
+  }
+  if (!option) {
+    throw AgentFailure(AgentFault::not_found, "ACP session does not expose selectable models");
+  }
+  auto options = set_option(*option, model, "session/set_config_option");
+  const auto reported = session_options(std::nullopt, options).current_model_id;
+  if (reported != model) {
+    throw AgentFailure(AgentFault::service, fill_in("{} did not confirm model '{}' (reported: {})",
+                                                    agent_name(), model, shown(reported)));
+  }
+  config_options_ = std::move(options);
+}
+
+// Takes the options over when the agent really thinks that hard now, and with the same model.
+void AgentSession::confirm_thought(std::vector<acp::ConfigOption> options,
+                                   const std::string& option, const std::string& value) {
+  const auto require = [&](const AcpSessionOptions& now) {
+    const auto is_set = [&](const AcpSessionConfigOption& it) {
+      return it.id == option && is_thought_control(it) && it.offers(value) &&
+             it.current.text() == value;
+    };
+    if (std::ranges::none_of(now.config_options, is_set)) {
+      throw AgentFailure(AgentFault::service, fill_in("ACP did not confirm reasoning value '{}' on "
+                                                      "'{}'",
+                                                      value, option));
+    }
+  };
+  const AcpSessionOptions answered = session_options(std::nullopt, options);
+  require(answered);
+  const auto before = offered().current_model_id;
+  const bool by_option = session_options(std::nullopt, config_options_).model_config_id.has_value();
+  if ((answered.current_model_id || by_option) && answered.current_model_id != before) {
+    throw AgentFailure(AgentFault::validation, "ACP model changed during reasoning update");
+  }
+  config_options_ = std::move(options);
+  take_updates();
+  require_model(before);
+  require(session_options(std::nullopt, config_options_));
+}
+
+void AgentSession::mark_unconfirmed(const SessionScope& scope) {
+  host_->store.change_session(id, scope, [](SessionMetadata& session) {
+    change_custom(session, [](JsonObject& custom) { custom.set(kSelectionUnconfirmed, true); });
+    return true;
+  });
+  selection_unconfirmed_ = true;
+}
+
+AcpSessionOptions AgentSession::confirm_selection(const SessionScope& scope) {
+  if (remote_id_.empty()) {
+    throw AgentFailure(AgentFault::service, "ACP session disconnected during selection");
+  }
+  AcpSessionOptions now = offered();
+  now.available_commands = commands_;
+  save_options(scope, now, true);
+  {
+    const auto preferred = overrides_.lock();
+    if (now.current_model_id) preferred->model_id = now.current_model_id;
+    if (const auto thought = confirmed_thought(now)) preferred->thought_level = thought;
+  }
+  selection_unconfirmed_ = false;
+  return publish();
+}
+
+AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std::string& model,
+                                             const std::optional<std::string>& expected_model) {
+  open(place);
+  take_updates();
+  require_model(expected_model);
+  mark_unconfirmed(place.scope);
+  apply_model(model);
+  take_updates();
+  require_model(model);
+  return confirm_selection(place.scope);
+}
+
+AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std::string& option,
+                                              const Json& value,
+                                              const std::optional<std::string>& expected_model) {
+  open(place);
+  take_updates();
+  if (remote_id_.empty()) throw not_open();
+  const AcpSessionOptions now = offered();
+  if (std::ranges::find(config_options_, option, &acp::ConfigOption::id) == config_options_.end()) {
+    throw AgentFailure(AgentFault::not_found, "ACP session config option not found: " + option);
+  }
+  require_model(expected_model);
+  const auto shown = std::ranges::find(now.config_options, option, &AcpSessionConfigOption::id);
+  const bool thinks = shown != now.config_options.end() && is_thought_control(*shown);
+  if (!thinks) {
+    config_options_ = set_option(option, value, "session/set_config_option");
+    const AcpSessionOptions published = publish();
+    save_options(place.scope, published, false);
+    return published;
+  }
+  const auto level = value.text();
+  if (!level) {
+    throw AgentFailure(AgentFault::validation, "Expected an advertised reasoning value");
+  }
+  if (!shown->offers(*level)) {
+    throw AgentFailure(AgentFault::validation,
+                       fill_in("ACP model does not advertise reasoning value '{}'", *level));
+  }
+  mark_unconfirmed(place.scope);
+  confirm_thought(set_option(option, value, "session/set_config_option"), option,
+                  std::string(*level));
+  return confirm_selection(place.scope);
+}
+
+}  // namespace brask

@@ -1,0 +1,310 @@
+// How an AgentSession gets a session of its agent: the one it had, or a new one.
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "external_agents/sessions/agent_session.h"
+
+namespace brask {
+
+namespace {
+
+constexpr auto kPatience = std::chrono::seconds(60);
+constexpr auto kPatienceToLoad = std::chrono::seconds(600);  // for a long history
+constexpr const char* kLog = "acp";
+
+// How an agent has refused to open a session.
+struct Refusal {
+  bool lost = false;              // it knows no such session any more
+  bool other_way_may_do = false;  // it can't do what was asked, or not in this way
+
+  Refusal(const JsonRpcError& error, bool resuming) {
+    const std::string text =
+        to_lower(error.what()) + '\n' + (error.data ? to_lower(write_json(*error.data)) : "");
+    const auto says = [&](std::string_view words) { return text.find(words) != text.npos; };
+    lost = error.code == acp::kResourceNotFound || says("session not found");
+    other_way_may_do = error.code == JsonRpcError::kNoSuchMethod ||
+                       error.code == acp::kResourceNotFound ||
+                       (resuming && (error.code == JsonRpcError::kInternal ||
+                                     says("session/load") || says("failed to read session")));
+  }
+};
+
+}  // namespace
+
+// What is written down of the session.
+struct AgentSession::Stored {
+  bool exists = false;
+  RemoteBinding binding;
+  bool has_history = false;
+  bool has_gap = false;
+  bool wants_repair = false;
+  std::string last_failure = {};  // of an earlier way
+  bool seed = false;              // a new session has to be told what was said
+
+  // Preferences are what the session had, and no wish of the user.
+  bool is_restored = false;
+};
+
+// What turned out not to be possible any more, to be stored as it is now.
+struct AgentSession::Corrections {
+  std::optional<std::string> model;
+  bool no_thought = false;
+};
+
+void AgentSession::open(const AgentPlace& place) {
+  touch();
+  const bool is_open = !remote_id_.empty() && connection_->is_open();
+  if (is_open && directory_ == place.at.root.text) return;
+  // An agent that hasn't come to the end of this is in no state that anybody knows.
+  struct Attempt {
+    AgentSession& session;
+    bool done = false;
+    ~Attempt() {
+      if (done) return;
+      const CancelShield shield;
+      session.end_connection("session_init_failed");
+    }
+  } attempt{*this};
+  if (is_open) end_connection("directory_changed");
+  connect(place);
+  open_remote(place);
+  attempt.done = true;
+}
+
+void AgentSession::open_remote(const AgentPlace& place) {
+  Stored stored;
+  if (const auto metadata = host_->store.find_metadata(id, place.scope)) {
+    const AgentFields fields(*metadata);
+    stored.exists = true;
+    stored.binding = fields.binding();
+    stored.has_history = fields.has_history();
+    stored.has_gap = fields.has_history_gap();
+    stored.wants_repair = stored.has_gap && !fields.repair_was_tried();
+    stored.is_restored = stored.has_history || fields.is(kSeedPending);
+    selection_unconfirmed_ |= fields.is(kSelectionUnconfirmed);
+    prefer(fields.launch_overrides());
+  }
+  const bool reattach = stored.binding.restore_required;
+  if (reattach && !stored.binding.session_id) {
+    throw AgentFailure(AgentFault::session,
+                       "The saved ACP conversation has no original agent session ID. Its local "
+                       "history is available, but the agent cannot reattach to it.");
+  }
+
+  std::vector<Way> ways;
+  const acp::AgentCapabilities& can = connection_->agent().capabilities;
+  if (!stored.binding.session_id) {
+    ways.push_back(Way::create);
+    // The agent died before it had a session: whatever was said then, it has never heard.
+    stored.seed = stored.has_gap && stored.has_history;
+  } else {
+    if (can.load_session) ways.push_back(Way::load);
+    // This doesn't tell what is missing here, but is faster.
+    const bool resume = can.session.resume && !reattach;
+    if (resume) ways.insert(stored.wants_repair ? ways.end() : ways.begin(), Way::resume);
+  }
+  if (ways.empty()) {
+    throw AgentFailure(
+        AgentFault::session,
+        std::string(reattach
+                        ? "The previous ACP turn has an unknown outcome, and this agent does not "
+                          "support loading its saved session."
+                        : "This ACP agent does not support resuming or loading a saved session.") +
+            " Your local history is available here. Start a new chat to continue with this agent.");
+  }
+
+  for (std::size_t at = 0;; ++at) {
+    const Way way = ways[at];
+    try {
+      acp::OpenResponse answer = ask_for_session(way, stored, place);
+      return set_up(way, stored, place, std::move(answer));
+    } catch (const JsonRpcError& error) {
+      const AgentFailure failure = protocol_failure(error);
+      const Refusal refusal(error, way == Way::resume);
+      const bool is_last = at + 1 == ways.size();
+      if (way == Way::create || !(refusal.lost || (refusal.other_way_may_do && !is_last))) {
+        if (!reattach) throw failure;
+        throw AgentFailure(AgentFault::session,
+                           fill_in("Could not restore the original ACP session. Retry this chat to "
+                                   "load its history, or start a new chat to continue separately. "
+                                   "Reason: {}",
+                                   failure.what()));
+      }
+      log_warning(kLog, fill_in("ACP session {} failed, falling back: client_id={} error={}",
+                                way == Way::load ? "load" : "resume", client_id, failure.what()));
+      stored.last_failure = failure.what();
+      if (is_last) {
+        // What the agent has forgotten nobody can bring back: it is told what is stored here.
+        ways.push_back(Way::create);
+        stored.seed = stored.has_history;
+        stored.is_restored = true;
+      }
+    } catch (const JsonRpcEnded& end) {
+      const std::string said = connection_->last_words();
+      throw protocol_failure(end.what() + (said.empty() ? "" : ". It said:\n" + said));
+    }
+  }
+}
+
+acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
+                                                const AgentPlace& place) {
+  replay_.clear();
+  acp::OpenRequest request{.cwd = place.at.root.text,
+                           .mcp_servers = host_->mcp_servers(launch(place))};
+  if (way == Way::create) {
+    auto opened = connection_->new_session(request, kPatience);
+    updates_ = std::move(opened.updates);
+    return std::move(opened.answer);
+  }
+  request.session_id = stored.binding.session_id;
+  updates_ = connection_->hear(*request.session_id);
+  const char* method = way == Way::load ? "session/load" : "session/resume";
+  const auto limit = way == Way::load ? kPatienceToLoad : kPatience;
+  auto answer = connection_->start(method, to_json(request));
+  auto won = wait_any(answer, at(after(limit)));
+  if (won.index() == 1) throw connection_->startup_timeout(limit, method);
+  // All that it told of the conversation came before its answer.
+  while (auto next = updates_->try_take()) {
+    if (!*next) break;
+    replay_.push_back(**std::move(next));
+  }
+  auto opened = from_json<acp::OpenResponse>(std::get<0>(won));
+  opened.session_id = request.session_id;
+  return opened;
+}
+
+void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place,
+                          acp::OpenResponse answer) {
+  remote_id_ = *answer.session_id;
+  directory_ = place.at.root.text;
+  line_.lock()->remote_id = remote_id_;
+  for (const Json& params : replay_) {
+    if (const auto update = acp::read_session_update(params)) apply(update->update);
+  }
+  models_ = std::move(answer.models);
+  if (!answer.config_options.empty()) config_options_ = std::move(answer.config_options);
+  // Most agents tell their commands right behind the answer.
+  constexpr auto kMoment = std::chrono::milliseconds(250);
+  if (updates_->size() == 0 && commands_.empty()) {
+    struct Arrival {
+      SessionUpdates& updates;
+      std::optional<std::monostate> try_take() const {
+        return updates.size() > 0 ? std::optional(std::monostate()) : std::nullopt;
+      }
+      Wake wake() const { return updates.wake(); }
+    };
+    wait_any(Arrival{*updates_}, connection_->ended(), at(after(kMoment)));
+  }
+  take_updates();
+
+  Corrections corrections;
+  if (way == Way::create) corrections = begin_with_preferences(stored);
+  const AcpSessionOptions now = offered();
+  if (prefers_options() && now.available_models.empty() && !now.current_model_id) {
+    throw AgentFailure(
+        AgentFault::service,
+        fill_in("{} did not report a model for this session. Retry the connection.", agent_name()));
+  }
+  if (stored.exists) record_binding(way, stored, corrections, place.scope);
+  save_options(place.scope, publish(), false);
+}
+
+AgentSession::Corrections AgentSession::begin_with_preferences(const Stored& stored) {
+  Corrections corrections;
+  begin_with_model(stored, corrections);
+  const AcpSessionLaunchOverrides wanted = *overrides_.lock();
+  if (wanted.thought_level) begin_with_thought(stored, *wanted.thought_level, corrections);
+  if (!wanted.fast_mode) return corrections;
+  if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
+    try {
+      config_options_ = set_option(choice->id, choice->value, "initial fast-mode");
+    } catch (const AgentFailure& failure) {
+      log_warning(kLog,
+                  fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}': {}",
+                          *wanted.fast_mode ? "true" : "false", choice->id, id, failure.what()));
+    }
+  }
+  return corrections;
+}
+
+void AgentSession::begin_with_model(const Stored& stored, Corrections& corrections) {
+  const AcpSessionLaunchOverrides wanted = *overrides_.lock();
+  const auto model = wanted.model_id ? wanted.model_id : host_->default_model(client_id);
+  if (!model) return;
+  const std::string chosen =
+      compatible_model(offered().available_models, *model, wanted.thought_level);
+  const auto keep = [&](const std::optional<std::string>& now) {
+    if (wanted.model_id) overrides_.lock()->model_id = now;
+    corrections.model = now;
+  };
+  if (chosen != *model) keep(chosen);
+  try {
+    apply_model(chosen);
+  } catch (const AgentFailure& failure) {
+    const std::optional<std::string> current = offered().current_model_id;
+    if (stored.is_restored && current) {
+      log_warning(kLog, fill_in("Preserved ACP model '{}' is not supported by active "
+                                "session/account '{}'; falling back to default model '{}': {}",
+                                chosen, id, *current, failure.what()));
+      return keep(current);
+    }
+    log_warning(kLog,
+                fill_in("Failed to apply default/override model '{}' for ACP session '{}': {}",
+                        chosen, id, failure.what()));
+    if (wanted.model_id) throw;
+  }
+}
+
+void AgentSession::begin_with_thought(const Stored& stored, const std::string& level,
+                                      Corrections& corrections) {
+  try {
+    const AcpSessionOptions now = offered();
+    const auto offers = [&](const AcpSessionConfigOption& option) {
+      return is_thought_control(option) && option.offers(level);
+    };
+    const auto option = std::ranges::find_if(now.config_options, offers);
+    if (option == now.config_options.end()) {
+      throw AgentFailure(AgentFault::validation,
+                         fill_in("ACP model does not advertise reasoning value '{}'", level));
+    }
+    confirm_thought(set_option(option->id, level, "initial thought level"), option->id, level);
+  } catch (const AgentFailure& failure) {
+    if (!stored.is_restored) throw;
+    log_warning(kLog,
+                fill_in("Preserved ACP reasoning preset '{}' is not supported by active model "
+                        "in session '{}'; clearing preset: {}",
+                        level, id, failure.what()));
+    overrides_.lock()->thought_level.reset();
+    corrections.no_thought = true;
+  }
+}
+
+void AgentSession::record_binding(Way way, const Stored& stored, const Corrections& corrections,
+                                  const SessionScope& scope) {
+  constexpr std::array kWays{"new", "load", "resume"};
+  host_->store.change_session(id, scope, [&](SessionMetadata& session) {
+    change_custom(session, [&](JsonObject& custom) {
+      custom.set("provider", "acp");
+      bind_remote_session(custom, remote_id_, false);
+      custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(way)]);
+      custom.set("acpLastResumeError",
+                 stored.last_failure.empty() ? Json() : Json(stored.last_failure));
+      if (way == Way::create && stored.seed) {
+        custom.set(kSeedPending, true);
+        custom.erase(kHistoryGap);
+      }
+      if (corrections.model) custom.set("acpDefaultModelId", *corrections.model);
+      if (corrections.no_thought) {
+        custom.erase("acpDefaultReasoningPreset");
+        custom.erase("acpThoughtLevel");
+      }
+    });
+    return true;
+  });
+}
+
+}  // namespace brask

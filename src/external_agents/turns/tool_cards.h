@@ -1,0 +1,31 @@
+// Tool calls of external agents as the application shows them: each agent names its tools and their
+// arguments in its own way, and the cards know one.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "external_agents/client/acp_records.h"
+#include "sessions/events/tool_event.h"
+
+namespace brask {
+
+// What the calls of one turn have looked like so far: an update may tell only what has changed.
+struct ToolCalls {
+  struct Known {
+    std::string title;
+    std::string tool_name;
+    std::optional<Json> raw_input;
+    std::optional<acp::ToolKind> kind;
+  };
+  std::map<std::string, Known> by_id = {};
+  bool antigravity_names = false;  // its arguments have names of their own
+};
+
+// What to tell of a call, in this order; none, one or two steps.
+std::vector<ToolEventData> tool_events(const acp::ToolCall& call, ToolCalls& calls);
+std::vector<ToolEventData> tool_events(const acp::ToolCallUpdate& update, ToolCalls& calls);
+
+}  // namespace brask

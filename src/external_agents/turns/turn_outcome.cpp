@@ -1,0 +1,179 @@
+#include "external_agents/turns/turn_outcome.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <span>
+
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "external_agents/client/agent_failure.h"
+#include "models/ai_error.h"
+
+namespace brask {
+
+namespace {
+
+using Phrases = std::span<const std::string_view>;
+
+// All in lower case. The first of a pair begin such a message, the second may stand anywhere in it
+// when it's marked as one.
+constexpr std::array<std::string_view, 9> kMarks{
+    "⚠️", "⚠", "❌", "error:", "fatal:", "api error:", "provider error:", "[error]", "warning:"};
+constexpr std::array<std::string_view, 21> kNoQuota{"individual quota reached",
+                                                    "quota reached",
+                                                    "quota exceeded",
+                                                    "insufficient_quota",
+                                                    "insufficient quota",
+                                                    "you have exceeded your current quota",
+                                                    "you've exceeded your current quota",
+                                                    "you have exceeded your usage limit",
+                                                    "you've hit your limit",
+                                                    "you have hit your limit",
+                                                    "usage limit reached",
+                                                    "daily limit reached",
+                                                    "weekly limit reached",
+                                                    "rate limit exceeded",
+                                                    "rate_limit_exceeded",
+                                                    "too many requests",
+                                                    "out of quota",
+                                                    "credits exhausted",
+                                                    "your credit balance is too low",
+                                                    "credit balance is too low",
+                                                    "no credit or quota left"};
+constexpr std::array<std::string_view, 17> kMarkedNoQuota{"individual quota reached",
+                                                          "quota reached",
+                                                          "quota exceeded",
+                                                          "insufficient_quota",
+                                                          "insufficient quota",
+                                                          "exceeded your current quota",
+                                                          "exceeded your usage limit",
+                                                          "usage limit reached",
+                                                          "daily limit reached",
+                                                          "weekly limit reached",
+                                                          "rate limit exceeded",
+                                                          "rate_limit_exceeded",
+                                                          "hit your limit",
+                                                          "out of quota",
+                                                          "credits exhausted",
+                                                          "credit balance is too low",
+                                                          "no credit or quota left"};
+constexpr std::array<std::string_view, 16> kNoAccess{"authentication failed",
+                                                     "invalid api key",
+                                                     "invalid_api_key",
+                                                     "account suspended",
+                                                     "account disabled",
+                                                     "not authenticated",
+                                                     "not logged in",
+                                                     "please sign in",
+                                                     "please log in",
+                                                     "login required",
+                                                     "subscription required",
+                                                     "plan model not specified",
+                                                     "http 401",
+                                                     "http 402",
+                                                     "http 403",
+                                                     "http 429"};
+constexpr std::array<std::string_view, 8> kMarkedNoAccess{
+    "authentication failed", "invalid api key",   "invalid_api_key", "account suspended",
+    "account disabled",      "not authenticated", "login required",  "plan model not specified"};
+
+bool begins(std::string_view text, Phrases phrases) {
+  return std::ranges::any_of(phrases, [&](auto phrase) { return text.starts_with(phrase); });
+}
+bool holds(std::string_view text, Phrases phrases) {
+  return std::ranges::any_of(phrases, [&](auto phrase) { return text.find(phrase) != text.npos; });
+}
+
+std::ptrdiff_t filled_lines(std::string_view text) {
+  std::ptrdiff_t count = 0;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find('\n'), text.size());
+    count += !is_blank(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return count;
+}
+
+AiFailure provider_failure(const std::string& message, const std::string& client_id,
+                           std::optional<std::string> code, std::optional<std::uint16_t> status) {
+  return AiFailure::provider(
+      AiProviderError::from_parts(message, "acp:" + client_id, std::move(code), status));
+}
+
+std::optional<std::uint16_t> http_error(const Json& value) {
+  const auto status = value.natural();
+  if (!status || *status < 400 || *status > 599) return std::nullopt;
+  return static_cast<std::uint16_t>(*status);
+}
+
+}  // namespace
+
+void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id) {
+  const Json data = error.data.value_or(Json());
+  Json payload = data;
+  for (const char* name : {"error", "errorDetail", "providerError"}) {
+    if (data[name].object()) payload = data[name];
+  }
+  std::optional<AiProviderError> known;
+  try {
+    if (payload.object()) known = from_json<AiProviderError>(payload);
+  } catch (const JsonError&) {
+    // It says so in another way.
+  }
+  if (known) {
+    known->provider = "acp:" + client_id;
+    throw AiFailure::provider(*known);
+  }
+
+  std::optional<std::string> code;
+  for (const char* name : {"code", "status", "providerCode"}) {
+    if (const auto text = payload[name].text()) code = std::string(*text);
+  }
+  std::optional<std::uint16_t> status = http_error(error.code);
+  for (const char* name : {"code", "status", "httpStatus"}) {
+    if (const auto found = http_error(payload[name])) status = found;
+  }
+  if (!status && client_id == "antigravity" && code == "NOT_FOUND") status = 404;
+  if (!status && !payload["providerCode"].text()) throw protocol_failure(error);
+  const Json* said = payload.find("providerMessage");
+  const auto message = said ? said->text() : payload["message"].text();
+  throw provider_failure(std::string(message.value_or(error.what())), client_id, std::move(code),
+                         status);
+}
+
+void refuse_told_failure(std::string_view last_words, const std::string& client_id) {
+  const std::string_view said = trim(last_words);
+  if (client_id == "antigravity") {
+    std::string_view plain = said;
+    for (const std::string_view mark : {"⚠️", "⚠"}) {
+      if (!plain.starts_with(mark)) continue;
+      plain = trim(plain.substr(mark.size()));
+      break;
+    }
+    if (plain == "NOT_FOUND (code 404): Requested entity was not found.") {
+      throw provider_failure(std::string(said), client_id, "NOT_FOUND", std::uint16_t(404));
+    }
+  }
+  if (said.empty() || first_characters(said, 500).size() < said.size() || filled_lines(said) > 4) {
+    return;
+  }
+  const std::string lower = to_lower(said);
+  std::string_view text = lower;
+  bool marked = false;
+  for (bool found = true; found;) {
+    text = trim(text);
+    const auto mark =
+        std::ranges::find_if(kMarks, [&](auto mark) { return text.starts_with(mark); });
+    found = mark != kMarks.end();
+    if (found) text.remove_prefix(mark->size());
+    marked |= found;
+  }
+  if (begins(text, kNoQuota) || begins(text, kNoAccess) ||
+      (marked && (holds(text, kMarkedNoQuota) || holds(text, kMarkedNoAccess)))) {
+    throw AgentFailure(AgentFault::service, std::string(said));
+  }
+}
+
+}  // namespace brask

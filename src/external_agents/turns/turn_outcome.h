@@ -1,0 +1,21 @@
+// What went wrong at the model's provider, which agents tell in many ways: as an error that answers
+// the prompt, or in plain words, as if that were the answer.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/rpc/json_rpc.h"
+
+namespace brask {
+
+// Throws what the agent has answered a prompt with: an AiFailure where it is the provider's word,
+// else an AgentFailure.
+[[noreturn]] void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id);
+
+// Throws when the last words of a turn are no answer but say that there can't be one, such as "You've
+// hit your limit". Only for a turn that ended in good order, and whose last words came after all
+// tools.
+void refuse_told_failure(std::string_view last_words, const std::string& client_id);
+
+}  // namespace brask

@@ -1,0 +1,197 @@
+#include "external_agents/turns/turn_stream.h"
+
+#include <utility>
+
+#include "base/crypto/random.h"
+#include "base/text/first_bytes.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "external_agents/client/agent_failure.h"
+#include "external_agents/sessions/session_options.h"
+#include "external_agents/sessions/transcript.h"
+#include "models/ai_error.h"
+#include "sessions/events/journal_event.h"
+
+namespace brask {
+
+namespace {
+
+// What the application is told of a failure besides its text; nothing where the text says it all.
+std::optional<AiErrorDetail> detail_of(const std::exception& error, const std::string& client_id) {
+  const auto* failure = dynamic_cast<const AgentFailure*>(&error);
+  if (!failure) {
+    return dynamic_cast<const AiFailure*>(&error) ? std::optional(error_detail(error))
+                                                  : std::nullopt;
+  }
+  AiErrorDetail detail = error_detail(error);
+  if (failure->fault == AgentFault::session) {
+    detail.provider = "acp:" + client_id;
+    detail.provider_message = failure->message;
+    return detail;
+  }
+  if (failure->fault != AgentFault::unknown_outcome) return std::nullopt;
+  detail.recovery_constraint = std::string(kStopUnconfirmed);
+  detail.retryable = false;
+  detail.action_hints = {"copy_diagnostics"};
+  return detail;
+}
+
+}  // namespace
+
+TurnStream::TurnStream(DialogTurnData turn, std::string client_id,
+                       std::shared_ptr<SessionEventJournal> journal, EventBus events,
+                       SeeTool see_tool)
+    : turn_(std::move(turn)),
+      client_id_(std::move(client_id)),
+      journal_(std::move(journal)),
+      events_(std::move(events)),
+      see_tool_(std::move(see_tool)),
+      calls_{.antigravity_names = client_id_ == "antigravity"} {}
+
+Json TurnStream::payload(JsonObject members) const {
+  members.set("sessionId", turn_.session_id);
+  members.set("turnId", turn_.turn_id);
+  members.set("subagentParentInfo", nullptr);
+  return members;
+}
+
+void TurnStream::publish(std::string_view name, Json payload) const {
+  record_and_attach(*journal_, name, payload);
+  events_.emit(name, std::move(payload));
+}
+
+void TurnStream::tell(const AgenticEvent& event, std::string_view name, Json payload) {
+  apply_event(turn_, event, static_cast<std::uint64_t>(unix_milliseconds()));
+  publish(name, std::move(payload));
+}
+
+void TurnStream::begin_round() {
+  end_round();
+  round_ = "round_" + std::to_string(unix_milliseconds()) + '_' + new_uuid();
+  had_tools_ = text_is_cut_ = false;
+  final_text_.clear();
+  const std::uint64_t index = rounds_++;
+  tell(events::ModelRoundStarted{.round_id = round_, .round_index = index},
+       "agentic://model-round-started",
+       payload({{"roundId", round_},
+                {"roundIndex", index},
+                {"renderHints", {{"disableExploreGrouping", true}}}}));
+}
+
+void TurnStream::end_round() {
+  if (round_.empty()) return;
+  const std::string round = std::exchange(round_, {});
+  tell(events::ModelRoundCompleted{.round_id = round, .has_tool_calls = had_tools_},
+       "agentic://model-round-completed",
+       payload({{"roundId", round}, {"hasToolCalls", had_tools_}}));
+}
+
+void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
+  const auto* text = content.as<acp::TextContent>();
+  if (!text) return;
+  // What is said after a tool has answered is the next reply of the model.
+  if (round_.empty() || had_tools_) begin_round();
+  if (thinking) {
+    return tell(events::ThinkingChunk{.round_id = round_, .content = text->text},
+                "agentic://text-chunk",
+                payload({{"roundId", round_},
+                         {"text", text->text},
+                         {"contentType", "thinking"},
+                         {"isThinkingEnd", false}}));
+  }
+  constexpr std::size_t kMostFinalText = 4096;
+  if (!text_is_cut_) {
+    const auto kept = first_bytes(text->text, kMostFinalText - final_text_.size());
+    text_is_cut_ = kept.size() < text->text.size();
+    final_text_ += kept;
+  }
+  tell(events::TextChunk{.round_id = round_, .text = text->text}, "agentic://text-chunk",
+       payload({{"roundId", round_}, {"text", text->text}}));
+}
+
+void TurnStream::add_step(ToolEventData step) {
+  if (round_.empty()) begin_round();
+  had_tools_ = true;
+  if (see_tool_) see_tool_(step);
+  Json told = payload({{"roundId", round_}, {"toolEvent", to_json(step)}});
+  tell(events::ToolEvent{.round_id = round_, .tool_event = std::move(step)},
+       "agentic://tool-event", std::move(told));
+}
+
+void TurnStream::take(const acp::Update& update) {
+  const auto add_steps = [&](std::vector<ToolEventData> steps) {
+    for (ToolEventData& step : steps) add_step(std::move(step));
+  };
+  const auto of_session = [&](JsonObject members) {
+    members.set("sessionId", turn_.session_id);
+    members.set("clientId", client_id_);
+    return Json(std::move(members));
+  };
+  if (const auto* message = update.as<acp::MessageChunk>()) {
+    add_text(message->content, false);
+  } else if (const auto* thought = update.as<acp::ThoughtChunk>()) {
+    add_text(thought->content, true);
+  } else if (const auto* call = update.as<acp::ToolCall>()) {
+    add_steps(tool_events(*call, calls_));
+  } else if (const auto* change = update.as<acp::ToolCallUpdate>()) {
+    add_steps(tool_events(*change, calls_));
+  } else if (const auto* plan = update.as<acp::Plan>()) {
+    events_.emit("agentic://acp-plan-updated",
+                 of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));
+  } else if (const auto* commands = update.as<acp::CommandsUpdate>()) {
+    events_.emit("agentic://acp-available-commands-updated",
+                 of_session({{"commands", to_json(available_commands(commands->commands))}}));
+  } else if (update.as<acp::OptionsUpdate>()) {
+    events_.emit("agentic://acp-session-options-changed", of_session({}));
+  } else if (const auto* usage = update.as<acp::UsageUpdate>()) {
+    Json told = payload({{"clientId", client_id_},
+                         {"used", usage->used},
+                         {"size", usage->size},
+                         {"cost", usage->cost ? to_json(*usage->cost) : Json()}});
+    events_.emit("agentic://acp-context-usage-updated", std::move(told));
+  }
+}
+
+std::string TurnStream::final_text() const { return std::string(trim(final_text_)); }
+
+std::optional<std::string> TurnStream::last_words() const {
+  if (had_tools_ || text_is_cut_) return std::nullopt;
+  return final_text_;
+}
+
+void TurnStream::end(const AgenticEvent& event, std::string_view name, JsonObject members) {
+  end_round();
+  apply_event(turn_, event, static_cast<std::uint64_t>(unix_milliseconds()));
+  end_name_ = name;
+  end_payload_ = payload(std::move(members));
+}
+
+void TurnStream::complete() {
+  const std::string text = final_text();
+  end(events::DialogTurnCompleted(), "agentic://dialog-turn-completed",
+      {{"partialRecoveryReason", nullptr}, {"finalText", text.empty() ? Json() : Json(text)}});
+}
+
+void TurnStream::cancel() {
+  end(events::DialogTurnCancelled(), "agentic://dialog-turn-cancelled",
+      {{"partialRecoveryReason", nullptr}, {"finalText", nullptr}});
+}
+
+void TurnStream::fail(const std::exception& failure) {
+  const std::string error = failure.what();
+  const auto detail = detail_of(failure, client_id_);
+  JsonObject members{{"error", error},
+                     {"errorCategory", detail ? Json(to_word(detail->category)) : Json()},
+                     {"errorDetail", detail ? to_json(*detail) : Json()}};
+  if (const auto said = trim(prompt_text(turn_)); !said.empty()) members.set("userInput", said);
+  events::DialogTurnFailed event{.error = error, .error_detail = detail};
+  if (detail) event.error_category = detail->category;
+  end(event, "agentic://dialog-turn-failed", std::move(members));
+}
+
+void TurnStream::tell_end(const std::optional<std::string>& save_error) {
+  if (save_error) end_payload_["acpHistorySaveError"] = *save_error;
+  publish(end_name_, std::move(end_payload_));
+}
+
+}  // namespace brask

@@ -1,0 +1,71 @@
+// TurnStream: what an agent tells during a turn, as the application hears of it, and as it is
+// stored.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/rpc/event_bus.h"
+#include "external_agents/client/acp_records.h"
+#include "external_agents/turns/tool_cards.h"
+#include "sessions/events/agentic_event.h"
+#include "sessions/events/session_event_journal.h"
+#include "sessions/records/dialog_turn.h"
+
+namespace brask {
+
+// Used by the task of the turn.
+class TurnStream {
+ public:
+  // Gets each step of a tool before anybody hears of it, and may add to it.
+  using SeeTool = std::function<void(ToolEventData& step)>;
+
+  TurnStream(DialogTurnData turn, std::string client_id,
+             std::shared_ptr<SessionEventJournal> journal, EventBus events, SeeTool see_tool);
+
+  void take(const acp::Update& update);
+
+  // The turn as far as it has come. Whoever stores it may change its place and its reason.
+  DialogTurnData& turn() { return turn_; }
+
+  // The beginning of the last answer, for those who wait for the turn.
+  std::string final_text() const;
+  // The whole of it, if no tool came after it or before it in the same round.
+  std::optional<std::string> last_words() const;
+
+  // Ends the turn, in what turn() gives. Windows hear of it with tell_end(), when it's stored:
+  // whoever hears that a turn has ended will find it.
+  void complete();
+  void cancel();
+  void fail(const std::exception& failure);
+  void tell_end(const std::optional<std::string>& save_error);
+
+ private:
+  void tell(const AgenticEvent& event, std::string_view name, Json payload);
+  void publish(std::string_view name, Json payload) const;
+  void begin_round();
+  void end_round();
+  void add_text(const acp::ContentBlock& content, bool thinking);
+  void add_step(ToolEventData step);
+  Json payload(JsonObject members) const;
+  void end(const AgenticEvent& event, std::string_view name, JsonObject members);
+
+  DialogTurnData turn_;
+  const std::string client_id_;
+  const std::shared_ptr<SessionEventJournal> journal_;
+  const EventBus events_;
+  const SeeTool see_tool_;
+  ToolCalls calls_;
+  std::uint64_t rounds_ = 0;
+  std::string round_;       // that is open
+  bool had_tools_ = false;  // in this round
+  std::string final_text_;
+  bool text_is_cut_ = false;
+  std::string end_name_;
+  Json end_payload_;
+};
+
+}  // namespace brask

@@ -21,6 +21,7 @@ template struct brask::RecordCode<brask::acp::PermissionResponse>;
 // What the application is shown of them as it is.
 template struct brask::RecordCode<brask::acp::ContentBlock>;
 template struct brask::RecordCode<brask::acp::ToolContent>;
+template struct brask::RecordCode<brask::acp::ToolLocation>;
 template struct brask::RecordCode<brask::acp::ToolCallUpdate>;
 template struct brask::RecordCode<brask::acp::PermissionOption>;
 template struct brask::RecordCode<brask::acp::PlanEntry>;

@@ -427,10 +427,14 @@ struct ListSessionsResponse {
 struct PromptRequest {
   std::string session_id;
   std::vector<ContentBlock> prompt;
+  std::optional<std::string> message_id = {};
+  std::optional<Json> meta = {};
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required);
+    f("messageId", it.message_id);
     f("prompt", it.prompt, required);
+    f("_meta", it.meta);
   }
 };
 

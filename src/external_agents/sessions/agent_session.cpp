@@ -80,6 +80,20 @@ void AgentSession::notify_cancel() {
   }
 }
 
+std::optional<JsonRpcPeer::Request> AgentSession::start_steering(const std::string& text,
+                                                                 const Steer& steer) {
+  const Line line = *line_.lock();
+  if (!line.connection || !line.connection->is_open() || line.remote_id.empty())
+    return std::nullopt;
+  const Json meta = line.connection->agent().meta.value_or(Json());
+  if (meta["steering"]["supported"].boolean() != true) return std::nullopt;
+  const acp::PromptRequest request{
+      .session_id = line.remote_id,
+      .prompt = {acp::TextContent{text}},
+      .meta = Json{{"steering", {{"idleBehavior", "promptRequired"}}}}};
+  return steer([&] { return line.connection->start("_session/steering", to_json(request)); });
+}
+
 void AgentSession::release() {
   constexpr auto kPatience = std::chrono::seconds(5);
   const Line line = *line_.lock();
@@ -173,12 +187,18 @@ void AgentSession::save_options(const SessionScope& scope, const AcpSessionOptio
 }
 
 void AgentSession::require_restore(const SessionScope& scope) {
-  if (remote_id_.empty()) return;
+  const std::string remote = remote_id_;
+  end_connection("unconfirmed_prompt");
+  if (remote.empty()) return;
   host_->store.change_session(id, scope, [&](SessionMetadata& session) {
-    change_custom(session,
-                  [&](JsonObject& custom) { bind_remote_session(custom, remote_id_, true); });
+    change_custom(session, [&](JsonObject& custom) { bind_remote_session(custom, remote, true); });
     return true;
   });
+}
+
+void AgentSession::stop_after_cancel() {
+  const acp::AgentCapabilities& can = connection_->agent().capabilities;
+  if (can.load_session || can.session.resume) end_connection("prompt_cancelled");
 }
 
 }  // namespace brask

@@ -64,6 +64,8 @@ class AgentSession {
 
   FairMutex& talking() { return talking_; }
 
+  // With the lock: starts the agent, unless it runs. Throws AgentFailure.
+  void start(const AgentPlace& place);
   // With the lock: starts the agent and opens its session, unless both are there. A conversation
   // that the agent knows goes on; for one that it has lost it gets a new session, and the next
   // prompt has to tell it what was said. Throws AgentFailure. When it's cancelled, the agent is
@@ -100,6 +102,12 @@ class AgentSession {
   // How the agent is to be started the next time, for what nothing else is known.
   void prefer(const AcpSessionLaunchOverrides& overrides);
 
+  // Says something to the turn that runs there: `ask` sends the request, if the turn still takes
+  // it. Nothing when it doesn't, or the agent can't be spoken to.
+  using Steer = std::function<std::optional<JsonRpcPeer::Request>(
+      const std::function<JsonRpcPeer::Request()>& ask)>;
+  std::optional<JsonRpcPeer::Request> start_steering(const std::string& text, const Steer& steer);
+
   // Asks the agent to stop what it does there. Nothing happens when there is none.
   void notify_cancel();
   // Ends the agent. What the session offered stays known.
@@ -112,9 +120,12 @@ class AgentSession {
   Clock::time_point last_used() const { return last_used_; }
   void touch() { last_used_ = Clock::now(); }
 
-  // With the lock: the next opening has to find that session of the agent again, since a turn may
-  // go on there.
+  // With the lock: ends the agent, and has the next opening find that session of its again, since a
+  // turn may go on there.
   void require_restore(const SessionScope& scope);
+  // With the lock: agents may not be the same after a cancelled turn. One that can find its session
+  // again begins anew.
+  void stop_after_cancel();
 
   // With the lock: what the agent told when it loaded the session, for those who mend the history.
   ReplayedUpdates take_replay() { return std::exchange(replay_, {}); }
@@ -124,6 +135,7 @@ class AgentSession {
   enum class Way { create, load, resume };
   struct Stored;
   struct Corrections;
+  class Attempt;
 
   void connect(const AgentPlace& place);
   void open_remote(const AgentPlace& place);

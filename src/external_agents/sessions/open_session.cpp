@@ -55,21 +55,33 @@ struct AgentSession::Corrections {
   bool no_thought = false;
 };
 
+// Ends an agent that hasn't come to the end of something: it's in no state that anybody knows.
+class AgentSession::Attempt {
+ public:
+  explicit Attempt(AgentSession& session) : session_(session) {}
+  ~Attempt() {
+    if (done) return;
+    const CancelShield shield;
+    session_.end_connection("session_init_failed");
+  }
+  bool done = false;
+
+ private:
+  AgentSession& session_;
+};
+
+void AgentSession::start(const AgentPlace& place) {
+  Attempt attempt(*this);
+  connect(place);
+  attempt.done = true;
+}
+
 void AgentSession::open(const AgentPlace& place) {
   touch();
   const bool is_open = !remote_id_.empty() && connection_->is_open();
   if (is_open && directory_ == place.at.root.text) return;
-  // An agent that hasn't come to the end of this is in no state that anybody knows.
-  struct Attempt {
-    AgentSession& session;
-    bool done = false;
-    ~Attempt() {
-      if (done) return;
-      const CancelShield shield;
-      session.end_connection("session_init_failed");
-    }
-  } attempt{*this};
   if (is_open) end_connection("directory_changed");
+  Attempt attempt(*this);
   connect(place);
   open_remote(place);
   attempt.done = true;

@@ -25,7 +25,7 @@ struct ToolCalls {
 };
 
 // What to tell of a call, in this order; none, one or two steps.
-std::vector<ToolEventData> tool_events(const acp::ToolCall& call, ToolCalls& calls);
-std::vector<ToolEventData> tool_events(const acp::ToolCallUpdate& update, ToolCalls& calls);
+std::vector<ToolEventData> tool_steps(const acp::ToolCall& call, ToolCalls& calls);
+std::vector<ToolEventData> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& calls);
 
 }  // namespace brask

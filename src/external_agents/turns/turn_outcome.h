@@ -13,9 +13,9 @@ namespace brask {
 // else an AgentFailure.
 [[noreturn]] void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id);
 
-// Throws when the last words of a turn are no answer but say that there can't be one, such as "You've
-// hit your limit". Only for a turn that ended in good order, and whose last words came after all
-// tools.
+// Throws when the last words of a turn are no answer but say that there can't be one, such as
+// "You've hit your limit". Only for a turn that ended in good order, and whose last words came
+// after all tools.
 void refuse_told_failure(std::string_view last_words, const std::string& client_id);
 
 }  // namespace brask

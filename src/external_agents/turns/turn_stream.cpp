@@ -114,8 +114,8 @@ void TurnStream::add_step(ToolEventData step) {
   had_tools_ = true;
   if (see_tool_) see_tool_(step);
   Json told = payload({{"roundId", round_}, {"toolEvent", to_json(step)}});
-  tell(events::ToolEvent{.round_id = round_, .tool_event = std::move(step)},
-       "agentic://tool-event", std::move(told));
+  tell(events::ToolEvent{.round_id = round_, .tool_event = std::move(step)}, "agentic://tool-event",
+       std::move(told));
 }
 
 void TurnStream::take(const acp::Update& update) {
@@ -132,9 +132,9 @@ void TurnStream::take(const acp::Update& update) {
   } else if (const auto* thought = update.as<acp::ThoughtChunk>()) {
     add_text(thought->content, true);
   } else if (const auto* call = update.as<acp::ToolCall>()) {
-    add_steps(tool_events(*call, calls_));
+    add_steps(tool_steps(*call, calls_));
   } else if (const auto* change = update.as<acp::ToolCallUpdate>()) {
-    add_steps(tool_events(*change, calls_));
+    add_steps(tool_steps(*change, calls_));
   } else if (const auto* plan = update.as<acp::Plan>()) {
     events_.emit("agentic://acp-plan-updated",
                  of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));

@@ -1,0 +1,109 @@
+#include "external_agents/external_conversation.h"
+
+#include <utility>
+
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kAgentType = "acp:";
+
+// Images in the form in which our own engine gets them.
+acp::ContentBlock block_of(const Json& image) {
+  const Json& url = image["image_url"].text() ? image["image_url"] : image["image_url"]["url"];
+  const std::string_view text = url.text().value_or("");
+  constexpr std::string_view kBase64 = ";base64,";
+  const std::size_t at = text.find(kBase64);
+  if (!text.starts_with("data:") || at == text.npos) {
+    throw Failure(
+        "ACP image attachments require inline image data; re-attach the image and try again");
+  }
+  return acp::ImageContent{.data = std::string(text.substr(at + kBase64.size())),
+                           .mime_type = std::string(text.substr(5, at - 5))};
+}
+
+class ExternalConversation : public Conversation {
+ public:
+  ExternalConversation(ExternalSessions& sessions, SessionStore& store, std::string id,
+                       std::string client_id)
+      : sessions_(sessions), store_(store), id_(std::move(id)), client_id_(std::move(client_id)) {}
+
+  void start(ConversationPrompt prompt) override {
+    if (prompt.turn_id.empty()) prompt.turn_id = "turn_" + new_hex_id();
+    const AcpSessionLaunchOverrides wishes{.model_id = prompt.model,
+                                           .thought_level = prompt.reasoning_preset};
+    if (!store_.find_metadata(id_, prompt.scope)) {
+      sessions_.create(client_id_, id_, std::nullopt, prompt.scope, wishes);
+    }
+    show_images(prompt.metadata, prompt.input.images);
+    AgentPrompt turn{.turn_id = prompt.turn_id,
+                     .text = prompt.input.text,
+                     .shown = prompt.shown_text.value_or(prompt.input.text),
+                     .blocks = {},
+                     .metadata = std::move(prompt.metadata),
+                     .overrides = wishes,
+                     .permission = prompt.permission,
+                     .result = std::move(prompt.result)};
+    if (!is_blank(turn.text)) turn.blocks.push_back(acp::TextContent{turn.text});
+    for (const Json& image : prompt.input.images) turn.blocks.push_back(block_of(image));
+    if (turn.blocks.empty()) throw Failure("userInput cannot be empty");
+    sessions_.start(id_, client_id_, prompt.scope, std::move(turn));
+  }
+
+  bool has_taken(const std::string& turn_id) override { return sessions_.has_taken(id_, turn_id); }
+
+  std::optional<std::string> steer(UserInput input, const SessionScope&) override {
+    // Agents take words only. A turn of its own has room for images.
+    if (!input.images.empty()) return std::nullopt;
+    if (!sessions_.steer(id_, input.text)) return std::nullopt;
+    return input.id.empty() ? new_hex_id() : input.id;
+  }
+
+  DialogCancelStatus cancel(const std::string& turn_id) override {
+    return sessions_.cancel(id_, turn_id);
+  }
+  std::optional<std::string> cancel_all() override {
+    auto running = sessions_.active_turn(id_);
+    sessions_.cancel(id_, std::nullopt);
+    return running;
+  }
+  std::optional<std::string> active_turn() const override { return sessions_.active_turn(id_); }
+  std::shared_ptr<void> hold() override { return sessions_.hold(id_); }
+
+ private:
+  ExternalSessions& sessions_;
+  SessionStore& store_;
+  const std::string id_;
+  const std::string client_id_;
+};
+
+// Nothing for a session of our own engine.
+std::optional<std::string> client_of(SessionStore& store, const std::string& session_id,
+                                     const std::string& agent_type) {
+  try {
+    if (const auto metadata = store.find_metadata(session_id)) {
+      return AgentFields(*metadata).client_id();
+    }
+  } catch (const Failure& failure) {
+    log_warning("acp", std::string("Nobody knows whose session that is: ") + failure.what());
+  }
+  if (!agent_type.starts_with(kAgentType)) return std::nullopt;
+  return agent_type.substr(kAgentType.size());
+}
+
+}  // namespace
+
+FindConversation::Find external_conversations(ExternalSessions& sessions, SessionStore& store) {
+  return
+      [&](const std::string& id, const std::string& agent_type) -> std::shared_ptr<Conversation> {
+        auto client = client_of(store, id, agent_type);
+        if (!client) return nullptr;
+        return std::make_shared<ExternalConversation>(sessions, store, id, *std::move(client));
+      };
+}
+
+}  // namespace brask

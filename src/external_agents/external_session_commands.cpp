@@ -1,0 +1,350 @@
+#include "external_agents/external_session_commands.h"
+
+#include <utility>
+
+#include "base/json/record_code.h"
+#include "base/text/filled.h"
+#include "external_agents/prompt_blocks.h"
+#include "sessions/records/session_id.h"
+
+namespace brask {
+
+namespace {
+
+// Which workspace the caller means.
+struct ScopeFields {
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> workspace_path;
+  std::optional<std::string> remote_connection_id;
+  std::optional<std::string> remote_ssh_host;
+
+  static void fields(auto& f, auto& it) {
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("workspacePath", it.workspace_path, alias("workspace_path"));
+    f("remoteConnectionId", it.remote_connection_id, alias("remote_connection_id"));
+    f("remoteSshHost", it.remote_ssh_host, alias("remote_ssh_host"));
+  }
+
+  SessionScope scope() const {
+    return {.workspace_id = filled(workspace_id),
+            .workspace_path = filled(workspace_path),
+            .remote_connection_id = filled(remote_connection_id),
+            .remote_ssh_host = filled(remote_ssh_host)};
+  }
+};
+
+struct CreateAcpFlowSessionRequest {
+  std::string client_id;
+  std::optional<std::string> session_id;
+  std::optional<std::string> session_name;
+  std::optional<std::string> workspace_id;
+  std::string workspace_path;
+  std::optional<std::string> remote_connection_id;
+  std::optional<std::string> remote_ssh_host;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("sessionId", it.session_id, alias("session_id"));
+    f("sessionName", it.session_name, alias("session_name"));
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("workspacePath", it.workspace_path, alias("workspace_path"));
+    f("remoteConnectionId", it.remote_connection_id, alias("remote_connection_id"));
+    f("remoteSshHost", it.remote_ssh_host, alias("remote_ssh_host"));
+  }
+};
+
+struct DeleteAcpFlowSessionRequest {
+  std::string session_id;
+  ScopeFields place;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    ScopeFields::fields(f, it.place);
+  }
+};
+
+struct StartAcpDialogTurnRequest {
+  std::optional<std::string> assistant_id;
+  std::string session_id;
+  std::string client_id;
+  std::string user_input;
+  std::optional<std::string> original_user_input;
+  std::optional<std::vector<ImageContextData>> images;
+  std::vector<acp::ContentBlock> attachments;
+  std::optional<Json> metadata;
+  std::string turn_id;
+  ScopeFields place;
+  std::optional<std::uint64_t> timeout_seconds;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id, alias("assistant_id"));
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("userInput", it.user_input, required, alias("user_input"));
+    f("originalUserInput", it.original_user_input, alias("original_user_input"));
+    f("imageContexts", it.images, alias("image_contexts"));
+    f("attachments", it.attachments);
+    f("userMessageMetadata", it.metadata, alias("user_message_metadata"));
+    f("turnId", it.turn_id, required, alias("turn_id"));
+    ScopeFields::fields(f, it.place);
+    f("timeoutSeconds", it.timeout_seconds, alias("timeout_seconds"));
+  }
+};
+
+struct CancelAcpDialogTurnRequest {
+  std::string session_id;
+  std::string client_id;
+  std::optional<std::string> turn_id;
+  ScopeFields place;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("turnId", it.turn_id, alias("turn_id"));
+    ScopeFields::fields(f, it.place);
+  }
+};
+
+struct SteerAcpDialogTurnRequest {
+  std::string session_id;
+  std::string client_id;
+  std::string text;
+  ScopeFields place;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("text", it.text, required, alias("message"), alias("user_input"));
+    ScopeFields::fields(f, it.place);
+  }
+};
+
+struct GetAcpSessionOptionsRequest {
+  bool observe_only = false;
+  std::string session_id;
+  std::string client_id;
+  ScopeFields place;
+
+  static void fields(auto& f, auto& it) {
+    f("observeOnly", it.observe_only, alias("observe_only"));
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("clientId", it.client_id, required, alias("client_id"));
+    ScopeFields::fields(f, it.place);
+  }
+};
+
+struct DaemonSetAcpSessionModelRequest {
+  std::string client_id;
+  std::string session_id;
+  ScopeFields place;
+  std::optional<std::string> expected_model_id;
+  std::string model_id;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("sessionId", it.session_id, required, alias("session_id"));
+    ScopeFields::fields(f, it.place);
+    f("expectedModelId", it.expected_model_id, alias("expected_model_id"));
+    f("modelId", it.model_id, required, alias("model_id"));
+  }
+};
+
+struct SelectValue {
+  static constexpr std::string_view tag = "select";
+  std::string value;
+  static void fields(auto& f, auto& it) { f("value", it.value, required); }
+};
+struct BooleanValue {
+  static constexpr std::string_view tag = "boolean";
+  bool value = false;
+  static void fields(auto& f, auto& it) { f("value", it.value, required); }
+};
+struct AcpSessionConfigValue : Tagged<"type", SelectValue, BooleanValue> {
+  using Tagged::Tagged;
+  static constexpr bool object_only = true;
+
+  Json json() const {
+    return std::visit([](const auto& it) { return Json(it.value); },
+                      static_cast<const variant&>(*this));
+  }
+};
+
+struct DaemonSetAcpSessionConfigOptionRequest {
+  std::string client_id;
+  std::string session_id;
+  ScopeFields place;
+  std::optional<std::string> expected_model_id;
+  std::string config_id;
+  AcpSessionConfigValue value;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("sessionId", it.session_id, required, alias("session_id"));
+    ScopeFields::fields(f, it.place);
+    f("expectedModelId", it.expected_model_id, alias("expected_model_id"));
+    f("configId", it.config_id, required, alias("config_id"));
+    f("value", it.value, required);
+  }
+};
+
+struct DaemonSubmitAcpPermissionResponseRequest {
+  std::string permission_id;
+  bool approve = false;
+  std::optional<std::string> option_id;
+
+  static void fields(auto& f, auto& it) {
+    f("permissionId", it.permission_id, required, alias("permission_id"));
+    f("approve", it.approve, required);
+    f("optionId", it.option_id, alias("option_id"));
+  }
+};
+
+Json create(ExternalSessions& sessions, SessionStore& store, const Call& call) {
+  const auto request = call.read<CreateAcpFlowSessionRequest>();
+  const ScopeFields place{request.workspace_id, request.workspace_path,
+                          request.remote_connection_id, request.remote_ssh_host};
+  const SessionScope scope = place.scope();
+  if (!scope.names_workspace()) throw Failure("workspace_id is required for ACP session commands");
+  const SessionMetadata created =
+      sessions.create(request.client_id, filled(request.session_id), request.session_name, scope);
+  try {
+    const auto agent = sessions.agent(created.session_id, request.client_id, scope, true);
+    const auto alone = agent->talking().lock();
+    agent->start(sessions.place_of(created.session_id, scope));
+  } catch (...) {
+    // The user would have a chat that nobody answers in.
+    const CancelShield shield;
+    store.delete_session(created.session_id, scope, call.events());
+    throw;
+  }
+  return {{"sessionId", created.session_id},
+          {"sessionName", created.session_name},
+          {"agentType", created.agent_type}};
+}
+
+Json start_turn(ExternalSessions& sessions, const Call& call) {
+  auto request = call.read<StartAcpDialogTurnRequest>();
+  const SessionScope scope = request.place.scope();
+  auto images = request.images.value_or(std::vector<ImageContextData>());
+  load_images(images, scope.workspace_path
+                          ? std::optional<std::filesystem::path>(*scope.workspace_path)
+                          : std::nullopt);
+  const std::string original = request.original_user_input.value_or(request.user_input);
+  AgentPrompt prompt{
+      .turn_id = request.turn_id,
+      .text = request.user_input,
+      .shown = original,
+      .blocks = build_prompt(request.user_input, std::move(request.attachments), images)};
+  prompt.metadata = message_metadata(std::move(request.metadata), prompt.blocks, images,
+                                     request.turn_id, original);
+  if (request.timeout_seconds) prompt.limit = std::chrono::seconds(*request.timeout_seconds);
+  sessions.start(request.session_id, request.client_id, scope, std::move(prompt));
+  return nullptr;
+}
+
+Json cancel_turn(ExternalSessions& sessions, const Call& call) {
+  const auto request = call.read<CancelAcpDialogTurnRequest>();
+  if (sessions.cancel(request.session_id, request.turn_id) == DialogCancelStatus::stale_turn) {
+    throw AgentFailure(AgentFault::service, "ACP cancellation belongs to a retired turn");
+  }
+  return nullptr;
+}
+
+// What the session offers now or, when its agent doesn't run, did so at last.
+AcpSessionOptions known_options(const AgentSession& agent, SessionStore& store,
+                                const SessionScope& scope) {
+  if (const auto now = agent.options().get()) return *now;
+  AcpSessionOptions known;
+  if (const auto metadata = store.find_metadata(agent.id, scope)) {
+    std::optional<AcpSessionOptions> stored;
+    try {
+      stored = AgentFields(*metadata).options();
+    } catch (const JsonError& error) {
+      throw AgentFailure(AgentFault::deserialization, error.what());
+    }
+    known = stored.value_or(AcpSessionOptions{.needs_initial_options = true});
+    known.selection_unconfirmed = AgentFields(*metadata).is(kSelectionUnconfirmed);
+    const std::string& model = metadata->model_name;
+    if (!known.current_model_id && !model.empty() && model != "primary") {
+      known.current_model_id = model;
+    }
+  } else {
+    known.needs_initial_options = true;
+  }
+  if (agent.client_id == "omp") tidy_omp_options(known.config_options);
+  known.agent_disconnected = true;
+  if (!known.available_commands) known.available_commands.emplace();
+  return known;
+}
+
+AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const Call& call) {
+  const auto request = call.read<GetAcpSessionOptionsRequest>();
+  const SessionScope scope = request.place.scope();
+  const auto agent = sessions.agent(request.session_id, request.client_id, scope, false);
+  if (request.observe_only) return known_options(*agent, store, scope);
+  // Nobody waits for a turn that runs, once something is known.
+  const auto is_known = [](const auto& options) { return options.has_value(); };
+  auto alone = agent->talking().try_lock();
+  if (!alone) {
+    auto won = wait_any(agent->options().until(is_known), FairMutex::Place(agent->talking()));
+    if (won.index() == 0) return *std::get<0>(std::move(won));
+    alone.emplace(std::get<1>(std::move(won)));
+  }
+  const AgentPlace place = sessions.place_of(request.session_id, scope);
+  agent->open(place);
+  const bool changed = agent->take_updates();
+  const AcpSessionOptions now = agent->publish();
+  if (changed) agent->save_options(scope, now, false);
+  return now;
+}
+
+}  // namespace
+
+void add_external_session_commands(Router& router, ExternalSessions& sessions,
+                                   SessionStore& store) {
+  router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, store, call); });
+  router.add("delete_acp_flow_session", [&](Call& call) {
+    const auto request = call.read<DeleteAcpFlowSessionRequest>();
+    store.delete_session(request.session_id, request.place.scope(), call.events());
+    return Json();
+  });
+  router.add("start_acp_dialog_turn", [&](Call& call) { return start_turn(sessions, call); });
+  router.add("cancel_acp_dialog_turn", [&](Call& call) { return cancel_turn(sessions, call); });
+  router.add("steer_acp_dialog_turn", [&](Call& call) {
+    const auto request = call.read<SteerAcpDialogTurnRequest>();
+    return Json(sessions.steer(request.session_id, request.text));
+  });
+  router.add("submit_acp_permission_response", [&](Call& call) {
+    const auto request = call.read<DaemonSubmitAcpPermissionResponseRequest>();
+    sessions.questions().answer(request.permission_id, request.approve, request.option_id);
+    return Json{{"permissionId", request.permission_id}, {"resolved", true}};
+  });
+
+  router.add("get_acp_session_options",
+             [&](Call& call) { return to_json(options(sessions, store, call)); });
+  for (const char* name : {"get_acp_session_commands", "get_acp_available_commands"}) {
+    router.add(name, [&](Call& call) {
+      return to_json(options(sessions, store, call)
+                         .available_commands.value_or(std::vector<AcpAvailableCommand>()));
+    });
+  }
+  router.add("set_acp_session_model", [&](Call& call) {
+    const auto request = call.read<DaemonSetAcpSessionModelRequest>();
+    const SessionScope scope = request.place.scope();
+    const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
+    const auto alone = agent->talking().lock();
+    return to_json(agent->choose_model(sessions.place_of(request.session_id, scope),
+                                       request.model_id, request.expected_model_id));
+  });
+  router.add("set_acp_session_config_option", [&](Call& call) {
+    const auto request = call.read<DaemonSetAcpSessionConfigOptionRequest>();
+    const SessionScope scope = request.place.scope();
+    const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
+    const auto alone = agent->talking().lock();
+    return to_json(agent->choose_option(sessions.place_of(request.session_id, scope),
+                                        request.config_id, request.value.json(),
+                                        request.expected_model_id));
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,570 @@
+#include "external_agents/external_sessions.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "external_agents/sessions/history_seed.h"
+#include "external_agents/sessions/transcript.h"
+#include "external_agents/turns/edit_recorder.h"
+#include "external_agents/turns/prompt_turn.h"
+#include "external_agents/turns/turn_usage.h"
+#include "sessions/events/frontend_event.h"
+#include "sessions/events/journal_event.h"
+#include "sessions/records/session_id.h"
+#include "sessions/store/turn_repair.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kLog = "acp";
+
+AgentFailure busy() {
+  return {AgentFault::service, "ACP session is still executing its previous turn"};
+}
+
+AgentFailure no_record(const std::string& session_id) {
+  return {AgentFault::not_found, "ACP session record not found: " + session_id};
+}
+
+}  // namespace
+
+struct ExternalSessions::Chat {
+  explicit Chat(std::shared_ptr<AgentSession> agent) : agent(std::move(agent)) {}
+
+  const std::shared_ptr<AgentSession> agent;
+  Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
+  // For whoever holds the session's gate.
+  std::optional<DialogTurnData> unsaved;  // a turn that has ended, and couldn't be stored
+  Task<> task;
+};
+
+// A turn that is stored, and may begin.
+struct ExternalSessions::Admitted {
+  DialogTurnData turn;
+  bool has_place = true;  // else it gets one when it's known what the agent has to add before it
+  bool is_first = false;
+};
+
+ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts)) {
+  host_ = std::make_shared<const AgentHost>(
+      AgentHost{.store = parts_.store,
+                .launch = parts_.launch,
+                .default_model = [this](const std::string& client) -> std::optional<std::string> {
+                  return parts_.default_model ? parts_.default_model(client) : std::nullopt;
+                },
+                .mcp_servers =
+                    [this](const AgentLaunch& launch) {
+                      // An agent elsewhere can't reach ours.
+                      const bool any = parts_.mcp_servers && launch.place.connection.empty();
+                      return any ? parts_.mcp_servers(launch) : std::vector<acp::McpServer>();
+                    },
+                .permit =
+                    [this](const std::string& session, const std::string& client,
+                           const acp::PermissionRequest& request) {
+                      return permit(session, client, request);
+                    }});
+}
+
+ExternalSessions::~ExternalSessions() {
+  const CancelShield shield;
+  const auto chats = *chats_.lock();
+  for (const auto& [id, chat] : chats) chat->task.cancel();
+  stop_agents(std::nullopt, "shutdown");
+  for (const auto& [id, chat] : chats) chat->task = {};
+}
+
+std::shared_ptr<ExternalSessions::Chat> ExternalSessions::find(
+    const std::string& session_id) const {
+  const auto chats = chats_.lock();
+  const auto found = chats->find(session_id);
+  return found == chats->end() ? nullptr : found->second;
+}
+
+std::shared_ptr<ExternalSessions::Chat> ExternalSessions::chat(const std::string& session_id,
+                                                               const std::string& client_id) {
+  const auto chats = chats_.lock();
+  auto& chat = (*chats)[session_id];
+  if (!chat) {
+    chat = std::make_shared<Chat>(std::make_shared<AgentSession>(session_id, client_id, host_));
+  }
+  if (chat->agent->client_id != client_id) {
+    throw AgentFailure(AgentFault::validation,
+                       "ACP session engine changed before applying session options");
+  }
+  return chat;
+}
+
+AgentPlace ExternalSessions::place_of(const std::string& session_id,
+                                      const SessionScope& scope) const {
+  const auto metadata = parts_.store.find_metadata(session_id, scope);
+  const auto scratch = parts_.store.engine_sessions() / session_id;
+  return {scope, parts_.place(scope, metadata, scratch)};
+}
+
+std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session_id,
+                                                      const std::string& client_id,
+                                                      const SessionScope& scope,
+                                                      bool has_to_exist) {
+  const auto metadata = parts_.store.find_metadata(session_id, scope);
+  if (!metadata && has_to_exist) {
+    throw AgentFailure(AgentFault::validation, "ACP session not found in the selected workspace");
+  }
+  if (metadata && AgentFields(*metadata).client_id() != client_id) {
+    throw AgentFailure(AgentFault::validation,
+                       "ACP session engine changed before applying session options");
+  }
+  return chat(session_id, client_id)->agent;
+}
+
+SessionMetadata ExternalSessions::create(const std::string& client_id,
+                                         const std::optional<std::string>& session_id,
+                                         const std::optional<std::string>& name,
+                                         const SessionScope& scope,
+                                         const AcpSessionLaunchOverrides& overrides) {
+  const std::string id = session_id ? *session_id : "acp_" + client_id + "_" + new_uuid();
+  validate_session_id(id);
+  const auto alone = gates_.lock(id);
+  if (parts_.store.find_metadata(id, scope)) {
+    throw AgentFailure(AgentFault::validation, "ACP flow session ID already exists: " + id);
+  }
+  SessionMetadata wanted{.session_id = id,
+                         .session_name = name && !is_blank(*name) ? *name : client_id + " ACP",
+                         .agent_type = "acp:" + client_id,
+                         .model_name = "primary"};
+  JsonObject custom{{"kind", "normal"},
+                    {"provider", "acp"},
+                    {"acpClientId", client_id},
+                    {"acpRemoteSessionId", nullptr},
+                    {"acpResumeStrategy", nullptr},
+                    {"acpLastResumeError", nullptr}};
+  const AcpSessionLaunchOverrides wishes = overrides.normalized();
+  if (wishes.profile_dir) custom.set("acpProfileDir", *wishes.profile_dir);
+  if (wishes.model_id) custom.set("acpDefaultModelId", *wishes.model_id);
+  if (wishes.thought_level) custom.set("acpDefaultReasoningPreset", *wishes.thought_level);
+  wanted.custom_metadata = std::move(custom);
+  SessionMetadata created = parts_.store.create_session(scope, std::move(wanted), parts_.events);
+  chat(id, client_id)->agent->prefer(wishes);
+  return created;
+}
+
+bool ExternalSessions::start(const std::string& session_id, const std::string& client_id,
+                             const SessionScope& scope, AgentPrompt prompt) {
+  if (is_blank(session_id) || is_blank(client_id) || is_blank(prompt.turn_id)) {
+    throw AgentFailure(AgentFault::validation, "ACP session, turn and client ids are required");
+  }
+  const auto alone = gates_.lock(session_id);
+  const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
+  const auto running = chat->turn.get();
+  if (running && running->id != prompt.turn_id) throw busy();
+  if (chat->unsaved) save(*chat, scope, *std::exchange(chat->unsaved, {}));
+  const AgentPlace place = place_of(session_id, scope);
+  settle_pending(session_id, scope);
+  auto admitted = admit(*chat, place, prompt);
+  if (!admitted) return false;
+
+  // From here on the turn runs, whoever is cancelled meanwhile.
+  const CancelShield shield;
+  chat->agent->prefer(prompt.overrides);
+  if (prompt.permission) {
+    parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *prompt.permission);
+  }
+  chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
+  Json metadata = admitted->turn.user_message.metadata.value_or(JsonObject());
+  if (metadata.object()) metadata["acpRuntimeOwnsHistory"] = true;
+  auto started = project_agentic_frontend_event(
+      events::DialogTurnStarted{.session_id = session_id,
+                                .turn_id = prompt.turn_id,
+                                .turn_index = admitted->has_place ? admitted->turn.turn_index : 0,
+                                .user_input = prompt.text,
+                                .original_user_input = prompt.shown,
+                                .user_message_metadata = std::move(metadata)});
+  record_and_attach(*parts_.journals.get_or_create(session_id), started->name, started->payload);
+  if (!admitted->has_place) started->payload["turnIndex"] = nullptr;
+  parts_.events.emit(started->name, std::move(started->payload));
+  chat->task = spawn(
+      [this, chat, place, prompt = std::move(prompt), admitted = *std::move(admitted)]() mutable {
+        run(chat, place, std::move(prompt), std::move(admitted));
+      });
+  return true;
+}
+
+// Stores the turn that is to begin. Nothing when it has begun before.
+std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
+                                                                  const AgentPlace& place,
+                                                                  const AgentPrompt& prompt) {
+  SessionStore& store = parts_.store;
+  const std::string& session = chat.agent->id;
+  const auto where = store.place_of_turn(session, place.scope, prompt.turn_id);
+  const auto metadata = store.find_metadata(session, place.scope);
+  if (!metadata) throw no_record(session);
+  const AgentFields fields(*metadata);
+  const auto from = metadata->custom(kRuntimeFromTurn).natural();
+  if (where.stored) {
+    const auto turns = store.load_whole_turns(session, place.scope);
+    const auto stored = std::ranges::find(turns, prompt.turn_id, &DialogTurnData::turn_id);
+    if (stored != turns.end() && stored->user_message.content != prompt.shown) {
+      throw AgentFailure(AgentFault::validation,
+                         "ACP turn id was already used with different input");
+    }
+    // One that our own engine left unfinished, before the session had this agent.
+    const bool is_older = !from || *from > where.index;
+    if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
+      return std::nullopt;
+    }
+  } else if (metadata->last_turn && metadata->last_turn->status == TurnStatus::inprogress) {
+    throw busy();  // in another process, or it would be settled by now
+  }
+
+  std::optional<Json> told = prompt.metadata;
+  if (prompt.text != prompt.shown) {
+    if (!told || !told->object()) told = JsonObject();
+    (*told)["acpPromptText"] = prompt.text;
+  }
+  Admitted admitted{.turn = start_turn(session, prompt.turn_id, where.index, chat.agent->client_id,
+                                       prompt.shown, std::move(told)),
+                    .has_place = !fields.has_history_gap() || !fields.binding().session_id,
+                    .is_first = !fields.has_history()};
+  const auto& shown = admitted.turn.user_message.metadata;
+  const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;
+  const bool only_images = where.index == 0 && is_blank(prompt.shown) && images && !images->empty();
+  if (!from || !admitted.has_place || only_images) {
+    store.change_session(session, place.scope, [&](SessionMetadata& now) {
+      if (only_images && now.has_default_title()) now.session_name = kImageTitle;
+      change_custom(now, [&](JsonObject& custom) {
+        if (!custom.find(kRuntimeFromTurn)) custom.set(kRuntimeFromTurn, where.index);
+        if (admitted.has_place) return;
+        custom.set(kPendingTurn, to_json(admitted.turn));
+        custom.set(kHistoryGap, true);
+      });
+      return true;
+    });
+  }
+  if (admitted.has_place) store.save_external_turn(admitted.turn, place.scope);
+  return admitted;
+}
+
+// A dead process has left a turn that had no place yet: its agent has never got it.
+void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope) {
+  const auto metadata = parts_.store.find_metadata(session_id, scope);
+  const Json pending = metadata ? metadata->custom(kPendingTurn) : Json();
+  if (!pending.object()) return;
+  try {
+    auto turn = from_json<DialogTurnData>(pending);
+    settle_interrupted_turn(turn, std::nullopt);
+    turn.finish_reason = kNotSent;
+    place_pending(scope, turn);
+  } catch (const JsonError& error) {
+    log_warning(kLog, fill_in("Pending turn of {} is lost: {}", session_id, error.what()));
+    parts_.store.change_session(session_id, scope, [](SessionMetadata& now) {
+      change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
+      return true;
+    });
+  }
+}
+
+void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& turn) {
+  turn.turn_index = parts_.store.place_of_turn(turn.session_id, scope, turn.turn_id).index;
+  parts_.store.save_external_turn(turn, scope);
+  parts_.store.change_session(turn.session_id, scope, [](SessionMetadata& now) {
+    change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
+    return true;
+  });
+}
+
+void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& place,
+                           AgentPrompt prompt, Admitted admitted) {
+  AgentSession& agent = *chat->agent;
+  const std::shared_ptr<RunningTurn> running = chat->turn.get();
+  TurnReport report(prompt.result);
+  std::optional<EditRecorder> edits;
+  const auto see_edits = [&](ToolEventData& step) {
+    if (edits) edits->see(step);
+  };
+  TurnStream stream(std::move(admitted.turn), agent.client_id,
+                    parts_.journals.get_or_create(agent.id), parts_.events, see_edits);
+  bool has_place = admitted.has_place;
+  bool carries_seed = false;
+  Clock::time_point saved = Clock::now();
+  PromptTurn turn{
+      .session = agent,
+      .place = place,
+      .running = *running,
+      .stream = stream,
+      .prompt = prompt.blocks,
+      .limit = prompt.limit,
+      .settle_place =
+          [&] {
+            if (!std::exchange(has_place, true)) place_pending(place.scope, stream.turn());
+            auto changes = parts_.changes ? parts_.changes(place.at, place.scope) : nullptr;
+            if (!changes) return;
+            edits.emplace(std::move(changes),
+                          TurnOfTool{.session_id = agent.id,
+                                     .turn_id = running->id,
+                                     .turn_number = stream.turn().turn_index + 1},
+                          place.at.root.text);
+          },
+      .context = [&] { return context(*chat, place, prompt, admitted.is_first, carries_seed); },
+      .sent =
+          [&] {
+            if (!carries_seed) return;
+            parts_.store.change_session(agent.id, place.scope, [](SessionMetadata& now) {
+              change_custom(now, [](JsonObject& custom) { custom.erase(kSeedPending); });
+              return true;
+            });
+          },
+      .progress =
+          [&] {
+            // A crash costs no more than the last moments.
+            constexpr auto kOften = std::chrono::seconds(3);
+            if (Clock::now() - saved < kOften) return;
+            saved = Clock::now();
+            save_progress(stream.turn(), place.scope);
+          }};
+
+  TurnResult result;
+  PromptTurn::Outcome outcome;
+  try {
+    outcome = turn.run();
+    if (outcome.cancelled) {
+      stream.cancel();
+      result.end = TurnResult::End::cancelled;
+    } else {
+      stream.complete();
+      result.text = stream.final_text();
+    }
+  } catch (const std::exception& failure) {
+    stream.fail(failure);
+    result = {TurnResult::End::failed, failure.what()};
+  } catch (const Cancelled&) {
+    // The daemon ends. Whoever comes next finds the turn as far as it has come, and settles it.
+    const CancelShield shield;
+    save_progress(stream.turn(), place.scope);
+    throw;
+  }
+
+  // It has ended, and that must be told, whoever wants us to stop now.
+  const CancelShield shield;
+  questions_.cancel_session(agent.id);
+  if (outcome.answer) {
+    record_usage(*chat, place, prompt, *outcome.answer, result.end == TurnResult::End::failed);
+  }
+  std::optional<std::string> save_error;
+  {
+    const auto alone = gates_.lock(agent.id);
+    DialogTurnData& ended = stream.turn();
+    if (!running->was_sent()) ended.finish_reason = kNotSent;
+    try {
+      if (!has_place) place_pending(place.scope, ended);
+      save(*chat, place.scope, ended);
+    } catch (const std::exception& failure) {
+      log_error(kLog, fill_in("Failed to save ACP turn history: session_id={} error={}", agent.id,
+                              failure.what()));
+      save_error = failure.what();
+      chat->unsaved = ended;
+    }
+    chat->turn.set(nullptr);
+    parts_.permissions.end_turn(agent.id, running->id);
+  }
+  stream.tell_end(save_error);
+  agent.touch();
+  report.tell(std::move(result));
+  parts_.idle.send(agent.id);
+}
+
+void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {
+  parts_.store.save_external_turn(turn, scope);
+} catch (const Failure& failure) {
+  log_warning(kLog, fill_in("Turn of {} not stored: {}", turn.session_id, failure.what()));
+}
+
+void ExternalSessions::save(Chat& chat, const SessionScope& scope, DialogTurnData turn) {
+  const bool gap = turn.finish_reason == kOutcomeUnknown;
+  parts_.store.save_external_turn(std::move(turn), scope);
+  if (!gap) return;
+  parts_.store.change_session(chat.agent->id, scope, [](SessionMetadata& now) {
+    change_custom(now, [](JsonObject& custom) { custom.set(kHistoryGap, true); });
+    return true;
+  });
+}
+
+std::vector<std::string> ExternalSessions::context(const Chat& chat, const AgentPlace& place,
+                                                   const AgentPrompt& prompt, bool is_first,
+                                                   bool& carries_seed) {
+  std::vector<std::string> parts;
+  const std::string& id = chat.agent->id;
+  const auto metadata = parts_.store.find_metadata(id, place.scope);
+  carries_seed = metadata && AgentFields(*metadata).is(kSeedPending);
+  if (!metadata || !(is_first || carries_seed)) return parts;
+  for (const auto& add : parts_.context) {
+    if (auto part = add(*metadata, place, prompt)) parts.push_back(*std::move(part));
+  }
+  if (!carries_seed) return parts;
+  if (auto seed = seeded_history(parts_.store.load_whole_turns(id, place.scope))) {
+    parts.push_back(*std::move(seed));
+  }
+  return parts;
+}
+
+void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
+                                    const AgentPrompt& prompt, const acp::PromptResponse& answer,
+                                    bool failed) {
+  const auto metadata = parts_.store.find_metadata(chat.agent->id, place.scope);
+  if (auto record = turn_usage(answer, chat.agent->client_id, chat.agent->options().get())) {
+    record->session_id = chat.agent->id;
+    record->turn_id = prompt.turn_id;
+    record->request_id = record->id =
+        "acp:" + write_json(JsonArray{chat.agent->client_id, chat.agent->id, prompt.turn_id});
+    record->workspace_id = metadata ? metadata->workspace_id : place.scope.workspace_id;
+    record->is_subagent = prompt.is_subagent || (metadata && metadata->is_subagent());
+    record->failed = failed;
+    parts_.usage.record_soon(*std::move(record), parts_.events);
+  }
+}
+
+bool ExternalSessions::has_taken(const std::string& session_id, const std::string& turn_id) {
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (running && running->id == turn_id) return true;
+  if (parts_.store.place_of_turn(session_id, {}, turn_id).stored) return true;
+  const auto metadata = parts_.store.find_metadata(session_id);
+  return metadata && metadata->custom(kPendingTurn)["turnId"].text() == turn_id;
+}
+
+std::optional<std::string> ExternalSessions::active_turn(const std::string& session_id) const {
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  return running ? std::optional(running->id) : std::nullopt;
+}
+
+DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
+                                            const std::optional<std::string>& turn_id) {
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (!running) return DialogCancelStatus::already_settled;
+  if (turn_id && running->id != *turn_id) return DialogCancelStatus::stale_turn;
+  running->cancel([&] {
+    // An agent that waits for an answer can't stop.
+    questions_.cancel_session(session_id);
+    chat->agent->notify_cancel();
+  });
+  return DialogCancelStatus::cancelled;
+}
+
+bool ExternalSessions::steer(const std::string& session_id, const std::string& text) {
+  constexpr auto kPatience = std::chrono::seconds(5);
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (!running) return false;
+  auto said = chat->agent->start_steering(
+      text, [&](const RunningTurn::Ask& ask) { return running->steer(ask); });
+  if (!said) return false;
+  try {
+    auto won = wait_any(*said, at(after(kPatience)));
+    if (won.index() == 1) {
+      throw AgentFailure(
+          AgentFault::unknown_outcome,
+          "The ACP agent did not confirm steering; check the active turn before resending.");
+    }
+    const auto outcome = std::get<0>(won)["outcome"].text();
+    if (outcome == "injected" || outcome == "startedNewTurn") return true;
+    if (outcome == "promptRequired") return false;
+    throw AgentFailure(AgentFault::unknown_outcome,
+                       "The ACP agent returned an unrecognized steering receipt.");
+  } catch (const JsonRpcError& error) {
+    if (error.code == JsonRpcError::kNoSuchMethod) return false;
+    throw protocol_failure(error);
+  } catch (const JsonRpcEnded& end) {
+    throw protocol_failure(end.what());
+  }
+}
+
+std::shared_ptr<void> ExternalSessions::hold(const std::string& session_id) {
+  auto alone = gates_.try_lock(session_id);
+  if (!alone || active_turn(session_id)) return nullptr;
+  return std::make_shared<KeyedMutex<std::string>::Held>(*std::move(alone));
+}
+
+std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {
+  constexpr auto kPatience = std::chrono::seconds(5);
+  if (const auto chat = find(session_id)) {
+    cancel(session_id, std::nullopt);
+    const auto is_over = [](const auto& turn) { return !turn; };
+    if (wait_any(chat->turn.until(is_over), at(after(kPatience))).index() == 1) {
+      chat->agent->stop("session_released");  // the turn fails, and ends
+    }
+    wait_for(chat->turn.until(is_over));
+  }
+  auto alone = gates_.lock(session_id);
+  if (const auto chat = find(session_id)) {
+    chats_.lock()->erase(session_id);
+    chat->agent->release();
+  }
+  return std::make_shared<KeyedMutex<std::string>::Held>(std::move(alone));
+}
+
+void ExternalSessions::stop_agents(const std::optional<std::string>& client_id,
+                                   std::string_view reason) {
+  const auto chats = *chats_.lock();
+  TaskGroup<> stopping;
+  for (const auto& [id, chat] : chats) {
+    if (client_id && chat->agent->client_id != *client_id) continue;
+    if (chat->agent->is_running()) stopping.spawn([chat, reason] { chat->agent->stop(reason); });
+  }
+  while (!stopping.empty()) wait_for(stopping.next()).join();
+}
+
+void ExternalSessions::stop_idle_agents() {
+  constexpr auto kLongest = std::chrono::minutes(10);
+  constexpr std::size_t kMost = 3;
+  std::vector<std::shared_ptr<AgentSession>> running;
+  {
+    const auto chats = chats_.lock();
+    for (const auto& [id, chat] : *chats) {
+      if (chat->agent->is_running()) running.push_back(chat->agent);
+    }
+  }
+  std::ranges::sort(running, std::greater(), [](const auto& agent) { return agent->last_used(); });
+  const auto long_ago = Clock::now() - kLongest;
+  for (std::size_t at = 0; at < running.size(); ++at) {
+    const auto used = running[at]->last_used();
+    if (at >= kMost || used <= long_ago) running[at]->stop_if_idle(used);
+  }
+}
+
+acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
+                                                 const std::string& client_id,
+                                                 const acp::PermissionRequest& request) {
+  using Mode = AcpClientPermissionMode;
+  const std::string turn = active_turn(session_id).value_or("");
+  const DaemonPermissionBroker& broker = parts_.permissions;
+  Mode mode = Mode::ask;
+  // Without a word of the user, or of whoever has started the turn, the client's settings hold.
+  const auto usual = parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
+  const auto said = broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask);
+  switch (said) {
+    case DaemonPermissionMode::ask:
+      mode =
+          broker.session_mode(session_id) || broker.turn_mode(session_id, turn) ? Mode::ask : usual;
+      break;
+    case DaemonPermissionMode::auto_approve:
+    case DaemonPermissionMode::full_access:
+      mode = Mode::allow_once;
+      break;
+    case DaemonPermissionMode::read_only:
+      mode = Mode::read_only;
+      break;
+  }
+  const auto reads_only = [&](const std::string& command) {
+    return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command);
+  };
+  if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
+  return questions_.ask(session_id, request, parts_.events);
+}
+
+}  // namespace brask

@@ -1,0 +1,145 @@
+// ExternalSessions: all chats that the agents of other programs answer in.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/tool.h"
+#include "base/async/channel.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/rpc/event_bus.h"
+#include "chat/live/session_summary.h"
+#include "chat/live/turn_result.h"
+#include "chat/requests/permission_broker.h"
+#include "external_agents/client/permission_requests.h"
+#include "external_agents/sessions/agent_session.h"
+#include "external_agents/turns/running_turn.h"
+#include "sessions/events/journal_directory.h"
+#include "sessions/usage/token_usage.h"
+
+namespace brask {
+
+// A turn that is to begin.
+struct AgentPrompt {
+  std::string turn_id;
+  std::string text;   // for the agent
+  std::string shown;  // to the user
+  std::vector<acp::ContentBlock> blocks;
+  std::optional<Json> metadata = {};  // of the message
+  std::optional<std::chrono::seconds> limit = {};
+  AcpSessionLaunchOverrides overrides = {};             // for an agent that has yet to start
+  std::optional<DaemonPermissionMode> permission = {};  // as for a ConversationPrompt
+  bool is_subagent = false;
+  std::shared_ptr<WatchedTurn> result = {};
+};
+
+// What the chats have of the program around them. All of it outlives them.
+struct ExternalParts {
+  SessionStore& store;
+  KernelJournalDirectory& journals;
+  Channel<std::string>& idle;  // names sessions that have nothing left to do
+  DaemonPermissionBroker& permissions;
+  TokenUsage& usage;
+  const EventBus events;
+
+  // Where a session's agent works. Throws Failure.
+  std::function<ExecutionPlace(const SessionScope&, const std::optional<SessionMetadata>&,
+                               const std::filesystem::path& scratch)>
+      place;
+  std::function<AgentTransport(const AgentLaunch&)> launch;
+  std::function<std::optional<std::string>(const std::string& client_id)> default_model = nullptr;
+  std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers = nullptr;
+  // What a client may do without asking, where the session doesn't say.
+  std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;
+  // Whether a command does no more than read there.
+  std::function<bool(const ExecutionPlace&, const std::string& command)> reads_only = nullptr;
+  // Keeps what the agent changes there; null where nobody does.
+  std::function<std::shared_ptr<FileMutationPort>(const ExecutionPlace&, const SessionScope&)>
+      changes = nullptr;
+  // Texts for the beginning of a conversation: who the agent is, and what is remembered.
+  std::vector<std::function<std::optional<std::string>(const SessionMetadata&, const AgentPlace&,
+                                                       const AgentPrompt&)>>
+      context = {};
+};
+
+// For any thread.
+class ExternalSessions {
+ public:
+  explicit ExternalSessions(ExternalParts parts);
+  // Ends all agents.
+  ~ExternalSessions();
+
+  // Returns when the turn is accepted, and will survive a crash. False when that very turn was
+  // accepted before. Throws Failure when it can't run.
+  bool start(const std::string& session_id, const std::string& client_id, const SessionScope& scope,
+             AgentPrompt prompt);
+  // Whether it was accepted, also by a process that is gone.
+  bool has_taken(const std::string& session_id, const std::string& turn_id);
+
+  // Says something to the running turn. False when no turn takes it. Throws AgentFailure when
+  // nobody knows whether it does.
+  bool steer(const std::string& session_id, const std::string& text);
+  // Without a turn's id: whatever runs there.
+  DialogCancelStatus cancel(const std::string& session_id,
+                            const std::optional<std::string>& turn_id);
+  std::optional<std::string> active_turn(const std::string& session_id) const;
+
+  // No turn begins there as long as the result exists. Null, and nothing done, while one runs.
+  std::shared_ptr<void> hold(const std::string& session_id);
+  // The same for a session that is about to be deleted: what runs there is ended.
+  std::shared_ptr<void> close(const std::string& session_id);
+
+  // Makes the record of a new session. Gives its metadata. Throws Failure when there is one.
+  SessionMetadata create(const std::string& client_id, const std::optional<std::string>& session_id,
+                         const std::optional<std::string>& name, const SessionScope& scope,
+                         const AcpSessionLaunchOverrides& overrides = {});
+
+  // The agent of a session, for those who ask what it offers. Throws AgentFailure when the session
+  // is another client's, or isn't there and has to be.
+  std::shared_ptr<AgentSession> agent(const std::string& session_id, const std::string& client_id,
+                                      const SessionScope& scope, bool has_to_exist);
+  AgentPlace place_of(const std::string& session_id, const SessionScope& scope) const;
+
+  PermissionRequests& questions() { return questions_; }
+
+  // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
+  void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
+  // Ends those that nobody has spoken with for a while, and more if there are too many.
+  void stop_idle_agents();
+
+ private:
+  struct Chat;
+  struct Admitted;
+
+  std::shared_ptr<Chat> find(const std::string& session_id) const;
+  std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
+  std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
+  void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
+           Admitted admitted);
+  void save_progress(const DialogTurnData& turn, const SessionScope& scope);
+  void save(Chat& chat, const SessionScope& scope, DialogTurnData turn);
+  void place_pending(const SessionScope& scope, DialogTurnData& turn);
+  void settle_pending(const std::string& session_id, const SessionScope& scope);
+  std::vector<std::string> context(const Chat& chat, const AgentPlace& place,
+                                   const AgentPrompt& prompt, bool is_first, bool& carries_seed);
+  void record_usage(const Chat& chat, const AgentPlace& place, const AgentPrompt& prompt,
+                    const acp::PromptResponse& answer, bool failed);
+  acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
+                                 const acp::PermissionRequest& request);
+
+  const ExternalParts parts_;
+  PermissionRequests questions_;
+  std::shared_ptr<const AgentHost> host_;
+  KeyedMutex<std::string> gates_;  // held while a turn of the session begins or ends
+  Guarded<std::map<std::string, std::shared_ptr<Chat>>> chats_;
+};
+
+}  // namespace brask

@@ -1,0 +1,169 @@
+#include "external_agents/turns/prompt_turn.h"
+
+#include <chrono>
+
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/trim.h"
+#include "external_agents/turns/turn_outcome.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kLog = "acp";
+
+}  // namespace
+
+PromptTurn::Outcome PromptTurn::run() {
+  const Deadline deadline = limit && limit->count() > 0 ? after(*limit) : kNever;
+  std::optional<FairMutex::Held> alone;
+  // Opens the session. What has been cancelled by then has done nothing.
+  const CancelToken outer = CancelToken::current();
+  const CancelToken setup = running.begin_setup(deadline);
+  try {
+    const UseToken use(setup);
+    alone.emplace(session.talking().lock());
+    session.open(place);
+    if (session.selection_unconfirmed()) {
+      throw AgentFailure(AgentFault::service,
+                         "ACP reasoning is unconfirmed; select a model or reasoning value before "
+                         "sending");
+    }
+    settle_place();
+    session.take_updates();
+    if (!is_compaction()) {
+      if (const std::vector<std::string> parts = context(); !parts.empty()) {
+        prompt.insert(prompt.begin(), acp::TextContent{joined(parts, "\n\n")});
+      }
+    } else if (session.client_id != "omp" && !session.advertises_command("compact")) {
+      throw AgentFailure(AgentFault::not_implemented,
+                         fill_in("ACP agent '{}' does not advertise /compact", session.client_id));
+    }
+    throw_if_cancelled();
+  } catch (const Cancelled&) {
+    if (outer.cancelled()) throw;
+    if (running.cancelled().get() || Clock::now() < deadline) return {.cancelled = true};
+    throw AgentFailure(AgentFault::tool,
+                       fill_in("ACP session setup timed out after {}s", limit->count()));
+  }
+
+  auto answer = running.submit([&] {
+    return session.agent().start(
+        "session/prompt",
+        to_json(acp::PromptRequest{session.remote_id(), prompt, stream.turn().user_message.id}));
+  });
+  if (!answer) return {.cancelled = true};
+  sent();
+  try {
+    const acp::PromptResponse response = hear(*answer, deadline);
+    running.settle();
+    hear_rest();
+    session.save_options(place.scope, session.publish(), false);
+    if (response.stop_reason == acp::StopReason::cancelled) {
+      session.stop_after_cancel();
+      return {.cancelled = true, .answer = response};
+    }
+    if (const auto words = stream.last_words()) refuse_told_failure(*words, session.client_id);
+    return {.answer = response};
+  } catch (const JsonRpcError& error) {
+    running.settle();
+    // Some agents answer a cancelled prompt with an error.
+    if (running.cancelled().get()) return {.cancelled = true};
+    throw_prompt_failure(error, session.client_id);
+  } catch (const JsonRpcEnded&) {
+    lose("The ACP connection closed before the agent confirmed the turn outcome.");
+  }
+}
+
+bool PromptTurn::is_compaction() const {
+  const auto* text = prompt.size() == 1 ? prompt.front().as<acp::TextContent>() : nullptr;
+  const std::string_view said = text ? trim(text->text) : "";
+  return equal_ignoring_case(said.substr(0, said.find_first_of(" \t\r\n")), "/compact");
+}
+
+// The agent may still be at it, or have done it: its session is the only one that knows.
+void PromptTurn::lose(const char* why) {
+  running.settle();
+  try {
+    session.require_restore(place.scope);
+  } catch (const Failure& failure) {
+    log_warning(kLog, fill_in("Failed to persist required ACP session restore: session_id={} "
+                              "error={}",
+                              session.id, failure.what()));
+  }
+  throw AgentFailure(AgentFault::unknown_outcome, why);
+}
+
+acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline deadline) {
+  constexpr auto kPatienceWhenStopped = std::chrono::seconds(5);
+  constexpr auto kSilence = std::chrono::seconds(45);
+  Deadline stopped = kNever;
+  Deadline silent = after(kSilence);
+  const auto is_stopped =
+      running.cancelled().until([&](bool cancelled) { return cancelled && stopped == kNever; });
+  for (;;) {
+    // The updates come before the answer, as the agent has sent them.
+    auto won =
+        wait_any(at(stopped), is_stopped, session.updates(), answer, at(deadline), at(silent));
+    switch (won.index()) {
+      case 0:
+        lose(
+            "The ACP agent did not confirm the stop. Check the previous turn's work before "
+            "sending it again.");
+      case 1:
+        stopped = after(kPatienceWhenStopped);
+        break;
+      case 2:
+        if (auto& params = std::get<2>(won)) {
+          take_update(*params);
+          silent = kNever;
+          break;
+        }
+        lose("The ACP connection closed before the agent confirmed the turn outcome.");
+      case 3:
+        try {
+          return from_json<acp::PromptResponse>(std::get<3>(won));
+        } catch (const JsonError& error) {
+          throw protocol_failure(error.what());
+        }
+      case 4:
+        lose("The ACP prompt timed out before the agent confirmed the turn outcome.");
+      default:
+        silent = kNever;
+        log_warning(kLog, fill_in("ACP prompt has received no events after 45s: client_id={}, "
+                                  "session_id={}, remote_session_id={}",
+                                  session.client_id, session.id, session.remote_id()));
+    }
+  }
+}
+
+void PromptTurn::take_update(const Json& params) {
+  std::optional<acp::SessionUpdate> update;
+  try {
+    update = acp::read_session_update(params);
+  } catch (const JsonError& error) {
+    throw protocol_failure(error.what());
+  }
+  if (!update) return;
+  session.apply(update->update);
+  stream.take(update->update);
+  progress();
+}
+
+// Some agents answer before they have said everything.
+void PromptTurn::hear_rest() {
+  constexpr auto kMoment = std::chrono::milliseconds(250);
+  const Deadline last = after(std::chrono::seconds(2));
+  // Ours doesn't.
+  const auto moment = session.client_id == "corvale" ? Duration::zero() : Duration(kMoment);
+  while (Clock::now() < last) {
+    auto won = wait_any(session.updates(), at(after(moment)));
+    if (won.index() == 1 || !std::get<0>(won)) return;
+    take_update(*std::get<0>(won));
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,50 @@
+// A turn of an external agent, from the start of its program to the last word.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "external_agents/client/acp_records.h"
+#include "external_agents/sessions/agent_session.h"
+#include "external_agents/turns/running_turn.h"
+#include "external_agents/turns/turn_stream.h"
+
+namespace brask {
+
+struct PromptTurn {
+  AgentSession& session;
+  const AgentPlace place;
+  RunningTurn& running;
+  TurnStream& stream;
+  std::vector<acp::ContentBlock> prompt;
+  std::optional<std::chrono::seconds> limit;  // for all of it
+
+  // Called when the agent's session is open: the turn gets its place in the history.
+  std::function<void()> settle_place;
+  // What the agent has to know before the prompt; not for a command of its own.
+  std::function<std::vector<std::string>()> context;
+  // The agent has got the prompt, with all that.
+  std::function<void()> sent;
+  // The turn has come on, so that it is worth storing.
+  std::function<void()> progress;
+
+  struct Outcome {
+    bool cancelled = false;
+    std::optional<acp::PromptResponse> answer = {};
+  };
+  // Waits for the session's lock, and has it as long as it runs. Throws AgentFailure or AiFailure
+  // when the turn has failed.
+  Outcome run();
+
+ private:
+  bool is_compaction() const;
+  acp::PromptResponse hear(JsonRpcPeer::Request& answer, Deadline deadline);
+  void take_update(const Json& params);
+  void hear_rest();
+  [[noreturn]] void lose(const char* why);
+};
+
+}  // namespace brask

@@ -1,0 +1,79 @@
+// RunningTurn: how far a turn of an external agent is, for those who want to stop it or to say
+// something to it.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/async/cancel.h"
+#include "base/async/guarded.h"
+#include "base/async/watched.h"
+#include "base/rpc/json_rpc_peer.h"
+
+namespace brask {
+
+// For any thread. What the agent is asked, it is asked only while the turn can take it: nobody
+// speaks to a turn that has ended meanwhile.
+class RunningTurn {
+ public:
+  using Ask = std::function<JsonRpcPeer::Request()>;
+
+  explicit RunningTurn(std::string id) : id(std::move(id)) {}
+
+  const std::string id;
+
+  // Under this token runs all that comes before the prompt.
+  CancelToken begin_setup(Deadline deadline) {
+    const CancelToken token = CancelToken::current().child(deadline);
+    const auto now = state_.lock();
+    now->setup = token;
+    if (now->cancelled) token.cancel();
+    return token;
+  }
+
+  // Sends the prompt, unless the turn was cancelled before.
+  std::optional<JsonRpcPeer::Request> submit(const Ask& ask) {
+    const auto now = state_.lock();
+    if (now->cancelled) return std::nullopt;
+    auto request = ask();
+    now->sent = true;
+    return request;
+  }
+  void settle() { state_.lock()->settled = true; }
+  bool was_sent() const { return state_.lock()->sent; }
+
+  // Nothing unless the agent works on the prompt.
+  std::optional<JsonRpcPeer::Request> steer(const Ask& ask) {
+    const auto now = state_.lock();
+    if (!now->sent || now->settled || now->cancelled) return std::nullopt;
+    return ask();
+  }
+
+  // `tell_agent` is called when it has to be asked to stop.
+  void cancel(const std::function<void()>& tell_agent) {
+    bool sent = false;
+    {
+      const auto now = state_.lock();
+      now->cancelled = true;
+      sent = now->sent;
+      if (!sent) now->setup.cancel();
+    }
+    if (sent) tell_agent();
+    cancelled_.set(true);
+  }
+  const Watched<bool>& cancelled() const { return cancelled_; }
+
+ private:
+  struct State {
+    CancelToken setup;
+    bool sent = false;
+    bool settled = false;  // the agent has answered
+    bool cancelled = false;
+  };
+  Guarded<State> state_;
+  Watched<bool> cancelled_;
+};
+
+}  // namespace brask

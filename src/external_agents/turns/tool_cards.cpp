@@ -1,0 +1,408 @@
+#include "external_agents/turns/tool_cards.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+#include <utility>
+
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "external_agents/turns/tool_results.h"
+
+namespace brask {
+
+namespace {
+
+using acp::ToolKind;
+using Words = std::array<std::string_view, 9>;  // the rest is empty
+
+// The tools that have a card, with all that agents call them.
+struct Card {
+  std::string_view name;
+  Words names;    // whole, in lower case
+  Words phrases;  // somewhere in the name or the title
+};
+constexpr std::array kCards{
+    Card{"ExecCommand",
+         {"sh", "cmd", "bash", "shell", "command", "execute", "terminal"},
+         {"bash", "shell", "terminal", "command", "execute", "exec", "run command"}},
+    Card{"LS",
+         {"ls", "list", "readdir", "list_dir", "list_directory"},
+         {"list", "directory", "folder", "ls"}},
+    Card{"Glob",
+         {"glob", "find", "file_search"},
+         {"glob", "find file", "file search", "search files"}},
+    Card{"WebSearch", {"websearch", "web_search", "search_web"}, {"web search", "search web"}},
+    Card{"Grep", {"rg", "grep", "search", "text_search"}, {"grep", "search", "ripgrep", "rg"}},
+    Card{"Write", {"write", "create", "write_file"}, {"write", "create file", "new file"}},
+    Card{"Edit", {"edit", "patch", "update", "replace"}, {"edit", "patch", "replace", "modify"}},
+    Card{"Delete", {"rm", "delete", "remove"}, {"delete", "remove", "unlink"}},
+    Card{"Read",
+         {"read", "view", "open", "readfile", "read_file"},
+         {"read", "open file", "view file"}},
+    Card{"RunCode", {"runcode", "run_code", "execute_code", "code_execute"}, {}},
+    Card{"TodoWrite", {"todo", "todowrite", "todo_write"}, {}}};
+
+// Tools of our own, which agents call through a server: their names stay.
+constexpr std::array<std::string_view, 34> kOwnTools{"super_agent_dispatch",
+                                                     "super_agent_reinforce",
+                                                     "super_agent_handoff",
+                                                     "super_agent_overview",
+                                                     "super_agent_list_sessions",
+                                                     "super_agent_propose_workflow",
+                                                     "super_agent_chief_search",
+                                                     "super_agent_distill_cooldown",
+                                                     "super_agent_patrol",
+                                                     "super_agent_dismiss_alert",
+                                                     "super_agent_cancel_mission",
+                                                     "worker_start",
+                                                     "worker_send",
+                                                     "worker_list",
+                                                     "worker_read",
+                                                     "worker_stop",
+                                                     "memory_search",
+                                                     "memory_remember",
+                                                     "memory_forget",
+                                                     "item_add",
+                                                     "item_show",
+                                                     "item_list",
+                                                     "item_comment",
+                                                     "item_set",
+                                                     "item_done",
+                                                     "item_cancel",
+                                                     "job_start",
+                                                     "job_status",
+                                                     "job_list",
+                                                     "job_cancel",
+                                                     "board_post",
+                                                     "new_chat",
+                                                     "spark_list_tools",
+                                                     "spark_invoke_tool"};
+
+constexpr MemberNames kServer = {"ServerName", "serverName", "server_name"};
+constexpr MemberNames kServerTool = {"ToolName", "toolName", "tool_name"};
+
+bool has_any(const Json& value, MemberNames names) {
+  return std::ranges::any_of(names, [&](auto name) { return value.find(name); });
+}
+
+// The card of a tool of that name; nothing when it has none.
+std::optional<std::string> card_named(std::string_view name) {
+  const std::string lower = to_lower(trim(name));
+  if (lower.empty()) return std::nullopt;
+  for (const Card& card : kCards) {
+    const bool known = std::ranges::find(card.names, lower) != card.names.end();
+    if (known || trim(name) == card.name) return std::string(card.name);
+  }
+  return std::nullopt;
+}
+
+bool is_own_tool(std::string_view name) {
+  const std::string lower = to_lower(name);
+  if (lower.starts_with("mcp_")) return true;
+  return std::ranges::any_of(kOwnTools, [&](std::string_view tool) {
+    if (!lower.ends_with(tool)) return false;
+    const std::size_t before = lower.size() - tool.size();
+    return before == 0 || std::string_view("_:/").find(lower[before - 1]) != std::string::npos;
+  });
+}
+
+// A phrase counts as whole words: "Show details" isn't a list, nor "Merge branch" a search.
+bool says(std::string_view text, std::string_view phrase) {
+  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
+  for (std::size_t at = text.find(phrase); at != text.npos; at = text.find(phrase, at + 1)) {
+    const std::size_t end = at + phrase.size();
+    if ((at == 0 || !is_letter(text[at - 1])) && (end == text.size() || !is_letter(text[end]))) {
+      return true;
+    }
+  }
+  return false;
+}
+
+std::optional<std::string_view> card_by_kind(std::optional<ToolKind> kind) {
+  if (!kind) return std::nullopt;
+  switch (*kind) {
+    case ToolKind::read:
+      return "Read";
+    case ToolKind::edit:
+    case ToolKind::move:
+      return "Edit";
+    case ToolKind::remove:
+      return "Delete";
+    case ToolKind::search:
+      return "Grep";
+    case ToolKind::execute:
+      return "ExecCommand";
+    case ToolKind::fetch:
+      return "WebSearch";
+    default:
+      return std::nullopt;
+  }
+}
+
+// What the arguments tell of a tool.
+std::optional<std::string_view> card_by_arguments(const Json& input, std::optional<ToolKind> kind,
+                                                  std::string_view said) {
+  if (!input.object()) return std::nullopt;
+  const bool runs = has_any(input, {"command", "cmd"});
+  if (kind == ToolKind::execute && input.find("code") && !runs) return "RunCode";
+  if (runs) return "ExecCommand";
+  if (has_any(input, {"glob", "glob_pattern", "globPattern", "file_pattern", "filePattern"})) {
+    return "Glob";
+  }
+  if (has_any(input, {"pattern", "search_pattern", "searchPattern", "query"})) {
+    return says(said, "web search") || says(said, "search web") ? "WebSearch" : "Grep";
+  }
+  if (has_any(input, {"directory", "dir", "target_directory", "targetDirectory"})) return "LS";
+  if (!has_any(input, {"file_path", "filePath", "target_file", "targetFile", "filename", "path"})) {
+    return std::nullopt;
+  }
+  if (has_any(input, {"content", "contents"})) return "Write";
+  if (has_any(input, {"old_string", "oldString", "new_string", "newString"})) return "Edit";
+  const bool on_files = kind == ToolKind::read || kind == ToolKind::edit ||
+                        kind == ToolKind::remove || kind == ToolKind::move;
+  return on_files ? card_by_kind(kind) : std::nullopt;
+}
+
+std::string classify(std::string_view hint, std::string_view title, const Json& input,
+                     std::optional<ToolKind> kind) {
+  hint = trim(hint);
+  title = trim(title);
+  if (auto card = card_named(hint)) return *card;
+  for (const std::string_view name : {hint, title}) {
+    if (!name.empty() && is_own_tool(name)) return std::string(name);
+  }
+  const std::string said = to_lower(hint) + ' ' + to_lower(title);
+  if (const auto card = card_by_arguments(input, kind, said)) return std::string(*card);
+  for (const Card& card : kCards) {
+    const auto fits = [&](auto phrase) { return !phrase.empty() && says(said, phrase); };
+    if (std::ranges::any_of(card.phrases, fits)) return std::string(card.name);
+  }
+  if (const auto card = card_by_kind(kind)) return std::string(*card);
+  if (!hint.empty()) return std::string(hint);
+  return title.empty() ? "ACP Tool" : std::string(title);
+}
+
+// Editors that do several things under one name.
+std::optional<std::string> editor_card(std::string_view name, const Json& input) {
+  const std::string lower = to_lower(trim(name));
+  if (lower != "text_editor" && lower != "str_replace_editor" &&
+      lower != "str_replace_based_edit_tool") {
+    return std::nullopt;
+  }
+  const auto command = input["command"].text();
+  if (command == "create") return "Write";
+  return command == "view" ? "Read" : "Edit";
+}
+
+std::string card_of(std::string_view title, const Json& input, std::optional<ToolKind> kind) {
+  const auto server = first_text(input, kServer);
+  const auto tool = first_text(input, kServerTool);
+  if (server && tool) {
+    return to_lower(*tool).starts_with("mcp_") ? *tool : "mcp__" + *server + "__" + *tool;
+  }
+  const auto hint = first_text(
+      input, {"tool", "Tool", "toolName", "ToolName", "tool_name", "name", "function", "action"});
+  if (auto editor = editor_card(hint ? *hint : title, input)) return *editor;
+  if (hint) return classify(*hint, title, input, kind);
+  if (auto card = card_named(title)) return *card;
+  return classify("", title, input, kind);
+}
+
+// Arguments.
+
+std::string one_line(const Json& value) {
+  if (const auto text = value.text()) return std::string(*text);
+  if (value.is_null()) return "";
+  const JsonArray* items = value.array();
+  if (!items) return write_json(value);
+  std::string line;
+  for (const Json& item : *items) {
+    const std::string part = one_line(item);
+    if (!part.empty()) line += (line.empty() ? "" : " ") + part;
+  }
+  return line;
+}
+
+// Under what names agents give the arguments that a card reads.
+struct Argument {
+  Words cards;
+  std::string_view name;
+  Words others;
+};
+constexpr std::array kArguments{
+    Argument{{"LS"}, "path", {"directory", "dir", "target_directory", "targetDirectory"}},
+    Argument{{"Grep"}, "pattern", {"query", "text", "search_pattern", "searchPattern"}},
+    Argument{{"Glob"},
+             "pattern",
+             {"glob", "glob_pattern", "globPattern", "file_pattern", "filePattern"}},
+    Argument{{"Read", "Edit", "Write", "Delete"},
+             "file_path",
+             {"path", "Path", "target_file", "targetFile", "TargetFile", "filePath", "FilePath",
+              "AbsolutePath", "filename"}},
+    Argument{{"Write"}, "content", {"Content", "file_text", "contents"}},
+    Argument{{"Edit"},
+             "old_string",
+             {"oldString", "old_str", "old_text", "oldText", "Target", "target"}},
+    Argument{{"Edit"},
+             "new_string",
+             {"newString", "new_str", "new_text", "newText", "Replacement", "replacement"}},
+    Argument{{"RunCode"}, "code", {"source", "script", "program"}},
+    Argument{{"ExecCommand"}, "cmd", {"command"}}};
+
+Json arguments_of_server(const Json& input) {
+  const Json& given = first_member(input, {"Arguments", "arguments", "args"});
+  const auto text = given.text();
+  if (given.is_null() || (text && is_blank(*text))) return JsonObject();
+  if (!text) return given;
+  try {
+    Json parsed = parse_json(trim(*text));
+    if (parsed.object()) return parsed;
+  } catch (const JsonError&) {
+    // It stays a text.
+  }
+  return given;
+}
+
+Json shown_input(const std::string& card, Json input) {
+  if (!input.object()) return input;
+  if (to_lower(trim(card)).starts_with("mcp_") && first_text(input, kServer) &&
+      first_text(input, kServerTool)) {
+    return arguments_of_server(input);
+  }
+  for (const Argument& argument : kArguments) {
+    if (std::ranges::find(argument.cards, card) == argument.cards.end()) continue;
+    for (const std::string_view other : argument.others) {
+      const Json* value = input.find(argument.name) ? nullptr : std::as_const(input).find(other);
+      if (value) input[argument.name] = Json(*value);
+    }
+  }
+  if (card == "ExecCommand" && input.find("cmd")) input["cmd"] = one_line(input["cmd"]);
+  const auto path = std::as_const(input)["file_path"].text();
+  if (path && card != "ExecCommand") input["file_path"] = shown_path(*path);
+  return input;
+}
+
+void add_path(Json& input, const std::vector<acp::ToolLocation>& locations) {
+  if (!input.object() || input.find("file_path") || locations.empty()) return;
+  if (!is_blank(locations.front().path)) input["file_path"] = locations.front().path;
+}
+
+// One agent has names of its own, which are replaced and not only completed.
+void rename(Json& value, std::string_view name, MemberNames others) {
+  JsonObject* members = value.object();
+  for (const std::string_view other : others) {
+    if (members->find(name)) return;
+    const Json* found = std::as_const(*members).find(other);
+    if (!found) continue;
+    members->set(name, Json(*found));
+    members->erase(other);
+  }
+}
+
+void rename_input(Json& input) {
+  if (!input.object()) return;
+  rename(input, "cmd", {"CommandLine", "command_line", "commandLine"});
+  rename(input, "cwd", {"Cwd", "WorkingDirectory", "working_dir", "workingDir"});
+  rename(input, "file_path",
+         {"TargetFile", "FilePath", "AbsolutePath", "Path", "target_file", "filePath",
+          "absolute_path", "path"});
+  rename(input, "start_line", {"StartLine", "StartLineNumber", "startLine", "start_line_number"});
+  rename(input, "end_line", {"EndLine", "EndLineNumber", "endLine", "end_line_number"});
+  rename(input, "old_string", {"OldString", "TargetContent", "target_content", "Target", "target"});
+  rename(input, "new_string",
+         {"NewString", "ReplacementContent", "replacement_content", "Replacement", "replacement"});
+  rename(input, "content", {"Content", "CodeContent", "FileContent", "file_content"});
+  if (const auto path = std::as_const(input)["file_path"].text()) {
+    input["file_path"] = shown_path(*path);
+  }
+  const auto start = std::as_const(input)["start_line"].natural();
+  const auto end = std::as_const(input)["end_line"].natural();
+  if (start && !input.find("offset")) input["offset"] = *start;
+  if (start && end && *end >= *start && !input.find("limit")) input["limit"] = *end - *start + 1;
+}
+
+void rename_output(std::optional<Json>& output) {
+  if (!output || !output->object()) return;
+  rename(*output, "output", {"combinedOutput", "combined_output", "CombinedOutput"});
+  rename(*output, "exit_code", {"exitCode", "ExitCode"});
+}
+
+std::string_view name_of(ToolKind kind) {
+  constexpr std::array<std::string_view, 10> kNames{"Read",       "Edit",    "Delete", "Move",
+                                                    "Search",     "Execute", "Think",  "Fetch",
+                                                    "SwitchMode", "Other"};
+  return kNames[static_cast<std::size_t>(kind)];
+}
+
+ToolEventData started(ToolEventIdentity tool, Json params) {
+  return tool_events::Started{.tool = std::move(tool), .params = std::move(params)};
+}
+ToolEventData completed(ToolEventIdentity tool, Json result) {
+  return tool_events::Completed{.tool = std::move(tool), .result = std::move(result)};
+}
+ToolEventData failed(ToolEventIdentity tool, std::string error) {
+  return tool_events::Failed{.tool = std::move(tool), .error = std::move(error)};
+}
+
+}  // namespace
+
+std::vector<ToolEventData> tool_steps(const acp::ToolCall& call, ToolCalls& calls) {
+  std::optional<Json> input = call.raw_input;
+  std::optional<Json> output = call.raw_output;
+  if (calls.antigravity_names) {
+    if (input) rename_input(*input);
+    rename_output(output);
+  }
+  const std::string card = card_of(call.title, input.value_or(Json()), call.kind);
+  calls.by_id[call.id] = {call.title, card, input, call.kind};
+  const ToolEventIdentity tool{.tool_id = call.id, .tool_name = card};
+  Json params =
+      shown_input(card, input ? *input : Json{{"kind", name_of(call.kind)}, {"title", call.title}});
+  add_path(params, call.locations);
+  std::vector<ToolEventData> steps{started(tool, std::move(params))};
+  if (call.status == acp::ToolStatus::completed) {
+    steps.push_back(completed(tool, tool_result(card, output, call.content, call.locations)));
+  } else if (call.status == acp::ToolStatus::failed) {
+    steps.push_back(failed(tool, tool_failure(output, call.content)));
+  }
+  return steps;
+}
+
+std::vector<ToolEventData> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& calls) {
+  const auto found = calls.by_id.find(update.id);
+  ToolCalls::Known known =
+      found == calls.by_id.end() ? ToolCalls::Known{.title = update.id} : std::move(found->second);
+  std::optional<Json> output = update.raw_output;
+  if (update.title) known.title = *update.title;
+  if (update.kind) known.kind = update.kind;
+  if (update.raw_input) {
+    known.raw_input = update.raw_input;
+    if (calls.antigravity_names) rename_input(*known.raw_input);
+  }
+  if (calls.antigravity_names) rename_output(output);
+  known.tool_name = card_of(known.title, known.raw_input.value_or(Json()), known.kind);
+  const auto content = update.content.value_or(std::vector<acp::ToolContent>());
+  const auto locations = update.locations.value_or(std::vector<acp::ToolLocation>());
+
+  const ToolEventIdentity tool{.tool_id = update.id, .tool_name = known.tool_name};
+  std::vector<ToolEventData> steps;
+  const bool goes_on =
+      update.status == acp::ToolStatus::pending || update.status == acp::ToolStatus::in_progress;
+  if (known.raw_input || goes_on) {
+    Json params = shown_input(known.tool_name,
+                              known.raw_input ? *known.raw_input : Json{{"title", known.title}});
+    if (update.status == acp::ToolStatus::completed) add_path(params, locations);
+    steps.push_back(started(tool, std::move(params)));
+  }
+  if (update.status == acp::ToolStatus::completed) {
+    steps.push_back(completed(tool, tool_result(known.tool_name, output, content, locations)));
+  } else if (update.status == acp::ToolStatus::failed) {
+    steps.push_back(failed(tool, tool_failure(output, content)));
+  }
+  calls.by_id[update.id] = std::move(known);
+  return steps;
+}
+
+}  // namespace brask

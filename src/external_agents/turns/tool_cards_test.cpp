@@ -1,0 +1,166 @@
+#include "external_agents/turns/tool_cards.h"
+
+#include <gtest/gtest.h>
+
+#include "external_agents/client/agent_failure.h"
+#include "external_agents/turns/tool_results.h"
+#include "external_agents/turns/turn_outcome.h"
+#include "models/ai_error.h"
+
+namespace brask {
+namespace {
+
+// The steps of one call as "Started Name {…}; Completed …".
+std::string steps(const char* update, bool antigravity = false) {
+  ToolCalls calls{.antigravity_names = antigravity};
+  const auto parsed =
+      acp::read_session_update({{"sessionId", "s"}, {"update", parse_json(update)}});
+  const auto* call = parsed->update.as<acp::ToolCall>();
+  const auto all = call ? tool_steps(*call, calls)
+                        : tool_steps(*parsed->update.as<acp::ToolCallUpdate>(), calls);
+  std::string told;
+  for (const ToolEventData& step : all) {
+    const Json json = to_json(step);
+    const char* detail = json.find("params") ? "params" : json.find("result") ? "result" : "error";
+    told += (told.empty() ? "" : "; ") + std::string(*json["event_type"].text()) + ' ' +
+            step.tool().tool_name + ' ' + write_json(json[detail]);
+  }
+  return told;
+}
+
+TEST(ToolCards, KnowToolsByWhatAgentsCallThem) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("title":"Bash","kind":"execute","rawInput":{"command":["ls","-la"]})",
+       R"(Started ExecCommand {"cmd":"ls -la","command":["ls","-la"]})"},
+      {R"("title":"x","rawInput":{"ServerName":"github","ToolName":"create","Arguments":"{\"a\":1}"})",
+       R"(Started mcp__github__create {"a":1})"},
+      {R"("title":"t","rawInput":{"server_name":"s","tool_name":"MCP__a","args":"no json"})",
+       R"(Started MCP__a "no json")"},
+      {R"("title":"brask: brask/worker_start")",
+       R"(Started brask: brask/worker_start {"kind":"Other","title":"brask: brask/worker_start"})"},
+      {R"("title":"Search code")", R"(Started Grep {"kind":"Other","title":"Search code"})"},
+      {R"("title":"Web Search: x")",
+       R"(Started WebSearch {"kind":"Other","title":"Web Search: x"})"},
+      // Parts of words say nothing.
+      {R"("title":"Show details","kind":"fetch")",
+       R"(Started WebSearch {"kind":"Fetch","title":"Show details"})"},
+      {R"("title":"Merge branch")",
+       R"(Started Merge branch {"kind":"Other","title":"Merge branch"})"},
+      {R"("title":"a.txt","rawInput":{"file_path":"/C:\\a.txt","content":"x"})",
+       R"(Started Write {"content":"x","file_path":"C:\\a.txt"})"},
+      {R"("title":"e","rawInput":{"name":"str_replace_editor","command":"view","path":"a"})",
+       R"(Started Read {"command":"view","file_path":"a","name":"str_replace_editor","path":"a"})"},
+      {R"("title":"Edit","locations":[{"path":"/w/a"}],"rawInput":{"old_str":"1"})",
+       R"(Started Edit {"file_path":"/w/a","old_str":"1","old_string":"1"})"},
+      {R"("title":"","kind":"think")", R"(Started ACP Tool {"kind":"Think","title":""})"},
+      {R"("title":"ls","status":"failed")",
+       R"(Started LS {"kind":"Other","title":"ls"}; Failed LS "ACP tool failed")"},
+  };
+  for (const auto& [call, told] : cases) {
+    const std::string update =
+        R"({"sessionUpdate":"tool_call","toolCallId":"1",)" + std::string(call) + "}";
+    EXPECT_EQ(steps(update.c_str()), told) << call;
+  }
+  EXPECT_EQ(
+      steps(R"({"sessionUpdate":"tool_call","toolCallId":"1","title":"view_file","kind":"read",
+                      "rawInput":{"TargetFile":"a","StartLine":10,"EndLine":19}})",
+            true),
+      R"(Started Read {"end_line":19,"file_path":"a","limit":10,"offset":10,"start_line":10})");
+}
+
+TEST(ToolCards, CompleteUpdatesWithWhatWasToldBefore) {
+  ToolCalls calls;
+  tool_steps(acp::ToolCall{.id = "1", .title = "Bash", .raw_input = Json{{"command", "ls"}}},
+             calls);
+  const auto done = tool_steps(
+      acp::ToolCallUpdate{.id = "1", .status = acp::ToolStatus::completed, .raw_output = "a\nb"},
+      calls);
+  ASSERT_EQ(done.size(), 2u);
+  EXPECT_EQ(done[0].as<tool_events::Started>()->params["cmd"], "ls");
+  EXPECT_EQ(done[1].as<tool_events::Completed>()->result, (Json{{"output", "a\nb"}}));
+  // Of a call that nobody has begun there is no more than its end.
+  EXPECT_EQ(tool_steps(acp::ToolCallUpdate{.id = "2", .status = acp::ToolStatus::completed}, calls)
+                .size(),
+            1u);
+  EXPECT_TRUE(tool_steps(acp::ToolCallUpdate{.id = "3"}, calls).empty());
+}
+
+TEST(ToolResults, HaveTheFormsOfTheirCards) {
+  const struct {
+    const char* tool;
+    const char* output;
+    const char* shown;
+  } cases[] = {
+      {"Grep", R"("Found 2 of 10 matches\na.c\nLine 3: x: y\nb.c\nLine 4: z\n(more)\nc.c")",
+       R"({"file_count":2,"matches":[{"file":"a.c","line":3,"text":"x: y"},)"
+       R"({"file":"b.c","line":4,"text":"z"}],"result":"Found 2 of 10 matches\na.c\nLine 3: x: y\n)"
+       R"(b.c\nLine 4: z\n(more)\nc.c","total_matches":10})"},
+      {"Grep", R"("nothing at all")", R"("nothing at all")"},
+      {"Glob", R"-({"text":"a\nb\n\n(2 files)"})-",
+       R"-({"files":["a","b"],"result":"a\nb\n\n(2 files)","text":"a\nb\n\n(2 files)"})-"},
+      {"Glob", R"("a\n  b")", R"("a\n  b")"},
+      {"Edit", R"({"content":[{"type":"diff","path":"/C:/a.txt"}]})",
+       R"({"content":[{"path":"C:/a.txt","type":"diff"}],"file_path":"C:/a.txt"})"},
+      {"ExecCommand", R"({"stdout":"x"})", R"({"stdout":"x"})"},
+      {"mcp__a__b", R"("plain")", R"({"content":[{"text":"plain","type":"text"}]})"},
+      {"mcp__a__b",
+       R"({"content":[{"type":"content","content":{"type":"resource_link","uri":"u","title":"t"}}]})",
+       R"({"content":[{"resource":{"description":"t","uri":"u"},"type":"resource"}]})"},
+  };
+  for (const auto& [tool, output, shown] : cases) {
+    EXPECT_EQ(write_json(tool_result(tool, parse_json(output), {}, {})), shown) << output;
+  }
+  EXPECT_TRUE(tool_result("Read", {}, {}, {}).is_null());
+}
+
+TEST(TurnOutcome, KnowsFailuresThatAreToldAsAnswers) {
+  const std::pair<const char*, bool> cases[] = {
+      {"⚠️ Error: you have exceeded your current quota", true},
+      {"API error: sorry, rate limit exceeded", true},
+      {"Sorry, rate limit exceeded is what it says", false},
+      {"HTTP 429 from the server", true},
+      {"The quota is fine.", false},
+      {"Quota reached\n1\n2\n3\n4", false},
+      {"", false},
+  };
+  for (const auto& [words, is_failure] : cases) {
+    bool failed = false;
+    try {
+      refuse_told_failure(words, "codex");
+    } catch (const AgentFailure&) {
+      failed = true;
+    }
+    EXPECT_EQ(failed, is_failure) << words;
+  }
+}
+
+TEST(TurnOutcome, FindsWhatTheProviderHasSaid) {
+  const struct {
+    JsonRpcError error;
+    const char* client;
+    const char* told;  // provider, code and status; empty for an error of the protocol
+  } cases[] = {
+      {{-32603, "Internal", parse_json(R"({"code":429,"message":"slow"})")}, "a", "acp:a  429"},
+      {{503, "Down"}, "a", "acp:a  503"},
+      {{-32603, "x", parse_json(R"({"code":"NOT_FOUND"})")},
+       "antigravity",
+       "acp:antigravity NOT_FOUND 404"},
+      {{-32603, "x", parse_json(R"({"code":"NOT_FOUND"})")}, "a", ""},
+      {{-32603, "x", parse_json(R"({"error":{"providerCode":"quota"}})")}, "a", "acp:a quota 0"},
+  };
+  for (const auto& [error, client, told] : cases) {
+    try {
+      throw_prompt_failure(error, client);
+    } catch (const AiFailure& failure) {
+      const AiErrorDetail& detail = failure.detail;
+      EXPECT_EQ(detail.provider.value_or("") + ' ' + detail.provider_code.value_or("") + ' ' +
+                    std::to_string(detail.http_status.value_or(0)),
+                told);
+    } catch (const AgentFailure&) {
+      EXPECT_STREQ(told, "");
+    }
+  }
+}
+
+}  // namespace
+}  // namespace brask

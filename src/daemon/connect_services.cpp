@@ -1,6 +1,7 @@
 #include "daemon/connect_services.h"
 
 #include "agent/subagents/subagents.h"
+#include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "changes/worktrees/worktree_commands.h"
@@ -18,6 +19,14 @@ namespace brask {
 
 namespace {
 
+// What the user has said of a session in a document about all of them.
+template <class Document, class Members>
+void forget_session(SavedDocument<Document>& saved, Members Document::*members,
+                    const std::string& session) {
+  if (!(saved.get().get()->*members).contains(session)) return;
+  saved.change([&](Document& all) { (all.*members).erase(session); });
+}
+
 // What conversations have of the other services.
 void connect_conversations(Services& services) {
   SessionParts& parts = services.session_parts;
@@ -27,7 +36,7 @@ void connect_conversations(Services& services) {
   });
   parts.extensions.push_back([&services] {
     return subagents(subagent_host(services.config, services.models, services.chats.journals(),
-                                   services.usage, services.events));
+                                   services.chats.helpers(), services.usage, services.events));
   });
   parts.ports.push_back(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
@@ -67,6 +76,8 @@ void connect_conversations(Services& services) {
     for (const std::string& project : services.worktrees.forget(session)) {
       announce_worktrees(services.events, project);
     }
+    forget_session(services.goals, &SessionGoalsFile::goals, session);
+    forget_session(services.memory_modes, &SessionMemoryModesFile::modes, session);
   });
 }
 
@@ -102,9 +113,13 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
 void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
   lifecycle.start.push_back(
       {"The queues of prompts", [&] {
-         services.turn_queue.recover();
-         for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
-           services.chats.wait_for_machine(machine, session);
+         try {
+           services.turn_queue.recover();
+           for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
+             services.chats.wait_for_machine(machine, session);
+           }
+         } catch (const Failure& failure) {  // all else works without them
+           log_warning("chat", failure.what());
          }
          services.queue_runner = spawn([&] {
            run_queues(services.dialog_queue, services.turn_queue, services.chats.idle());

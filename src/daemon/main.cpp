@@ -13,6 +13,7 @@
 #include "base/async/task.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
+#include "base/process/stop_signals.h"
 #include "base/process/tools.h"
 #include "daemon/capabilities.h"
 #include "daemon/connect_services.h"
@@ -28,7 +29,10 @@ namespace {
 // foresee, such as a shell that keeps our output open and reads no more of it.
 constexpr auto kLongestEnd = std::chrono::minutes(5);
 
-void watch(const EventBus& events, Watched<bool>& ending) {
+void watch(const EventBus& events, const StopSignals& signals, Watched<bool>& ending) {
+  const auto listening = spawn([&] {
+    if (wait_any(signals, ending.until(true)).index() == 0) ending.set(true);
+  });
   if (const auto parent = watched_parent()) watch_parent(*parent, events, ending);
   wait_for(ending.until(true));
   sleep_for(kLongestEnd);
@@ -69,7 +73,8 @@ int run_daemon(bool memory_upkeep) {
         {"The upkeep of memories", [&] { services.memory_upkeep.start(events); }});
   }
 
-  const auto watchdog = spawn([&] { watch(events, lifecycle.ending); });
+  const StopSignals signals;
+  const auto watchdog = spawn([&] { watch(events, signals, lifecycle.ending); });
   const auto cleaning = spawn([&] {
     for (const auto& directory :
          {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {

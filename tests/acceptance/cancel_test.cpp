@@ -86,6 +86,27 @@ TEST_F(CancelTest, OfAllThatWaits) {
   EXPECT_EQ(model.requests(), 1u);
 }
 
+// The turn that has started it may be over by then.
+TEST_F(CancelTest, OfAHelperInTheBackground) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  for (const bool by_itself : {false, true}) {
+    const std::string prompt = by_itself ? "Fetch milk" : "Fetch tea";
+    model.reply(stall(), "\"content\":\"" + prompt + "\"");
+    model.reply(tool_call(
+        "s", "CallDeferredTool",
+        {{"name", "AgentSpawn"},
+         {"arguments", {{"agent", "GeneralPurpose"}, {"prompt", prompt}, {"background", true}}}}));
+    model.reply(text({"It's on its way."}));
+    ask("Send somebody");
+    const Json helper = daemon->event("agentic://subagent-session-linked");
+    EXPECT_EQ(final_text(), "It's on its way.");
+    const Json& id = by_itself ? helper["childSessionId"] : Json(session);
+    daemon->call("cancel_session", {{"sessionId", id}});
+    EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["sessionId"],
+              helper["childSessionId"]);
+  }
+}
+
 TEST_F(ChatTest, DeletingASessionEndsItFirst) {
   model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
   ask("Write a file");

@@ -421,5 +421,26 @@ TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {
             JsonArray{about("created")["filePath"]});
 }
 
+// An agent that works among the files of its own chat may wipe them.
+TEST_F(ChatTest, WorksWhereItBelongsOrNowhere) {
+  const auto start_in = [&](const char* id, const Json& path) {
+    daemon->result("set_session_permission_mode", {{"sessionId", id}, {"mode", "full_access"}});
+    return daemon->answer(daemon->call(
+        "start_dialog_turn", {{"sessionId", id}, {"userInput", "Go"}, {"workspacePath", path}}));
+  };
+  const std::string misspelt = files / "projcet";
+  EXPECT_EQ(start_in("s1", misspelt)["error"]["message"], "There is no directory " + misspelt);
+  for (const auto& [id, path] : {std::pair("s1", Json(workspace.string())), {"s2", Json()}}) {
+    model.reply(tool_call("w", "Write", {{"path", "session.jsonl"}, {"content", "x"}}));
+    model.reply(text({"Done"}));
+    start_in(id, path);
+    daemon->event("agentic://dialog-turn-completed");
+    model.request();
+    EXPECT_THAT(messages(model.request()), testing::Contains("user: Go"));
+  }
+  EXPECT_TRUE(std::filesystem::exists(workspace / "session.jsonl"));
+  EXPECT_TRUE(std::filesystem::exists(files / "data/kernel_sessions/s2/files/session.jsonl"));
+}
+
 }  // namespace
 }  // namespace brask

@@ -70,6 +70,16 @@ TEST(Daemon, EndsWhenWhoStartedItIsGone) {
   EXPECT_EQ(daemon.wait().code, 0);
 }
 
+// As systems do that shut down.
+TEST(Daemon, EndsInOrderWhenItIsAskedTo) {
+  RunningDaemon daemon;
+  daemon.event("brask://daemon-ready");
+  ::kill(daemon.id(), SIGTERM);
+  while (!daemon.next().is_null()) {
+  }
+  EXPECT_TRUE(daemon.wait().success());
+}
+
 TEST(Daemon, EndsWhenNobodyReadsIt) {
   RunningDaemon daemon;
   daemon.next();

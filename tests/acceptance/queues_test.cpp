@@ -75,6 +75,35 @@ TEST_F(QueuesTest, PromptsRunOneByOneAlsoAfterACrash) {
   EXPECT_THAT(said(3), ElementsAre("user: Go on", "user: four", "user: five"));
 }
 
+TEST_F(QueuesTest, AFollowUpIsATurnThatTheApplicationCanShow) {
+  keep_busy("call_1");
+  const Json id = daemon->result("brask_kernel_queue_follow_up",
+                                 {{"sessionId", session}, {"text", "And the milk?"}});
+  model.reply(text({"Yes."}));
+  model.reply(text({"Here."}));
+  allow("call_1");
+  const Json started = daemon->event("agentic://dialog-turn-started");
+  EXPECT_EQ(started["turnId"], id);
+  EXPECT_EQ(started["userInput"], "And the milk?");
+}
+
+// Its turn holds up the next one, but nothing else.
+TEST_F(QueuesTest, AnotherDaemonAtWorkKeepsNobodyWaiting) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  model.reply(stall());
+  const std::string turn = ask("Think");
+  model.request();
+  const Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  Json second = place;
+  second["userInput"] = "Then write";
+  other.result("start_dialog_turn", second);
+  EXPECT_EQ(other.result("brask_kernel_open_session", place)["sessionId"], session);
+  EXPECT_TRUE(other.result("get_session_permission_mode", place).object());
+  model.reply(text({"Done."}));
+  daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
+  EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "Done.");
+}
+
 TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
   keep_busy("call_1");
   EXPECT_EQ(enqueue("Look left", "steer")["status"], "dispatched");

@@ -18,8 +18,8 @@ namespace brask {
 struct TurnInput {
   std::string text;
   std::vector<Json> images = {};
-  std::string turn_id = {};    // made up when blank
-  std::string queued_id = {};  // where it has waited behind another turn
+  std::string turn_id = {};   // made up when blank
+  bool is_follow_up = false;  // it has waited behind another turn
 };
 
 struct QueuedInput {

@@ -96,16 +96,20 @@ void KernelSession::set_mode(AgentMode mode) {
 
 TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
   for (;;) {
-    TurnOutcome outcome =
-        run_turn(next_turn(input.turn_id, false), epoch,
-                 [&](const SessionTurn& turn) { return run_rounds(turn, input); });
-    if (outcome.status != TerminalStatus::cancelled) accepted_.remove(input.queued_id);
+    SessionTurn turn = next_turn(input.turn_id, false);
+    if (input.is_follow_up) turn.follow_up = input.text;
+    TurnOutcome outcome = run_turn(
+        std::move(turn), epoch, [&](const SessionTurn& begun) { return run_rounds(begun, input); });
+    if (input.is_follow_up && outcome.status != TerminalStatus::cancelled) {
+      accepted_.remove(input.turn_id);
+    }
     if (outcome.status != TerminalStatus::completed) return outcome;
     auto next = queue_->pop_follow_up(epoch);
     if (!next) return outcome;
     input = {.text = std::move(next->text),
              .images = std::move(next->images),
-             .queued_id = std::move(next->id)};
+             .turn_id = std::move(next->id),
+             .is_follow_up = true};
   }
 }
 
@@ -151,7 +155,7 @@ void KernelSession::begin(SessionTurn& turn) {
   note_left_inputs(turn);
   write_instructions();
   if (!turn.is_compaction) queue_->open_steering();
-  emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction});
+  emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction, turn.follow_up});
 }
 
 // Others may have gone on with the conversation.
@@ -221,7 +225,6 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
   capture(turn, CheckpointPort::Boundary::before_turn);
   append_input(turn, input.text, input.images, "user input", start.extra_context);
   accepted_.remove(turn.id);
-  accepted_.remove(input.queued_id);
 
   TurnBatchTracker tracker;
   for (std::uint64_t round = 1;; ++round) {

@@ -21,6 +21,7 @@ struct SessionTurn {
   std::string id;
   std::uint64_t number = 0;    // from 1
   bool is_compaction = false;  // which the user has asked for
+  std::string follow_up = {};  // see kernel::TurnStarted
 };
 
 // Used by one task at a time.

@@ -9,6 +9,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/files/json_stamps.h"
 #include "base/files/read_file.h"
+#include "base/files/rename.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -27,6 +28,8 @@ std::optional<struct stat> status_of(const path& path) {
   struct stat status;
   if (::stat(path.c_str(), &status) == 0) return status;
   if (errno == ENOENT) return std::nullopt;
+  // A link in a circle leads to no file. It's the link that lies there.
+  if (errno == ELOOP && ::lstat(path.c_str(), &status) == 0) return status;
   throw failure("read JSON metadata", path, std::generic_category().message(errno));
 }
 
@@ -73,8 +76,14 @@ void JsonReadTimes::log(const path& path, std::string_view type, std::size_t siz
 
 std::optional<std::string> read_json_text(const path& path) {
   try {
+    if (const auto status = status_of(path); status && !S_ISREG(status->st_mode)) {
+      const std::string why = S_ISDIR(status->st_mode) ? "Is a directory" : "it is no file";
+      throw MalformedJsonFile(failure("read JSON file", path, why));
+    }
     auto text = read_file(path);
-    if (text && !is_utf8(*text)) throw failure("read JSON file", path, "it is not valid UTF-8");
+    if (text && !is_utf8(*text)) {
+      throw MalformedJsonFile(failure("read JSON file", path, "it is not valid UTF-8"));
+    }
     return text;
   } catch (const std::system_error& error) {
     status_of(path);  // has words of its own for a file that can't even be looked at
@@ -111,11 +120,20 @@ std::optional<JsonFileStamp> JsonStamps::of(const std::string& file) const {
 }
 
 void set_aside(const path& path, const std::string& why) {
-  const std::filesystem::path aside = path.native() + ".unreadable-" + utc_now("%Y%m%d_%H%M%S");
+  const std::string name = path.native() + ".unreadable-" + utc_now("%Y%m%d_%H%M%S");
+  std::filesystem::path aside = name;
+  for (int others = 1;; ++others) {
+    try {
+      rename_to_new(path, aside);
+      break;
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::file_exists) {
+        throw failure("set aside", path, error.code().message());
+      }
+      aside = name + "-" + std::to_string(others);
+    }
+  }
   log_warning("files", why + "; it is kept as " + aside.string());
-  std::error_code error;
-  std::filesystem::rename(path, aside, error);
-  if (error) throw failure("set aside", path, error.message());
 }
 
 FileLock lock_json_file(const path& path) {

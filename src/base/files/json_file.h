@@ -23,10 +23,11 @@
 
 namespace brask {
 
-// The file is there and can be read, but holds no such JSON. For those who can
-// make the content anew; nobody else may write over it.
+// Something is there, but holds no such JSON: other text or bytes, or it's no file at all. For
+// those who can make the content anew; nobody else may write over it.
 struct MalformedJsonFile : Failure {
   MalformedJsonFile(const std::filesystem::path& path, const JsonError& error);
+  explicit MalformedJsonFile(const Failure& failure) : Failure(failure) {}
 };
 
 // The text of the file; nothing when there is none. Throws Failure.

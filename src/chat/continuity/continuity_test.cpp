@@ -7,6 +7,7 @@
 #include "chat/continuity/goals.h"
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/trajectory.h"
+#include "sessions/store/session_store.h"
 
 namespace brask {
 namespace {
@@ -28,8 +29,12 @@ struct Continuity : testing::Test {
 
 TEST_F(Continuity, AGoalKeepsItsIdentityUntilItIsCleared) {
   SessionGoals goals(files / "goals.json");
-  add_goal_commands(router, goals);
+  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  SessionStore store(workspaces);
+  add_goal_commands(router, goals, store);
   const std::string s = R"({"sessionId":" s1 ")";
+  EXPECT_EQ(answer("activate_session_goal", s + "}"), "Session not found: s1");
+  store.create_session({.workspace_path = "/project"}, {.session_id = "s1"}, events);
   EXPECT_EQ(answer("set_session_thread_goal_status", s + R"(,"status":"done"})"),
             "No active goal for session 's1'");
   const Json first = result("activate_session_goal", s + R"(,"userHint":" ","objective":"x"})");

@@ -3,6 +3,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/time/wall_clock.h"
+#include "sessions/store/session_store.h"
 
 namespace brask {
 
@@ -36,8 +37,12 @@ Json change_goal(Call& call, SessionGoals& goals, const char* parameter,
   return changed;
 }
 
-Json activate_goal(Call& call, SessionGoals& goals) {
+Json activate_goal(Call& call, SessionGoals& goals, SessionStore& store) {
   const std::string session = session_of(call);
+  if (!store.find_metadata(session, SessionScope::of(call)) &&
+      !std::filesystem::exists(store.engine_sessions() / session)) {
+    throw Failure("Session not found: " + session);
+  }
   const std::string objective =
       call.optional_deciding_text("userHint", "user_hint", "objective").value_or("Session goal");
   const auto goal = goals.change([&](SessionGoalsFile& all) {
@@ -61,8 +66,9 @@ Json activate_goal(Call& call, SessionGoals& goals) {
 
 }  // namespace
 
-void add_goal_commands(Router& router, SessionGoals& goals) {
-  router.add("activate_session_goal", [&](Call& call) { return activate_goal(call, goals); });
+void add_goal_commands(Router& router, SessionGoals& goals, SessionStore& store) {
+  router.add("activate_session_goal",
+             [&](Call& call) { return activate_goal(call, goals, store); });
   router.add("get_session_thread_goal", [&](Call& call) -> Json {
     const auto all = goals.get();
     const auto found = all->goals.find(session_of(call));

@@ -42,7 +42,9 @@ struct SessionGoalsFile {
 };
 using SessionGoals = SavedDocument<SessionGoalsFile>;
 
-// `goals` has to outlive the router.
-void add_goal_commands(Router& router, SessionGoals& goals);
+class SessionStore;
+
+// Both have to outlive the router.
+void add_goal_commands(Router& router, SessionGoals& goals, SessionStore& store);
 
 }  // namespace brask

@@ -44,6 +44,8 @@ class DaemonEventBridge : public EventSinkPort {
   // Both empty when there is none.
   std::string active_turn() const { return projection_.lock()->active_turn(); }
   std::string active_round() const { return projection_.lock()->active_round(); }
+  // Of how many turns the application has heard the end.
+  std::uint64_t turns_ended() const { return projection_.lock()->turns_ended(); }
 
  private:
   void publish(std::vector<HostEvent> events);

@@ -53,6 +53,7 @@ Json SessionProjection::in_round(Json::Members more) const {
 
 std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
   metadata_ = expected_.turn_id == event.turn_id ? std::move(expected_.metadata) : TurnMetadata();
+  if (!event.follow_up.empty()) metadata_.user_input = event.follow_up;
   if (event.is_compaction) {
     metadata_ = {.user_input = "/compact",
                  .user_message_metadata = Json({{"kind", "manual_compaction"}})};
@@ -91,7 +92,6 @@ std::vector<HostEvent> SessionProjection::on(const kernel::RoundStarted& event) 
   round_start_ = Clock::now();
   round_has_tools_ = false;
   first_token_ms_.reset();
-  attempt_ = 0;
   events.push_back({"agentic://model-round-started",
                     in_round({{"roundIndex", round_index_}, {"effectiveModelName", model_}})});
   return events;
@@ -142,12 +142,11 @@ std::vector<HostEvent> SessionProjection::on(const kernel::AttemptSuperseded& ev
     category = *retry.status == 429 ? "rate_limit" : "http_" + std::to_string(*retry.status);
   }
   first_token_ms_.reset();
-  const Json diagnostic = {{"attemptId", round_ + "_a" + std::to_string(attempt_)},
-                           {"attemptIndex", attempt_},
+  const Json diagnostic = {{"attemptId", round_ + "_a" + std::to_string(retry.attempt)},
+                           {"attemptIndex", retry.attempt},
                            {"category", category},
                            {"rawError", retry.error},
                            {"toolCalls", JsonArray()}};
-  ++attempt_;
   return {{"agentic://model-round-attempt-superseded",
            in_round({{"diagnostic", diagnostic},
                      {"waitSeconds", retry.delay_s},
@@ -388,6 +387,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnFinished& event) 
   }
   for (HostEvent& last : idle(event.turn_id)) events.push_back(std::move(last));
   turn_.clear();
+  ++turns_ended_;
   round_.clear();
   turn_start_.reset();
   commands_.clear();

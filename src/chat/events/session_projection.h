@@ -30,6 +30,7 @@ class SessionProjection {
   // Both empty when there is none.
   const std::string& active_turn() const { return turn_; }
   const std::string& active_round() const { return round_; }
+  std::uint64_t turns_ended() const { return turns_ended_; }
   const std::optional<std::string>& workspace() const { return metadata_.workspace_id; }
   std::uint64_t turn_index() const { return turn_index_; }  // of the last that started
 
@@ -85,10 +86,10 @@ class SessionProjection {
   std::uint64_t round_index_ = 0;
   std::string model_;
   std::uint64_t turn_index_ = 0;
+  std::uint64_t turns_ended_ = 0;
   std::optional<Deadline> turn_start_;
   std::optional<Deadline> round_start_;
   std::optional<std::int64_t> first_token_ms_;
-  std::uint32_t attempt_ = 0;
   bool round_has_tools_ = false;
   bool is_subagent_ = false;
   Expected expected_;

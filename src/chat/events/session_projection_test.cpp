@@ -35,10 +35,10 @@ TEST_F(SessionProjectionTest, TellsATurnFromItsStartToItsEnd) {
   EXPECT_THAT(names(StreamEvent{StreamEvent::Kind::text, "Hel"}), ElementsAre("text-chunk"));
   EXPECT_EQ(write_json(last), R"({"roundId":"t1_r1","sessionId":"s","subagentParentInfo":null,)"
                               R"("text":"Hel","turnId":"t1"})");
-  EXPECT_THAT(names(kernel::AttemptSuperseded{{.kind = "request", .status = 503}}),
+  EXPECT_THAT(names(kernel::AttemptSuperseded{{.kind = "request", .attempt = 1, .status = 503}}),
               ElementsAre("model-round-attempt-superseded"));
   EXPECT_EQ(last["diagnostic"]["category"], "http_503");
-  EXPECT_EQ(last["diagnostic"]["attemptId"], "t1_r1_a0");
+  EXPECT_EQ(last["diagnostic"]["attemptId"], "t1_r1_a1");
   EXPECT_THAT(names(kernel::RoundStarted{"t1", "m", 2}),
               ElementsAre("model-round-completed", "model-round-started"));
   EXPECT_THAT(names(kernel::SteeringInjected{"q", "Look left"}),

@@ -83,8 +83,7 @@ bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings)
   };
   Task<> finished;
   const auto state = state_.lock();
-  // A turn that has told its end is over, also when its task still tidies up.
-  if (!state->waiting.empty() || !bridge_->active_turn().empty()) {
+  if (is_busy(*state)) {
     throw Failure("Session is busy; cannot compact during another operation");
   }
   if (compactions_.lock()->contains(turn_id)) return false;
@@ -112,6 +111,7 @@ void LiveSession::work() {
         next = std::move(state->waiting.front());
         state->waiting.pop_front();
         state->running = next->turn_id;
+        state->ended_before = bridge_->turns_ended();
         state->running_token = token;
       }
     }
@@ -123,21 +123,28 @@ void LiveSession::work() {
   }
 }
 
+// A turn that has told its end is over, also when its task still tidies up. One that waits for that
+// of another process hasn't begun yet.
+bool LiveSession::is_busy(const State& state) const {
+  return !state.waiting.empty() || !bridge_->active_turn().empty() ||
+         (state.running && bridge_->turns_ended() == state.ended_before);
+}
+
 bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
   const CancelShield shield;
-  for (;;) {
+  for (const Deadline enough = after(std::chrono::seconds(5)); Clock::now() < enough;) {
     {
       const auto state = state_.lock();
-      if (!state->waiting.empty() || !bridge_->active_turn().empty()) return false;
+      if (is_busy(*state)) return false;
     }
     if (const auto alone = use_.try_lock()) {
       work(*kernel_);
       note_state();
       return true;
     }
-    // The last turn still tidies up, or the next is about to say that it begins.
-    sleep_for(std::chrono::milliseconds(2));
+    sleep_for(std::chrono::milliseconds(2));  // the last turn still tidies up
   }
+  return false;
 }
 
 void LiveSession::run(const Waiting& next, const CancelToken& token) {

@@ -82,10 +82,12 @@ class LiveSession {
     std::deque<Waiting> waiting;
     std::optional<std::string> running;
     CancelToken running_token;
+    std::uint64_t ended_before = 0;  // turns, when that one was about to begin
     bool working = false;
     Task<> worker;
   };
 
+  bool is_busy(const State& state) const;
   void note_state();
   std::vector<std::string> drop_waiting();
   void enqueue(State& state, Waiting next, Task<>& finished);

@@ -43,6 +43,11 @@ struct SessionPolicy {
   }
 };
 
+bool is_missing(const WorkingDirectory& directory) {
+  const auto here = directory.here();
+  return here && !std::filesystem::is_directory(*here);
+}
+
 }  // namespace
 
 struct LiveSessions::Setup {
@@ -199,16 +204,25 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
     end(request.session_id);
   }
   permission_modes_->restore(request.session_id, request.scope);
+  // An open session stays where it is, as long as that exists.
+  if (const auto session = find(request.session_id);
+      session && session->is_idle() && is_missing(place_of(request.session_id, request.scope))) {
+    end(request.session_id);
+  }
   {
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
-      // An open session stays where it is. What is meant for another machine can't go there.
+      // What is meant for another machine can't go there.
       if (!setup.connection.empty() && setup.connection != found->second.connection) {
         refuse_remote();
       }
       found->second.used = ++uses_;
       return found->second;
     }
+  }
+  // An agent would make the directory, and work there.
+  if (!setup.turn_id.empty() && is_missing(setup.config.workdir)) {
+    throw Failure("There is no directory " + setup.config.workdir.text);
   }
   Entry entry{open(request, setup, events),
               request.scope,
@@ -233,9 +247,8 @@ SessionScope LiveSessions::scope_of(const OpenSessionRequest& request,
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
   auto metadata = store_.find_metadata(request.session_id, request.scope);
   const SessionScope scope = scope_of(request, metadata);
-  const auto scratch = store_.engine_sessions() / request.session_id;
   const ExecutionPlace place =
-      execution_place(store_.workspaces(), files_, scope, metadata, scratch);
+      execution_place(store_.workspaces(), files_, scope, metadata, scratch_of(request.session_id));
   // Refuses a session of another workspace: its agent would change files that nobody meant.
   store_.find_native(request.session_id, request.scope);
   CorvaleConfig config = CorvaleConfig::fresh();
@@ -250,6 +263,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   apply_settings(settings->chosen, config);
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
+  if (place.root.here() == scratch_of(request.session_id)) {
+    std::filesystem::create_directories(*place.root.here());
+  }
   auto workspace = workspace_at(place, request.session_id);
   config.workdir = workspace->root();
   if (!place.connection.empty()) config.metadata["connection_id"] = place.connection;
@@ -347,6 +363,11 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       bridge, [this, id] { idle_.send(id); });
 }
 
+// Where a session works that has no workspace. None of our own files lie there.
+std::filesystem::path LiveSessions::scratch_of(const std::string& session_id) const {
+  return store_.engine_sessions() / session_id / "files";
+}
+
 // Where the session works, or would.
 WorkingDirectory LiveSessions::place_of(const std::string& session_id, const SessionScope& scope) {
   {
@@ -356,8 +377,7 @@ WorkingDirectory LiveSessions::place_of(const std::string& session_id, const Ses
   }
   try {
     return execution_place(store_.workspaces(), files_, scope,
-                           store_.find_metadata(session_id, scope),
-                           store_.engine_sessions() / session_id)
+                           store_.find_metadata(session_id, scope), scratch_of(session_id))
         .root;
   } catch (const Failure&) {  // on another machine that nobody knows how to reach
     return {"", true};
@@ -446,8 +466,11 @@ DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
                                              const std::string& turn_id) {
   const bool arrives = cancel_arriving(session_id, turn_id).has_value();
   const auto session = find(session_id);
-  const auto status = session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
-  return arrives ? DialogCancelStatus::cancelled : status;
+  if (arrives || helpers_.cancel(session_id, turn_id)) {
+    if (session) session->cancel_turn(turn_id);
+    return DialogCancelStatus::cancelled;
+  }
+  return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
 }
 
 std::optional<std::string> LiveSessions::cancel_arriving(const std::string& session_id,
@@ -467,6 +490,7 @@ std::optional<std::string> LiveSessions::cancel_session(const std::string& sessi
   auto active = session ? session->active_turn() : std::nullopt;
   if (!active) active = arriving;
   if (session) session->cancel();
+  if (const auto helper = helpers_.cancel(session_id); !active) active = helper;
   permissions_->clear_turn_modes(session_id);
   permissions_->cancel_session(session_id, "cancelled by user");
   cancel_questions(*questions_, session_id);

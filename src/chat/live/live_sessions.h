@@ -19,6 +19,7 @@
 #include "base/rpc/event_bus.h"
 #include "chat/events/turn_metadata.h"
 #include "chat/live/assistant_context.h"
+#include "chat/live/running_helpers.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/stored_histories.h"
 #include "chat/live/turn_result.h"
@@ -118,7 +119,8 @@ class LiveSessions {
 
   DialogCancelStatus cancel_turn(const std::string& session_id, const std::string& turn_id);
 
-  // Stops whatever the session does or is about to do. Gives the turn that was active.
+  // Stops whatever the session does or is about to do, and the agents that help it in the
+  // background. Gives the turn that was active.
   std::optional<std::string> cancel_session(const std::string& session_id);
 
   // For the running turn, or the next one. Gives the id of the input. Throws Failure when the
@@ -175,6 +177,7 @@ class LiveSessions {
   PermissionModes& permission_modes() { return *permission_modes_; }
   UserQuestions& questions() { return *questions_; }
   KernelJournalDirectory& journals() { return journals_; }
+  RunningHelpers& helpers() { return helpers_; }
 
  private:
   struct Entry {
@@ -198,6 +201,7 @@ class LiveSessions {
                                               const std::string& session_id);
   using Entries = std::map<std::string, Entry>;
 
+  std::filesystem::path scratch_of(const std::string& session_id) const;
   WorkingDirectory place_of(const std::string& session_id, const SessionScope& scope);
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
   std::shared_ptr<LiveSession> find_open(const std::string& session_id) const;
@@ -230,6 +234,7 @@ class LiveSessions {
   const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
   StoredHistories histories_;
   KernelJournalDirectory journals_;
+  RunningHelpers helpers_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::set<std::pair<std::string, std::string>>> unreached_;  // connections, with sessions
   Guarded<std::vector<Forget>> dropping_;

@@ -38,33 +38,40 @@ void tell_of(const SubagentStart& child, const EventBus& events) {
 }  // namespace
 
 SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog& models,
-                           KernelJournalDirectory& journals, TokenUsage& usage,
-                           const EventBus& events) {
-  return {.use_model =
-              [&models](const std::string& name, CorvaleConfig& config) {
-                if (const auto model = models.resolve_model(name)) model->apply_to(config);
-              },
-          .chosen_model =
-              [&settings](const std::string& agent) {
-                return chosen_model(settings.config()->chosen, agent);
-              },
-          .most_at_once = [&settings] { return settings.config()->ai.subagent_max_concurrency; },
-          .watch =
-              [&journals, &usage, events](const SubagentStart& child) {
-                tell_of(child, events);
-                const Json& parent = child.relationship;
-                auto bridge = std::make_shared<DaemonEventBridge>(
-                    child.session_id, events, journals.get_or_create(child.session_id), usage,
-                    [](const std::string&, std::uint64_t, std::uint64_t) {});
-                bridge->expect(
-                    child.turn_id,
-                    {.user_input = child.prompt,
-                     .user_message_metadata = Json{{"sessionRelationship", parent}},
-                     .subagent_parent = {{"toolCallId", parent["parentToolCallId"]},
-                                         {"sessionId", parent["parentSessionId"]},
-                                         {"dialogTurnId", parent["parentDialogTurnId"]}}});
-                return bridge;
-              }};
+                           KernelJournalDirectory& journals, RunningHelpers& running,
+                           TokenUsage& usage, const EventBus& events) {
+  return {
+      .use_model =
+          [&models](const std::string& name, CorvaleConfig& config) {
+            if (const auto model = models.resolve_model(name)) model->apply_to(config);
+          },
+      .chosen_model =
+          [&settings](const std::string& agent) {
+            return chosen_model(settings.config()->chosen, agent);
+          },
+      .most_at_once = [&settings] { return settings.config()->ai.subagent_max_concurrency; },
+      .watch =
+          [&journals, &running, &usage, events](const SubagentStart& child) {
+            tell_of(child, events);
+            const Json& parent = child.relationship;
+            auto bridge = std::make_shared<DaemonEventBridge>(
+                child.session_id, events, journals.get_or_create(child.session_id), usage,
+                [](const std::string&, std::uint64_t, std::uint64_t) {});
+            bridge->expect(child.turn_id,
+                           {.user_input = child.prompt,
+                            .user_message_metadata = Json{{"sessionRelationship", parent}},
+                            .subagent_parent = {{"toolCallId", parent["parentToolCallId"]},
+                                                {"sessionId", parent["parentSessionId"]},
+                                                {"dialogTurnId", parent["parentDialogTurnId"]}}});
+            if (!child.task_id) return std::shared_ptr<EventSinkPort>(bridge);
+            // This runs on the helper's own task.
+            const std::string parent_id(parent["parentSessionId"].text().value_or(""));
+            using Both = std::pair<std::shared_ptr<void>, std::shared_ptr<EventSinkPort>>;
+            const auto both = std::make_shared<Both>(
+                running.add({child.session_id, child.turn_id, parent_id, CancelToken::current()}),
+                bridge);
+            return std::shared_ptr<EventSinkPort>(both, both->second.get());
+          }};
 }
 
 }  // namespace brask

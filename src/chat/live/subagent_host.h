@@ -3,6 +3,7 @@
 
 #include "agent/subagents/subagents.h"
 #include "base/rpc/event_bus.h"
+#include "chat/live/running_helpers.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/usage/token_usage.h"
@@ -12,7 +13,7 @@ namespace brask {
 
 // All have to outlive what it is given to.
 SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog& models,
-                           KernelJournalDirectory& journals, TokenUsage& usage,
-                           const EventBus& events);
+                           KernelJournalDirectory& journals, RunningHelpers& running,
+                           TokenUsage& usage, const EventBus& events);
 
 }  // namespace brask

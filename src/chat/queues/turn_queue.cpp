@@ -96,11 +96,11 @@ void TurnQueue::recover() {
       outcomes[it.id] = "failed";
     }
   }
-  save([&](BraskTurnQueueFile& queue) {
-    for (BraskTurnQueuePrompt& it : queue.prompts) {
+  save([&](BraskTurnQueueFile& now) {
+    for (BraskTurnQueuePrompt& it : now.prompts) {
       if (is_starting(it) && outcomes.contains(it.id)) it.settle(outcomes[it.id]);
     }
-    queue.prune_terminal();
+    now.prune_terminal();
     return 0;
   });
 }

@@ -89,6 +89,23 @@ TEST_F(TurnQueueTest, StartsWhatADeadProcessHasLeftAndNothingTwice) {
   EXPECT_THAT(chat->started, ElementsAre("two"));
 }
 
+// At each start of the daemon it is read.
+TEST_F(TurnQueueTest, StartsAnewWhereSomethingElseLies) {
+  const std::filesystem::path file = files / "data" / "queue.json";
+  const std::function<void()> damages[] = {
+      [&] { std::ofstream(file) << "{\"prompts\": [\xff]}"; },
+      [&] { std::filesystem::create_directory(file); },
+      [&] { std::filesystem::create_symlink("queue.json", file); }};
+  for (const auto& damage : damages) {
+    std::filesystem::remove_all(file);
+    damage();
+    queue.recover();
+    EXPECT_THAT(queue.list("s"), IsEmpty());
+    queue.enqueue({.id = "new", .session_id = "s", .content = "new", .mode = "queue"});
+    EXPECT_EQ(queue.list("s").size(), 1);
+  }
+}
+
 // Else the turn would begin in a session that is deleted already.
 TEST_F(TurnQueueTest, ForgetsASessionOnlyWhenNothingIsBeingStartedThere) {
   Task<> forgetting;

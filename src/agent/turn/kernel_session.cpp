@@ -222,7 +222,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .helper_limits = mode_.helper_limits};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
-  capture(turn, CheckpointPort::Boundary::before_turn);
+  start_checkpoint(turn);
   append_input(turn, input.text, input.images, "user input", start.extra_context);
   accepted_.remove(turn.id);
 
@@ -237,6 +237,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
       return {error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
               error.what()};
     }
+    finish_checkpoint(turn);
     for (Json& item : reply.items) {
       core_.append_item(turn, std::move(item), display_hint("assistant", reply.text),
                         "model response");
@@ -604,8 +605,11 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   try {
     if (is_there) TurnReceipt::of(core_.id, turn.id, outcome).save(core_.directory);
     if (is_there && has_begun && !turn.is_compaction) {
-      capture(turn, CheckpointPort::Boundary::after_turn);
+      finish_checkpoint(turn);
+      capture_end(turn);
     }
+  } catch (const TaskCancelled&) {
+    // The turn was cancelled before its first checkpoint was made, and has changed nothing.
   } catch (const std::exception& error) {
     // The history has the turn; what's missing only helps to find its way back sooner.
     emit(kernel::Notice{std::string("Failed to save terminal turn receipt: ") + error.what()});
@@ -613,12 +617,32 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   emit(kernel::TurnFinished{turn.id, std::string(to_word(outcome.status)), outcome.text});
 }
 
-void KernelSession::capture(const SessionTurn& turn, CheckpointPort::Boundary boundary) {
-  const auto& checkpoints = core_.ports.checkpoints;
-  if (!checkpoints) return;
-  if (const auto id = checkpoints->capture_boundary(core_.id, turn.id, turn.number, boundary)) {
-    core_.tree.append(CheckpointRef{*id, boundary}, turn.id);
-  }
+// In a large workspace that takes as long as the first words of the model. Nothing of the turn
+// changes files before finish_checkpoint().
+void KernelSession::start_checkpoint(const SessionTurn& turn) {
+  if (!core_.ports.checkpoints) return;
+  checkpoint_ = spawn([port = core_.ports.checkpoints, session = core_.id, turn] {
+    return port->capture_boundary(session, turn.id, turn.number,
+                                  CheckpointPort::Boundary::before_turn);
+  });
+}
+
+void KernelSession::finish_checkpoint(const SessionTurn& turn) {
+  if (!checkpoint_) return;
+  note_checkpoint(turn, checkpoint_.join(), CheckpointPort::Boundary::before_turn);
+}
+
+void KernelSession::capture_end(const SessionTurn& turn) {
+  constexpr auto kBoundary = CheckpointPort::Boundary::after_turn;
+  if (!core_.ports.checkpoints) return;
+  note_checkpoint(
+      turn, core_.ports.checkpoints->capture_boundary(core_.id, turn.id, turn.number, kBoundary),
+      kBoundary);
+}
+
+void KernelSession::note_checkpoint(const SessionTurn& turn, const std::optional<std::string>& id,
+                                    CheckpointPort::Boundary boundary) {
+  if (id) core_.tree.append(CheckpointRef{*id, boundary}, turn.id);
 }
 
 }  // namespace brask

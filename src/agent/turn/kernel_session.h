@@ -13,6 +13,7 @@
 #include "agent/turn/input_queue.h"
 #include "agent/turn/session_core.h"
 #include "agent/turn/turn_batch_tracker.h"
+#include "base/async/task.h"
 
 namespace brask {
 
@@ -118,7 +119,11 @@ class KernelSession {
   void steer(const SessionTurn& turn, const QueuedInput& input);
   void close_steering(const SessionTurn& turn, TerminalStatus status);
   void end_turn(const SessionTurn& turn, const TurnOutcome& outcome, bool has_begun);
-  void capture(const SessionTurn& turn, CheckpointPort::Boundary boundary);
+  void start_checkpoint(const SessionTurn& turn);
+  void finish_checkpoint(const SessionTurn& turn);
+  void capture_end(const SessionTurn& turn);
+  void note_checkpoint(const SessionTurn& turn, const std::optional<std::string>& id,
+                       CheckpointPort::Boundary boundary);
   void emit(KernelEvent event) const { core_.emit(std::move(event)); }
 
   SessionCore core_;
@@ -129,6 +134,7 @@ class KernelSession {
   const ExtensionRuntime::Extensions host_extensions_;  // mounted unless the mode wants none
   ToolSet::Scope mode_scope_ = ToolSet::new_scope();
   const ToolSet::Scope host_scope_ = ToolSet::new_scope();
+  Task<std::optional<std::string>> checkpoint_;  // of the files before the turn, while it's made
   // As the history has them.
   std::string noted_mode_;
   std::pair<ProviderKind, std::string> noted_model_;

@@ -145,6 +145,7 @@ struct KernelSessionTest : testing::Test {
   std::shared_ptr<Events> events = std::make_shared<Events>();
   std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
   std::shared_ptr<Mutations> mutations = std::make_shared<Mutations>();
+  std::shared_ptr<CheckpointPort> checkpoints;
   CorvaleConfig config;
 
   KernelSessionTest() {
@@ -169,6 +170,7 @@ struct KernelSessionTest : testing::Test {
                          {.workspace = std::make_shared<NoWorkspace>(),
                           .permissions = permissions,
                           .events = events,
+                          .checkpoints = checkpoints,
                           .mutations = mutations},
                          extensions);
   }
@@ -219,6 +221,35 @@ TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
   EXPECT_EQ(messages[5], "tool 2");
   EXPECT_EQ(messages[6], "tool [harness] unknown tool: Gone");
   EXPECT_NE(messages[7].find("[harness] "), std::string::npos);
+}
+
+// In a large workspace that takes a while.
+TEST_F(KernelSessionTest, MakesItsFirstCheckpointWhileTheModelThinks) {
+  struct Slow : CheckpointPort {
+    Watched<bool> model_asked;
+    std::atomic<bool> made = false;
+    std::optional<std::string> capture_boundary(const std::string&, const std::string&,
+                                                std::uint64_t, Boundary) override {
+      wait_any(model_asked.until(true), at(after(std::chrono::seconds(20))));
+      sleep_for(std::chrono::milliseconds(20));
+      made = model_asked.get();
+      return "c";
+    }
+  };
+  const auto slow = std::make_shared<Slow>();
+  checkpoints = slow;
+  answers.lock()->push_back([&](const Json&) {
+    slow->model_asked.set(true);
+    return calls({{"Change", "{}"}});
+  });
+  bool was_made = false;
+  tool("Change", [&] {
+    was_made = slow->made;
+    return std::string("changed");
+  });
+  auto session = open();
+  run(session, "go");
+  EXPECT_TRUE(was_made);
 }
 
 TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {

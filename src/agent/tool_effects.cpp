@@ -35,6 +35,8 @@ constexpr BuiltinTool kTools[] = {
     {"ListPlans", reads},
     {"LoadSkill", reads, "Skill"},
     {"memory_search", reads},
+    {"job_status", reads},
+    {"job_list", reads},
     {"GetToolSpec", neither},
     {"ContextCompression", neither},  // as the application notes that a session was compacted
     {"AskUserQuestion", neither},
@@ -53,6 +55,8 @@ constexpr BuiltinTool kTools[] = {
     {"Write", changes},
     {"Delete", changes},
     {"ExecCommand", changes, "bash"},
+    {"job_start", changes},
+    {"job_cancel", changes},
     {"memory_remember", changes},
     {"memory_forget", changes},
 };

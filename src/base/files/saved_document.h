@@ -6,7 +6,7 @@
 //   pools.change([&](Pools& now) { now.add(pool); });
 //
 // The document is a record, or a Json. To keep members that other versions have added, a
-// record lists `others`.
+// record lists `others`. One with `sorted_members` has all members in byte order there.
 #pragma once
 
 #include <exception>
@@ -93,6 +93,8 @@ class SavedDocument {
     std::string text;
     if constexpr (std::is_same_v<T, Json>) {
       text = write_json_pretty(value);
+    } else if constexpr (requires { T::sorted_members; }) {
+      text = write_json_pretty(to_json(value));
     } else {
       text = write_record_pretty(value);
     }

@@ -13,8 +13,8 @@ constexpr auto kGrace = std::chrono::seconds(10);  // for a turn that is cancell
 }  // namespace
 
 TurnResult run_unattended(const FindConversation& find, const std::string& session_id,
-                          ConversationPrompt prompt,
-                          std::optional<std::chrono::milliseconds> limit) {
+                          ConversationPrompt prompt, std::optional<std::chrono::milliseconds> limit,
+                          const std::function<void()>& accepted) {
   if (is_blank(prompt.turn_id)) prompt.turn_id = "turn_" + new_hex_id();
   const std::string turn_id = prompt.turn_id;
   const auto result = prompt.result = std::make_shared<WatchedTurn>();
@@ -28,6 +28,7 @@ TurnResult run_unattended(const FindConversation& find, const std::string& sessi
   };
   try {
     conversation->start(std::move(prompt));
+    if (accepted) accepted();
     if (!limit) return *wait_for(result->until(has_ended));
     const auto first = wait_any(result->until(has_ended), at(after(*limit)));
     if (const auto* ended = std::get_if<0>(&first)) return **ended;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -13,9 +14,11 @@ namespace brask {
 // Returns when the turn has ended; a session that doesn't exist yet is made. One that takes longer
 // than `limit` is cancelled, and has failed. When the caller is cancelled, the turn is as well, and
 // has ended (or had ten seconds to do so) when this throws Cancelled. Throws Failure when the turn
-// can't begin, and MachineUnreachable when that may change.
+// can't begin, and MachineUnreachable when that may change. `accepted` is called once the turn
+// would survive a crash.
 TurnResult run_unattended(const FindConversation& find, const std::string& session_id,
                           ConversationPrompt prompt,
-                          std::optional<std::chrono::milliseconds> limit = std::nullopt);
+                          std::optional<std::chrono::milliseconds> limit = std::nullopt,
+                          const std::function<void()>& accepted = nullptr);
 
 }  // namespace brask

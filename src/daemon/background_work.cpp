@@ -4,6 +4,8 @@
 #include "work/items/item_commands.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
+#include "work/schedules/automation_commands.h"
+#include "work/schedules/cron_commands.h"
 #include "work/workers/worker_commands.h"
 
 namespace brask {
@@ -12,6 +14,10 @@ BackgroundWork::BackgroundWork(Services& services)
     : items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.turn_queue,
            services.events),
+      cron_jobs(services.roots.user_data_dir / "cron" / "jobs.json", services.events),
+      automations(services.roots.user_data_dir / "automations.json", items, services.events),
+      scheduler(services.roots.user_data_dir / "cron" / "scheduler.lock", cron_jobs, automations,
+                services.conversations, services.sessions, services.events),
       workers(services.conversations, services.workspaces, services.worker_worktrees,
               services.events) {
   services.session_parts.extensions.push_back([this] { return job_tools(jobs); });
@@ -27,6 +33,10 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);
   add_job_commands(router, jobs);
+  add_cron_commands(router, cron_jobs);
+  add_automation_commands(router, automations);
+  lifecycle.start.push_back({"The schedules", [&] { scheduler.start(); }});
+  lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);
   lifecycle.stop.push_back({"The workers", [this] { workers.end(); }});
 }

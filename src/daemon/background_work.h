@@ -1,4 +1,4 @@
-// BackgroundWork: agents that go on without anybody looking at them.
+// BackgroundWork: agents that go on without anybody looking at them, and what is to be done.
 #pragma once
 
 #include "base/rpc/router.h"
@@ -6,6 +6,7 @@
 #include "daemon/services.h"
 #include "work/items/item_ledger.h"
 #include "work/jobs/background_jobs.h"
+#include "work/schedules/scheduler.h"
 #include "work/workers/workers.h"
 
 namespace brask {
@@ -17,6 +18,9 @@ struct BackgroundWork {
 
   const ItemLedger items;
   BackgroundJobs jobs;
+  CronJobs cron_jobs;
+  Automations automations;
+  Scheduler scheduler;
   Workers workers;
 };
 

@@ -1,0 +1,27 @@
+#include "work/schedules/cron_commands.h"
+
+namespace brask {
+
+void add_cron_commands(Router& router, CronJobs& jobs) {
+  router.add("list_cron_jobs", [&](Call& call) {
+    ListCronJobsRequest filter;
+    try {
+      filter = call.read<ListCronJobsRequest>();
+    } catch (const Failure&) {
+      // Whoever asks in a way that isn't known sees all.
+    }
+    return to_json(jobs.list(filter));
+  });
+  router.add("create_cron_job",
+             [&](Call& call) { return to_json(jobs.create(call.read<CreateCronJobRequest>())); });
+  router.add("update_cron_job", [&](Call& call) {
+    return to_json(jobs.update(call.read<UpdateCronJobCommandRequest>()));
+  });
+  router.add("delete_cron_job", [&](Call& call) -> Json {
+    return jobs.remove(call.read<DeleteCronJobRequest>().job_id);
+  });
+  // Older daemons waited with all jobs until the application said this.
+  router.add("notify_cron_host_ready", [](Call&) { return Json(); });
+}
+
+}  // namespace brask

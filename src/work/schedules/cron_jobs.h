@@ -1,0 +1,52 @@
+// CronJobs: the prompts that users have sent by the clock.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/watched.h"
+#include "base/files/saved_document.h"
+#include "base/rpc/event_bus.h"
+#include "work/schedules/cron_job_records.h"
+
+namespace brask {
+
+// For any number of tasks and processes. Changes are on disk when a call returns, and are told as
+// "cron://jobs-changed". Everything throws Failure.
+class CronJobs {
+ public:
+  CronJobs(const std::filesystem::path& file, const EventBus& events)
+      : file_(file, {.mode = kOwnerOnly}), events_(events) {}
+
+  std::vector<CronJob> list(const ListCronJobsRequest& filter) const;
+  CronJob create(const CreateCronJobRequest& request);
+  CronJob update(const UpdateCronJobCommandRequest& request);
+  // False when there is no such job.
+  bool remove(const std::string& id);
+
+  // Tells when a job may be due earlier than before.
+  const Watched<std::uint64_t>& changes() const { return changes_; }
+
+  // Gives jobs a next time that have none yet, though they should.
+  void complete();
+  // The jobs whose time has come. They stay due until somebody says that they have begun.
+  std::vector<CronJob> due(std::int64_t now) const;
+  void note_begin(const std::vector<CronJob>& jobs, std::int64_t now);
+  // When the next one is due, if any is.
+  std::optional<std::int64_t> next_run() const;
+  // How a run has ended that began at `triggered`. Never fails.
+  void finish(const CronJob& job, std::int64_t triggered, CronJobRunStatus status,
+              const std::optional<std::string>& error);
+
+ private:
+  void tell(std::string_view reason, const std::string& id) const;
+
+  SavedDocument<CronJobsFile> file_;
+  const EventBus events_;
+  Watched<std::uint64_t> changes_;
+};
+
+}  // namespace brask

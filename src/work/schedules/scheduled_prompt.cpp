@@ -1,0 +1,43 @@
+#include "work/schedules/scheduled_prompt.h"
+
+#include "base/text/filled.h"
+
+namespace brask {
+
+AddressedPrompt address(const ScheduledPrompt& prompt, SessionStore& sessions,
+                        const EventBus& events) {
+  const CronWorkspaceRef& workspace = prompt.target.workspace();
+  AddressedPrompt addressed{
+      .prompt = {.turn_id = prompt.run_id,
+                 .input = {prompt.text},
+                 .scope = {.workspace_id = filled(workspace.workspace_id),
+                           .workspace_path = filled(workspace.workspace_path),
+                           .project_workspace_path = filled(workspace.project_workspace_path),
+                           .remote_connection_id = filled(workspace.remote_connection_id),
+                           .remote_ssh_host = filled(workspace.remote_ssh_host)},
+                 .permission = DaemonPermissionMode::full_access}};
+  const SessionScope& scope = addressed.prompt.scope;
+  const auto* launch = prompt.target.as<WorkspaceTarget>();
+  const auto* session = prompt.target.as<SessionTarget>();
+  addressed.session_id = launch ? prompt.run_id : std::string(trim(session->session_id));
+  if (addressed.session_id.empty() || (launch && !scope.workspace_id && !scope.workspace_path)) {
+    throw Failure("Cron target is incomplete: missing sessionId or workspace");
+  }
+  if (!launch) {
+    if (!sessions.find_metadata(addressed.session_id, scope)) {
+      throw Failure("The session doesn't exist any more: " + addressed.session_id);
+    }
+    return addressed;
+  }
+  addressed.prompt.agent_type = launch->launch.agent_type;
+  addressed.prompt.model = filled(launch->launch.model_id);
+  sessions.create_session(scope,
+                          {.session_id = addressed.session_id,
+                           .session_name = filled(prompt.name).value_or("Scheduled Task"),
+                           .agent_type = launch->launch.agent_type,
+                           .model_name = addressed.prompt.model.value_or("")},
+                          events);
+  return addressed;
+}
+
+}  // namespace brask

@@ -1,0 +1,183 @@
+#include "work/schedules/scheduler.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/async/wait.h"
+#include "base/files/file_lock.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/time/wall_clock.h"
+#include "chat/live/unattended_turn.h"
+#include "work/schedules/scheduled_prompt.h"
+
+namespace brask {
+
+namespace {
+
+constexpr auto kShortestPause = std::chrono::seconds(1);
+// The clock on the wall may be set, and other processes may change what is due.
+constexpr auto kLongestPause = std::chrono::seconds(5);
+// For a turn to begin. Others wait for that, here and in other processes.
+constexpr auto kLongestBeginning = std::chrono::seconds(30);
+
+// The others go on when a file can't be read or written. What is due stays so then.
+void attempt(const auto& work) {
+  try {
+    work();
+  } catch (const std::exception& failure) {
+    log_warning("schedules", failure.what());
+  }
+}
+
+// What an item hears of an automation that belongs to it.
+std::string message_of(const StoredAutomation& automation) {
+  const auto* wait = automation.input.trigger.event<WaitTrigger>();
+  const std::string about = fill_in("[Automation {}] ", automation.id);
+  if (!wait) return about + "Scheduled trigger";
+  const auto reason = filled(wait->reason);
+  return about + "Wait timer elapsed" + (reason ? " (" + *reason + ")" : "");
+}
+
+}  // namespace
+
+void Scheduler::start() {
+  const CancelShield shield;
+  task_ = spawn([this] { keep_time(); });
+}
+
+void Scheduler::keep_time() {
+  attempt([&] { jobs_.complete(); });
+  attempt([&] { automations_.complete(); });
+  auto new_jobs = jobs_.changes().changes();
+  auto new_automations = automations_.changes().changes();
+  for (TaskGroup<> runs;;) {
+    run_due(runs);
+    const Deadline next = after(until_next());
+    while (wait_any(new_jobs, new_automations, at(next), runs.next()).index() == 3) {
+    }
+  }
+}
+
+Duration Scheduler::until_next() const {
+  std::int64_t next = std::numeric_limits<std::int64_t>::max();
+  attempt([&] { next = std::min(next, jobs_.next_run().value_or(next)); });
+  attempt([&] { next = std::min(next, automations_.next_run().value_or(next)); });
+  const std::int64_t now = unix_milliseconds();
+  if (next <= now) return kShortestPause;
+  const Duration left = std::chrono::milliseconds(std::min<std::int64_t>(next - now, 60'000));
+  return std::clamp<Duration>(left, kShortestPause, kLongestPause);
+}
+
+void Scheduler::run_due(TaskGroup<>& runs) {
+  const std::int64_t now = unix_milliseconds();
+  std::optional<FileLock> alone;
+  // Nobody else begins what is due now.
+  const auto is_mine = [&](const auto& due) {
+    if (!due.empty() && !alone) alone = FileLock::try_acquire(lock_);
+    return alone.has_value();
+  };
+  attempt([&] {
+    if (!is_mine(jobs_.due(now))) return;
+    const auto due = jobs_.due(now);
+    const auto beginning = std::make_shared<Beginning>();
+    beginning->missing.set(due.size());
+    for (const CronJob& job : due) {
+      runs.spawn([this, job, now, beginning] { run(job, now, *beginning); });
+    }
+    wait_any(beginning->missing.until(0), at(after(kLongestBeginning)));
+    attempt([&] { jobs_.note_begin(due, now); });
+    beginning->noted.set(true);
+  });
+  attempt([&] {
+    if (!is_mine(automations_.due(now))) return;
+    const auto due = automations_.due(now);
+    std::vector<Task<AutomationRun>> starts;
+    for (const StoredAutomation& automation : due) {
+      starts.push_back(spawn([this, automation, now] { return run(automation, now); }));
+    }
+    std::vector<AutomationRun> begun;
+    for (auto& start : starts) begun.push_back(start.join());
+    automations_.record(begun, due);
+  });
+}
+
+// Its last words are of interest only when they say what went wrong.
+TurnResult Scheduler::run(const CronJob& job, const std::function<void()>& begun) {
+  try {
+    auto [session, prompt] =
+        address({.run_id = fill_in("brask-cron-{}-{}", job.id, *job.state.next_run_at_ms),
+                 .name = job.name,
+                 .text = job.payload.text,
+                 .target = job.target},
+                sessions_, events_);
+    // If a process has begun it that is dead by now, the run was cut short.
+    if (find_(session, prompt.agent_type.value_or(""))->has_taken(prompt.turn_id)) {
+      return {TurnResult::End::cancelled, {}};
+    }
+    return run_unattended(find_, session, std::move(prompt), std::nullopt, begun);
+  } catch (const std::exception& failure) {
+    return {TurnResult::End::failed, failure.what()};
+  }
+}
+
+void Scheduler::run(const CronJob& job, std::int64_t now, Beginning& beginning) {
+  bool has_begun = false;
+  const auto begin = [&] {
+    if (std::exchange(has_begun, true)) return;
+    beginning.missing.update([](std::size_t& count) { --count; });
+  };
+  using enum CronJobRunStatus;
+  try {
+    const TurnResult result = run(job, begin);
+    begin();
+    wait_for(beginning.noted.until(true));
+    const bool failed = result.end == TurnResult::End::failed;
+    jobs_.finish(job, now,
+                 failed                                     ? error
+                 : result.end == TurnResult::End::completed ? ok
+                                                            : cancelled,
+                 failed ? std::optional(result.text) : std::nullopt);
+  } catch (const Cancelled&) {
+    const CancelShield shield;
+    jobs_.finish(job, now, cancelled, std::nullopt);
+    throw;
+  }
+}
+
+AutomationRun Scheduler::run(const StoredAutomation& automation, std::int64_t now) {
+  const std::string kind(trigger_kind(automation.input.trigger));
+  const std::string run_id = fill_in("{}-{}", automation.id, *automation.next_run_at_ms);
+  AutomationRun run{.automation_id = automation.id,
+                    .dedupe_key = fill_in("{}:{}", kind, now),
+                    .trigger_kind = kind,
+                    .started_at_ms = now};
+  const auto fail = [&](const std::string& fault) {
+    run.status = AutomationRunStatus::failed;
+    run.detail = run.detail ? *run.detail + "; " + fault : fault;
+  };
+  if (automation.input.item_id) {
+    const auto fault =
+        automations_.wake_item(automation, message_of(automation), kind + "-" + run_id);
+    if (fault) fail("wake failed: " + *fault);
+  }
+  try {
+    auto [session, prompt] = address({.run_id = "brask-automation-" + run_id,
+                                      .name = automation.input.name,
+                                      .text = automation.input.prompt,
+                                      .target = automation.input.target},
+                                     sessions_, events_);
+    const auto conversation = find_(session, prompt.agent_type.value_or(""));
+    const bool begun = within(kLongestBeginning, [&] {
+      if (!conversation->has_taken(prompt.turn_id)) conversation->start(std::move(prompt));
+    });
+    if (!begun) fail("dispatch failed: the session doesn't answer");
+  } catch (const std::exception& failure) {
+    fail(std::string("dispatch failed: ") + failure.what());
+  }
+  run.finished_at_ms = unix_milliseconds();
+  return run;
+}
+
+}  // namespace brask

@@ -1,0 +1,60 @@
+// Scheduler: runs cron jobs and automations when their time has come. What was missed while nobody
+// was there runs once.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <vector>
+
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "chat/live/conversation.h"
+#include "sessions/store/session_store.h"
+#include "work/schedules/automations.h"
+#include "work/schedules/cron_jobs.h"
+
+namespace brask {
+
+// Several processes may do so with the same files. One at a time starts what is due; the others see
+// then that it has begun. One that dies meanwhile leaves it due, and whoever comes next goes on: a
+// run goes by its time, so that each session knows whether it has had it already.
+class Scheduler {
+ public:
+  // `lock` is a file for nobody else. All references have to outlive it.
+  Scheduler(std::filesystem::path lock, CronJobs& jobs, Automations& automations,
+            FindConversation find, SessionStore& sessions, const EventBus& events)
+      : lock_(std::move(lock)),
+        jobs_(jobs),
+        automations_(automations),
+        find_(std::move(find)),
+        sessions_(sessions),
+        events_(events) {}
+
+  void start();
+  // Stops the runs of cron jobs, which count as cancelled.
+  void stop() { task_ = {}; }
+
+ private:
+  // What runs have to know of each other that begin together.
+  struct Beginning {
+    Watched<std::size_t> missing;  // those that have yet to begin
+    Watched<bool> noted;
+  };
+
+  void keep_time();
+  void run_due(TaskGroup<>& runs);
+  void run(const CronJob& job, std::int64_t now, Beginning& beginning);
+  TurnResult run(const CronJob& job, const std::function<void()>& begun);
+  AutomationRun run(const StoredAutomation& automation, std::int64_t now);
+  Duration until_next() const;
+
+  const std::filesystem::path lock_;
+  CronJobs& jobs_;
+  Automations& automations_;
+  const FindConversation find_;
+  SessionStore& sessions_;
+  const EventBus events_;
+  Task<> task_;
+};
+
+}  // namespace brask

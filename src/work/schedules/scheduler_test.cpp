@@ -1,0 +1,162 @@
+#include "work/schedules/scheduler.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "base/files/temporary_directory.h"
+#include "base/time/rfc3339.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+namespace {
+
+using testing::Each;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+
+// What several processes know of sessions. Every turn does at once what it's asked to.
+struct Agents {
+  Guarded<std::map<std::string, int>> turns;  // and how often each has begun
+
+  struct Agent : Conversation {
+    Agents& all;
+    explicit Agent(Agents& all) : all(all) {}
+
+    void start(ConversationPrompt prompt) override {
+      ++(*all.turns.lock())[prompt.turn_id];
+      TurnReport(prompt.result).tell({TurnResult::End::completed, "Done"});
+    }
+    bool has_taken(const std::string& turn) override { return all.turns.lock()->contains(turn); }
+    std::optional<std::string> steer(UserInput, const SessionScope&) override { return {}; }
+    DialogCancelStatus cancel(const std::string&) override { return {}; }
+    std::optional<std::string> cancel_all() override { return {}; }
+    std::optional<std::string> active_turn() const override { return {}; }
+    std::shared_ptr<void> hold() override { return nullptr; }
+  };
+  FindConversation find() {
+    return FindConversation(
+        [this](const std::string&, const std::string&) { return std::make_shared<Agent>(*this); });
+  }
+};
+
+struct SchedulerTest : testing::Test {
+  const TemporaryDirectory files;
+  const WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
+  Agents agents;
+
+  struct Process {
+    EventBus events{4096};
+    EventBus::Receiver heard = events.subscribe();
+    SessionStore sessions;
+    ItemLedger items;
+    CronJobs jobs;
+    Automations automations;
+    Scheduler scheduler;
+
+    explicit Process(SchedulerTest& test)
+        : sessions(test.workspaces),
+          items(test.files / "items.db"),
+          jobs(test.files / "jobs.json", events),
+          automations(test.files / "automations.json", items, events),
+          scheduler(test.files / "lock", jobs, automations, test.agents.find(), sessions, events) {}
+
+    Json event(std::string_view name) {
+      for (;;) {
+        const auto received = wait_for(heard);
+        const auto* event = std::get_if<0>(&received);
+        if (event && (*event)->name == name) return (*event)->payload;
+      }
+    }
+  };
+
+  WorkspaceTarget here() { return {.workspace = {.workspace_path = files.path()}, .launch = {}}; }
+  CronJob job(Process& process, const CronSchedule& schedule) {
+    return process.jobs.create(
+        {.name = "Look", .schedule = schedule, .payload = {"Look around"}, .target = here()});
+  }
+  // As if the time of all jobs had come while nobody was there.
+  void miss(std::int64_t when) {
+    SavedDocument<CronJobsFile>(files / "jobs.json").change([&](CronJobsFile& file) {
+      for (CronJob& it : file.jobs) it.state.next_run_at_ms = when;
+    });
+  }
+};
+
+TEST_F(SchedulerTest, RunsWhatWasMissedOnce) {
+  Process process(*this);
+  const CronJob once = job(process, OnceSchedule{"2100-01-01T00:00:00Z"});
+  const CronJob often = job(process, IntervalSchedule{1'000'000});
+  miss(1000);
+  process.scheduler.start();
+  for (int run = 0; run < 2; ++run) EXPECT_EQ(process.event("cron://job-executed")["status"], "ok");
+  process.event("cron://job-updated");
+  EXPECT_THAT(*agents.turns.lock(),
+              UnorderedElementsAre(Pair("brask-cron-" + once.id + "-1000", 1),
+                                   Pair("brask-cron-" + often.id + "-1000", 1)));
+  process.scheduler.stop();
+  for (const CronJob& it : process.jobs.list({})) {
+    EXPECT_EQ(it.enabled, it.id == often.id);
+    EXPECT_EQ(it.state.next_run_at_ms.has_value(), it.id == often.id);
+    EXPECT_EQ(it.state.last_run_status, CronJobRunStatus::ok);
+  }
+}
+
+// One that was killed after a turn had begun, and before it could say so.
+TEST_F(SchedulerTest, DoesntRepeatWhatADeadProcessHasBegun) {
+  Process process(*this);
+  const CronJob begun = job(process, IntervalSchedule{1'000'000});
+  miss(1000);
+  agents.turns.lock()->emplace("brask-cron-" + begun.id + "-1000", 1);
+  process.scheduler.start();
+  EXPECT_EQ(process.event("cron://job-executed")["status"], "cancelled");
+  EXPECT_THAT(*agents.turns.lock(), Each(Pair(testing::_, 1)));
+  EXPECT_GT(process.jobs.list({})[0].state.next_run_at_ms, unix_milliseconds());
+}
+
+TEST_F(SchedulerTest, SharesTheWorkWithOtherProcesses) {
+  Process first(*this), second(*this);
+  for (int count = 0; count < 20; ++count) job(first, IntervalSchedule{1'000'000});
+  miss(1000);
+  first.scheduler.start();
+  second.scheduler.start();
+  const auto all_ran = [&] {
+    const auto jobs = second.jobs.list({});
+    return std::ranges::all_of(
+        jobs, [](const CronJob& it) { return it.state.last_run_status == CronJobRunStatus::ok; });
+  };
+  while (!all_ran()) sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(agents.turns.lock()->size(), 20U);
+  EXPECT_THAT(*agents.turns.lock(), Each(Pair(testing::_, 1)));
+}
+
+TEST_F(SchedulerTest, TellsAnItemOfItsAutomation) {
+  Process process(*this);
+  const std::string item = process.items.create({.title = "Paint"}, "owner").item.id;
+  const auto soon = std::chrono::system_clock::now() + std::chrono::milliseconds(50);
+  AutomationInput input{.name = "Dry",
+                        .prompt = "Is it dry?",
+                        .target = here(),
+                        .trigger = EventAutomationTrigger{WaitTrigger{to_rfc3339(soon), " paint "}},
+                        .item_id = item};
+  const std::string id = process.automations.create(input).id;
+  input.item_id = "gone";
+  const std::string homeless = process.automations.create(input).id;
+  process.scheduler.start();
+  Json changed;
+  while (changed["reason"] != "runRecorded") changed = process.event("brask://automations-changed");
+  EXPECT_EQ(changed["count"], 2);
+  process.scheduler.stop();
+
+  EXPECT_EQ(process.items.get(ItemKey(item)).events.back().body,
+            "[Automation " + id + "] Wait timer elapsed (paint)\n\nIs it dry?");
+  EXPECT_EQ(agents.turns.lock()->size(), 2U);
+  EXPECT_FALSE(process.automations.get(id).input.enabled);
+  const auto runs = process.automations.runs(homeless, 9);
+  ASSERT_EQ(runs.size(), 1U);
+  EXPECT_EQ(runs[0].detail, "wake failed: Item not found: Id(\"gone\")");
+}
+
+}  // namespace
+}  // namespace brask

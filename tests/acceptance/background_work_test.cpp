@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "base/process/process_group.h"
+#include "base/time/rfc3339.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -50,6 +51,39 @@ TEST_F(BackgroundWorkTest, LeavesNothingBehindOfTheJobsOfADeadDaemon) {
   EXPECT_EQ(daemon->result("brask_bg_job_read", {{"jobId", job["id"]}})["tailLines"],
             JsonArray{line});
   while (is_alive(std::stoi(line))) sleep_for(std::chrono::milliseconds(10));
+}
+
+TEST_F(BackgroundWorkTest, SendsPromptsByTheClock) {
+  model.reply(text({"All is well"}), "Look around");
+  model.reply(text({"It's dry"}), "Is it dry?");
+  const Json target = {{"kind", "workspace"},
+                       {"workspace", {{"workspacePath", workspace.string()}}}};
+  const Json job =
+      daemon->result("create_cron_job", {{"name", "Watch"},
+                                         {"schedule", {{"kind", "every"}, {"everyMs", 2000}}},
+                                         {"payload", {{"text", "Look around"}}},
+                                         {"target", target}});
+  const Json run = daemon->event("cron://job-executed");
+  EXPECT_EQ(run["status"], "ok") << write_json(run);
+  daemon->result("delete_cron_job", {{"jobId", job["id"]}});
+  const Json sessions =
+      daemon->result("list_persisted_sessions", {{"workspacePath", workspace.string()}});
+  EXPECT_THAT(write_json(sessions), HasSubstr("\"sessionName\":\"Watch\""));
+
+  // One whose time comes while nobody is there.
+  const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});
+  const auto soon = std::chrono::system_clock::now() + std::chrono::milliseconds(1500);
+  const Json wait = {{"kind", "wait"}, {"until", to_rfc3339(soon)}};
+  daemon->result("brask_automations_create", {{"name", "Dry"},
+                                              {"prompt", "Is it dry?"},
+                                              {"target", target},
+                                              {"trigger", {{"kind", "event"}, {"event", wait}}},
+                                              {"itemId", item["id"]}});
+  daemon.reset();
+  sleep_for(std::chrono::seconds(2));
+  start();
+  EXPECT_EQ(daemon->event("brask://item-updated")["id"], item["id"]);
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "It's dry");
 }
 
 }  // namespace

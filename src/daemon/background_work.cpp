@@ -18,7 +18,7 @@ BackgroundWork::BackgroundWork(Services& services)
       automations(services.roots.user_data_dir / "automations.json", items, services.events),
       scheduler(services.roots.user_data_dir / "cron" / "scheduler.lock", cron_jobs, automations,
                 services.conversations, services.sessions, services.events),
-      workers(services.conversations, services.workspaces, services.worker_worktrees,
+      workers(services.conversations, services.workspaces, services.worker_worktrees, items,
               services.events) {
   services.session_parts.extensions.push_back([this] { return job_tools(jobs); });
   services.session_parts.ports.push_back(

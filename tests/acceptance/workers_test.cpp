@@ -65,6 +65,23 @@ TEST_F(WorkersTest, WorkBesideTheUser) {
   EXPECT_EQ(project.git({"branch", "--format=%(refname:short)"}), "brask/change-the-notes\nmain");
 }
 
+TEST_F(WorkersTest, TellTheirItemHowTheyHaveFared) {
+  const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});
+  model.reply(text({"All done"}));
+  const Json worker =
+      daemon->result("brask_worker_start", {{"prompt", "Paint it"}, {"itemId", item["id"]}});
+  when("completed");
+  Json link;
+  while (link["status"] != "completed") {
+    link = (*daemon->event("brask://item-updated")["links"].array())[0];
+  }
+  EXPECT_EQ(link["target"], worker["id"]);
+  EXPECT_EQ(link["label"], "Paint it");
+  const Json last =
+      daemon->result("brask_item_events", {{"itemId", item["id"]}, {"newest", true}, {"limit", 1}});
+  EXPECT_EQ((*last["events"].array())[0]["body"], "All done");
+}
+
 // Several windows may talk to a worker that has waited until now.
 TEST_F(WorkersTest, HearAllThatTheyAreTold) {
   const Json worker = daemon->result("brask_worker_dispatch", {{"title", "Later"}});

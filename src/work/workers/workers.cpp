@@ -13,6 +13,7 @@
 #include "base/time/rfc3339.h"
 #include "chat/live/unattended_turn.h"
 #include "sessions/records/session_id.h"
+#include "work/items/item_commands.h"
 
 namespace brask {
 
@@ -110,6 +111,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     refuse_twice();
   }
   events_.emit("brask://worker-updated", to_json(made));
+  tell_item(made);
   if (prompt || begins_with_title) tell(made.id, prompt.value_or(made.title));
   return made;
 }
@@ -222,19 +224,46 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
       workers_.lock()->at(id).worktree = worktree;
     }
   }
-  change(id, [&](WorkerSummaryView& view) {
+  const auto stopped = change(id, [&](WorkerSummaryView& view) {
     view.status = "stopped";
     view.last_report = shortened(report, kLongestReport);
   });
+  tell_item(*stopped);
   return true;
 }
 
 void Workers::end() {
   std::vector<Task<>> runs;
+  std::vector<WorkerSummaryView> stopped;
   for (const auto all = workers_.lock(); auto& [id, worker] : *all) {
-    if (worker.run) runs.push_back(std::move(worker.run));
+    if (!worker.run) continue;
+    runs.push_back(std::move(worker.run));
+    if (worker.view.is_over()) continue;
+    worker.is_stopping = true;
+    worker.view.status = "stopped";
+    worker.view.last_report = "Brask was closed";
+    stopped.push_back(worker.view);
   }
   for (const Task<>& run : runs) run.cancel();
+  for (const WorkerSummaryView& view : stopped) tell_item(view);
+}
+
+// Notes in the item how its worker is doing. The worker goes on if there is no such item.
+void Workers::tell_item(const WorkerSummaryView& view) const {
+  if (!view.item_id) return;
+  const CancelShield shield;
+  try {
+    if (view.status == "starting") {
+      items_.link(*view.item_id, {LinkKind::worker, view.id, view.title, view.status}, "worker");
+    } else {
+      items_.record_worker(
+          *view.item_id, view.id, view.status, view.last_report.value_or(""),
+          {{"workerId", view.id}, {"actorSessionId", view.session_id}, {"status", view.status}});
+    }
+    if (const auto item = items_.find(*view.item_id)) tell_item_updated(events_, *item);
+  } catch (const Failure&) {
+    // Somebody may have named another kind of item.
+  }
 }
 
 // Changes what is shown of a worker, and tells.
@@ -300,7 +329,7 @@ void Workers::run(const std::string& id) {
       last = {TurnResult::End::failed, failure.what()};
     }
   }
-  change(id, [](const WorkerSummaryView&) {});
+  tell_item(*change(id, [](const WorkerSummaryView&) {}));
 }
 
 // Keeps what the agent says meanwhile.

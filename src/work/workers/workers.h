@@ -14,19 +14,25 @@
 #include "base/rpc/event_bus.h"
 #include "changes/worktrees/worker_worktrees.h"
 #include "chat/live/conversation.h"
+#include "work/items/item_ledger.h"
 #include "work/workers/worker_records.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
 // For any number of tasks. What is known of workers is gone with the process; their sessions,
-// working trees and branches stay. Each change of one is told as "brask://worker-updated".
+// working trees and branches stay. Each change of one is told as "brask://worker-updated". An item
+// that one works on knows of it, and how it ended.
 class Workers {
  public:
   // All have to outlive it.
   Workers(FindConversation find, const WorkspaceStore& workspaces, WorkerWorktrees& worktrees,
-          const EventBus& events)
-      : find_(std::move(find)), workspaces_(workspaces), worktrees_(worktrees), events_(events) {}
+          const ItemLedger& items, const EventBus& events)
+      : find_(std::move(find)),
+        workspaces_(workspaces),
+        worktrees_(worktrees),
+        items_(items),
+        events_(events) {}
   ~Workers() { end(); }
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
@@ -65,6 +71,7 @@ class Workers {
 
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
+  void tell_item(const WorkerSummaryView& view) const;
   bool tell(const std::string& id, const std::string& prompt);
   void run(const std::string& id);
   TurnResult take_turn(const std::string& id, const std::string& prompt);
@@ -72,6 +79,7 @@ class Workers {
   const FindConversation find_;
   const WorkspaceStore& workspaces_;
   WorkerWorktrees& worktrees_;
+  const ItemLedger& items_;
   const EventBus events_;
   Guarded<All> workers_;
 };

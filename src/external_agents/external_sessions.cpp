@@ -74,7 +74,9 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
 ExternalSessions::~ExternalSessions() {
   const CancelShield shield;
   const auto chats = *chats_.lock();
-  for (const auto& [id, chat] : chats) chat->task.cancel();
+  for (const auto& [id, chat] : chats) {
+    if (chat->task) chat->task.cancel();
+  }
   stop_agents(std::nullopt, "shutdown");
   for (const auto& [id, chat] : chats) chat->task = {};
 }

@@ -183,7 +183,9 @@ void TurnStream::fail(const std::exception& failure) {
   JsonObject members{{"error", error},
                      {"errorCategory", detail ? Json(to_word(detail->category)) : Json()},
                      {"errorDetail", detail ? to_json(*detail) : Json()}};
-  if (const auto said = trim(prompt_text(turn_)); !said.empty()) members.set("userInput", said);
+  if (const std::string said(trim(prompt_text(turn_))); !said.empty()) {
+    members.set("userInput", said);
+  }
   events::DialogTurnFailed event{.error = error, .error_detail = detail};
   if (detail) event.error_category = detail->category;
   end(event, "agentic://dialog-turn-failed", std::move(members));

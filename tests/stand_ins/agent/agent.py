@@ -68,11 +68,13 @@ class Session:
 
     def save(self):
         if self.file:
-            self.file.write_text(json.dumps(self.turns))
+            whole = self.file.with_suffix(f".{threading.get_ident()}")
+            whole.write_text(json.dumps(self.turns))
+            whole.replace(self.file)
 
-    def update(self, kind, **members):
+    def update(self, what, /, **members):
         send({"method": "session/update",
-              "params": {"sessionId": self.id, "update": {"sessionUpdate": kind, **members}}})
+              "params": {"sessionId": self.id, "update": {"sessionUpdate": what, **members}}})
 
     def text(self, text, kind="agent_message_chunk"):
         self.update(kind, content={"type": "text", "text": text})
@@ -271,6 +273,8 @@ def answer(message):
                 {"name": "compact", "description": "Makes it shorter"}])
     except Refusal as refusal:
         send({"id": message["id"], "error": refusal.error})
+    except Exception as fault:
+        send({"id": message["id"], "error": {"code": -32603, "message": repr(fault)}})
 
 
 def main():

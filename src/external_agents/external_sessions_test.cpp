@@ -1,0 +1,280 @@
+#include "external_agents/external_sessions.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <csignal>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "external_agents/external_conversation.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+struct RecordedChanges : FileMutationPort {
+  void record(const TurnOfTool& by, const FileMutation& mutation) override {
+    all.push_back(by.tool + ' ' + fs::path(mutation.path).filename().string() + ": " +
+                  mutation.before.content.value_or("-") + " > " +
+                  mutation.after.content.value_or("-"));
+  }
+  std::vector<std::string> all;
+};
+
+class ExternalSessionsTest : public testing::Test {
+ protected:
+  ExternalSessionsTest() {
+    ::signal(SIGPIPE, SIG_IGN);  // as the program does
+    fs::create_directories(scope.workspace_path.value());
+    fs::create_directories(files / "agent");
+    start();
+    sessions->create("stub", "chat", "Chat", scope);
+  }
+
+  // Again, as after a restart.
+  void start() {
+    sessions.reset();
+    store.emplace(workspaces);
+    sessions.emplace(ExternalParts{
+        .store = *store,
+        .journals = journals,
+        .idle = idle,
+        .permissions = permissions,
+        .usage = usage,
+        .events = events,
+        .place = [this](const auto&, const auto&,
+                        const auto&) { return ExecutionPlace{.root = *scope.workspace_path}; },
+        .launch = [this](const AgentLaunch&) { return launch(); },
+        .changes = [this](const auto&, const auto&) { return changes; }});
+  }
+
+  AgentTransport launch() {
+    std::vector<std::string> all{STAND_INS "/agent/agent.py", "--sessions", files / "agent",
+                                 "--diary", files / "diary"};
+    all.insert(all.end(), options.begin(), options.end());
+    Child child({.program = "python3",
+                 .arguments = std::move(all),
+                 .pipe_input = true,
+                 .pipe_output = true,
+                 .pipe_errors = true});
+    agent = child.id();
+    Descriptor input = std::move(child.output);
+    Descriptor output = std::move(child.input);
+    return {std::move(input), std::move(output), std::move(child), {}};
+  }
+
+  std::shared_ptr<WatchedTurn> begin(const std::string& turn, const std::string& text) {
+    const auto result = std::make_shared<WatchedTurn>();
+    AgentPrompt prompt{.turn_id = turn,
+                       .text = text,
+                       .shown = text,
+                       .blocks = {acp::TextContent{text}},
+                       .result = result};
+    EXPECT_TRUE(sessions->start("chat", "stub", scope, std::move(prompt)));
+    return result;
+  }
+  static std::string end(const std::shared_ptr<WatchedTurn>& turn) {
+    const auto is_over = [](const auto& result) { return result.has_value(); };
+    const TurnResult result = *wait_for(turn->until(is_over));
+    constexpr std::array kEnds{"completed", "failed", "cancelled"};
+    return std::string(kEnds[static_cast<std::size_t>(result.end)]) + ": " + result.text;
+  }
+  std::string ask(const std::string& text) {
+    return end(begin("t" + std::to_string(++turns), text));
+  }
+
+  // Each stored turn as "what was said > status: answer".
+  std::vector<std::string> history() {
+    std::vector<std::string> all;
+    for (const DialogTurnData& turn : store->load_whole_turns("chat", scope)) {
+      std::string answer;
+      for (const auto& round : turn.model_rounds) {
+        for (const auto& item : round.text_items) answer += item.content;
+      }
+      all.push_back(turn.user_message.content + " > " + std::string(to_word(turn.status)) + ": " +
+                    answer);
+    }
+    return all;
+  }
+  SessionMetadata metadata() { return store->find_metadata("chat", scope).value(); }
+  std::string asked_of_agent() { return read_file(files / "diary").value_or(""); }
+  void forget_diary() { fs::remove(files / "diary"); }
+  void wait_until_asked(const std::string& method) {
+    while (asked_of_agent().find(method) == std::string::npos) sleep_for(5ms);
+  }
+
+  const TemporaryDirectory files;
+  const SessionScope scope{.workspace_id = "w1", .workspace_path = files / "project"};
+  const EventBus events{4096};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  KernelJournalDirectory journals;
+  Channel<std::string> idle;
+  DaemonPermissionBroker permissions;
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  const std::shared_ptr<RecordedChanges> changes = std::make_shared<RecordedChanges>();
+  std::vector<std::string> options;
+  pid_t agent = 0;
+  int turns = 0;
+  std::optional<SessionStore> store;
+  std::optional<ExternalSessions> sessions;
+};
+
+TEST_F(ExternalSessionsTest, RunsTurnsAndKeepsThem) {
+  auto heard = events.subscribe();
+  EXPECT_EQ(ask("think hm\nsay Hello\nwrite a.txt one\nsay Done"), "completed: Done");
+  EXPECT_EQ(ask("history"), "completed: think hm\nsay Hello\nwrite a.txt one\nsay Done");
+  EXPECT_THAT(history(), ElementsAre(HasSubstr("> completed: HelloDone"), HasSubstr("history >")));
+  EXPECT_THAT(changes->all, ElementsAre("Write a.txt: - > one"));
+  EXPECT_EQ(idle.take(), "chat");
+  EXPECT_EQ(usage.records()->all().size(), 2u);
+  EXPECT_EQ(metadata().model_name, "small");
+
+  std::vector<std::string> names;
+  while (const auto received = heard.try_take()) {
+    const HostEvent& event = *std::get<0>(*received);
+    constexpr std::string_view kArea = "agentic://";
+    if (event.payload["turnId"].text() == "t1" && event.name.starts_with(kArea)) {
+      names.push_back(event.name.substr(kArea.size()));
+    }
+  }
+  EXPECT_THAT(names, ElementsAre("dialog-turn-started", "model-round-started", "text-chunk",
+                                 "text-chunk", "tool-event", "tool-event", "tool-event",
+                                 "model-round-completed", "model-round-started", "text-chunk",
+                                 "model-round-completed", "dialog-turn-completed"));
+}
+
+TEST_F(ExternalSessionsTest, TakesEachTurnOnce) {
+  const auto first = begin("t1", "sleep 60");
+  AgentPrompt again{.turn_id = "t1", .text = "sleep 60", .shown = "sleep 60"};
+  EXPECT_FALSE(sessions->start("chat", "stub", scope, again));
+  again.turn_id = "t2";
+  EXPECT_THROW(sessions->start("chat", "stub", scope, again), AgentFailure);
+  EXPECT_FALSE(sessions->hold("chat"));
+  EXPECT_EQ(sessions->cancel("chat", "t9"), DialogCancelStatus::stale_turn);
+  EXPECT_EQ(sessions->cancel("chat", "t1"), DialogCancelStatus::cancelled);
+  EXPECT_EQ(end(first), "cancelled: ");
+  again.turn_id = "t1";
+  EXPECT_FALSE(sessions->start("chat", "stub", scope, again));
+  again.shown = "other";
+  EXPECT_THROW(sessions->start("chat", "stub", scope, again), AgentFailure);
+  EXPECT_TRUE(sessions->has_taken("chat", "t1"));
+  EXPECT_FALSE(sessions->has_taken("chat", "t2"));
+}
+
+TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
+  // Before the agent has a session, at work, and while it waits for an answer.
+  options = {"--mute", "session/new"};
+  auto turn = begin("a", "say never");
+  wait_until_asked("session/new");
+  sessions->cancel("chat", {});
+  EXPECT_EQ(end(turn), "cancelled: ");
+  options = {};
+
+  forget_diary();
+  turn = begin("b", "say begun\nsleep 60");
+  wait_until_asked("session/prompt");
+  sessions->cancel("chat", {});
+  EXPECT_EQ(end(turn), "cancelled: ");
+
+  auto heard = events.subscribe();
+  turn = begin("c", "ask rm");
+  for (;;) {
+    const auto event = std::get<0>(wait_for(heard));
+    if (event->name == "backend-event-acppermissionrequest") break;
+  }
+  sessions->cancel("chat", {});
+  EXPECT_EQ(end(turn), "cancelled: ");
+  EXPECT_EQ(ask("say there"), "completed: there");
+  EXPECT_EQ(history().size(), 4u);
+}
+
+TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_THAT(ask("say two\ndie"), HasSubstr("Operation outcome is unknown"));
+  EXPECT_TRUE(AgentFields(metadata()).binding().restore_required);
+  forget_diary();
+  EXPECT_EQ(ask("history"), "completed: say one | say two\ndie");
+  EXPECT_THAT(asked_of_agent(), HasSubstr("session/load"));
+  EXPECT_FALSE(AgentFields(metadata()).binding().restore_required);
+
+  const auto lost = begin("last", "say three\nsleep 60");
+  wait_until_asked("session/prompt\nsession/prompt");
+  start();
+  EXPECT_EQ(end(lost), "cancelled: ");
+  EXPECT_EQ(ask("say four"), "completed: four");
+  EXPECT_THAT(history(), testing::Contains(HasSubstr("say three\nsleep 60 > cancelled")));
+}
+
+TEST_F(ExternalSessionsTest, TellsANewSessionWhatTheLostOneKnew) {
+  EXPECT_EQ(ask("say The word is plum"), "completed: The word is plum");
+  start();
+  fs::remove_all(files / "agent");
+  fs::create_directories(files / "agent");
+  EXPECT_THAT(ask("context"), HasSubstr("<brask_prior_conversation_history>"));
+  EXPECT_THAT(ask("context"), Not(HasSubstr("history>")));
+}
+
+TEST_F(ExternalSessionsTest, SpeaksToARunningTurn) {
+  EXPECT_FALSE(sessions->steer("chat", "early"));
+  const auto turn = begin("t1", "steer 60");
+  wait_until_asked("session/prompt");
+  while (!sessions->steer("chat", "faster")) sleep_for(5ms);
+  EXPECT_EQ(end(turn), "completed: [faster]");
+  EXPECT_FALSE(sessions->steer("chat", "late"));
+}
+
+TEST_F(ExternalSessionsTest, LetsTheUserChooseHowTheAgentWorks) {
+  const auto agent = sessions->agent("chat", "stub", scope, true);
+  const AgentPlace place = sessions->place_of("chat", scope);
+  {
+    const auto alone = agent->talking().lock();
+    EXPECT_EQ(agent->choose_model(place, "vendor/big", "small").current_model_id, "vendor/big");
+    EXPECT_THROW(agent->choose_option(place, "effort", "max", "small"), AgentFailure);
+    EXPECT_EQ(confirmed_thought(agent->choose_option(place, "effort", "high", {})), "high");
+    EXPECT_THROW(agent->choose_option(place, "effort", "none", {}), AgentFailure);
+  }
+  EXPECT_FALSE(AgentFields(metadata()).is(kSelectionUnconfirmed));
+  // A new session of the agent gets the same.
+  start();
+  fs::remove_all(files / "agent");
+  fs::create_directories(files / "agent");
+  EXPECT_EQ(ask("say x"), "completed: x");
+  const auto now = sessions->agent("chat", "stub", scope, true)->options().get();
+  EXPECT_EQ(now->current_model_id, "vendor/big");
+  EXPECT_EQ(confirmed_thought(*now), "high");
+}
+
+TEST_F(ExternalSessionsTest, LeavesNoAgentBehind) {
+  options = {"--deaf"};
+  std::vector<pid_t> agents;
+  for (int number = 0; number < 10; ++number) {
+    const std::string id = "chat" + std::to_string(number);
+    sessions->create("stub", id, {}, scope);
+    const auto chat = sessions->agent(id, "stub", scope, true);
+    const auto alone = chat->talking().lock();
+    chat->start(sessions->place_of(id, scope));
+    agents.push_back(agent);
+  }
+  sessions.reset();
+  for (const pid_t id : agents) EXPECT_EQ(kill(id, 0), -1);
+}
+
+TEST_F(ExternalSessionsTest, EndsWhatRunsInADeletedSession) {
+  store->add_closer([&](const std::string& session) { return sessions->close(session); });
+  const auto turn = begin("t1", "stubborn 60");
+  wait_until_asked("session/prompt");
+  store->delete_session("chat", scope, events);
+  EXPECT_THAT(end(turn), HasSubstr("failed"));
+  EXPECT_EQ(kill(agent, 0), -1);
+  EXPECT_FALSE(store->find_metadata("chat", scope));
+}
+
+}  // namespace
+}  // namespace brask

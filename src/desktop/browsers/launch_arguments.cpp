@@ -5,7 +5,7 @@
 
 #include "base/failure.h"
 #include "base/json/json.h"
-#include "base/net/url.h"
+#include "base/net/web_url.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -51,15 +51,6 @@ std::string without_login(const std::string& proxy) {
   return proxy.substr(0, begin) + proxy.substr(at + 1);
 }
 
-// What stands before the colon, in lower case; empty when that can't be a scheme.
-std::string scheme_of(std::string_view url) {
-  const std::string scheme = to_lower(url.substr(0, url.find(':')));
-  const bool is_one =
-      scheme.size() < url.size() && !scheme.empty() && scheme[0] >= 'a' && scheme[0] <= 'z' &&
-      scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
-  return is_one ? scheme : "";
-}
-
 }  // namespace
 
 std::vector<std::string> sanitize_disable_spoofing(const std::vector<std::string>& names) {
@@ -77,21 +68,13 @@ std::vector<std::string> sanitize_disable_spoofing(const std::vector<std::string
 
 std::string validate_browser_url(std::string_view text) {
   text = trim(text);
-  const std::string scheme = scheme_of(text);
-  if (scheme.empty()) throw Failure("Invalid browser URL");
-  if (scheme != "http" && scheme != "https") {
-    throw Failure("Unsupported browser URL scheme '" + scheme + "': only http(s) URLs are allowed");
+  const auto url = text.starts_with('-') ? std::nullopt : parse_web_url(text);
+  if (!url) throw Failure("Invalid browser URL");
+  if (url->scheme != "http" && url->scheme != "https") {
+    throw Failure("Unsupported browser URL scheme '" + url->scheme +
+                  "': only http(s) URLs are allowed");
   }
-  auto url = encode_url(text);
-  if (!url || !url_host(*url)) throw Failure("Invalid browser URL");
-  // As the browser will call it. A login in front of the host keeps its letters.
-  const std::size_t begin = scheme.size() + 3;
-  const std::size_t end = std::min(url->size(), url->find('/', begin));
-  const std::size_t at = url->rfind('@', end);
-  for (std::size_t i = at == url->npos ? begin : std::max(at, begin); i < end; ++i) {
-    (*url)[i] = to_lower((*url)[i]);
-  }
-  return *url;
+  return url->text();
 }
 
 std::vector<std::string> chromium_arguments(const BrowserProfile& profile,

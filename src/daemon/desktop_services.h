@@ -5,6 +5,9 @@
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
 #include "desktop/browsers/fingerprint_browsers.h"
+#include "desktop/control/control_surface.h"
+#include "desktop/control/external_control.h"
+#include "desktop/host_commands.h"
 #include "desktop/updates/app_updates.h"
 
 namespace brask {
@@ -17,6 +20,9 @@ struct DesktopServices {
   ConfigStore& config;
   AppUpdates updates;
   FingerprintBrowsers browsers;
+  ExternalControl external_control;
+  ControlSurface control_surface;
+  HostControls host;
 };
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include "daemon/register_commands.h"
 #include "desktop/browsers/browser_commands.h"
 #include "desktop/control/product_settings.h"
+#include "desktop/diagnostics.h"
 #include "desktop/updates/update_commands.h"
 #include "settings/config/config_transfer.h"
 
@@ -18,17 +19,44 @@ std::filesystem::path own_program() {
 }  // namespace
 
 DesktopServices::DesktopServices(Services& services)
-    : config(services.config),
+    : services(services),
       updates(services.roots.user_root / "updates", own_program(), kVersion),
       browsers(services.roots.user_data_dir, services.config),
       external_control(services.roots.user_root / "desktop_external_control.json",
-                       services.workspaces) {}
+                       services.workspaces),
+      character_packs(services.roots.user_root) {}
+
+// How everything is, for diagnostics.
+JsonObject DesktopServices::state() const {
+  std::size_t opened = 0;
+  try {
+    opened = services.workspaces.catalog_snapshot()->opened().size();
+  } catch (const Failure&) {
+    // Without a catalogue nothing is opened.
+  }
+  return {{"appVersion", kVersion},
+          {"openedWorkspaceCount", opened},
+          {"fileWatch", services.file_watch.status()},
+          {"recursiveWatchCount", services.file_watch.recursive_count()},
+          {"acp",
+           {{"clientsTracked", 0},
+            {"activeSessions", 0},
+            {"downloadedAdapters", 0},
+            {"permissionDecisions", 0}}},
+          {"controlHost", control_surface.counts()},
+          {"uploadedImageCount", services.activity.images_uploaded.load()},
+          {"hasDropPreviewTarget", services.activity.has_drop_target.load()},
+          {"hasPickedElement", host.has_picked_element.load()}};
+}
 
 void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
+  ConfigStore& config = services.config;
   add_config_transfer_commands(router, config, kVersion);
   add_app_update_commands(router, updates);
   add_frontend_update_commands(router);
   add_browser_commands(router, browsers);
+  add_character_pack_commands(router, character_packs);
+  add_diagnostics_commands(router, services.roots.user_root, config, [this] { return state(); });
   add_host_commands(router, host, config);
   add_control_surface_commands(router, control_surface);
   add_product_control_command(router, config, control_surface,

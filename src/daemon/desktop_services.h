@@ -5,6 +5,7 @@
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
 #include "desktop/browsers/fingerprint_browsers.h"
+#include "desktop/character_packs.h"
 #include "desktop/control/control_surface.h"
 #include "desktop/control/external_control.h"
 #include "desktop/host_commands.h"
@@ -16,13 +17,15 @@ struct DesktopServices {
   explicit DesktopServices(Services& services);
 
   void connect(Router& router, Lifecycle& lifecycle);
+  JsonObject state() const;
 
-  ConfigStore& config;
+  Services& services;
   AppUpdates updates;
   FingerprintBrowsers browsers;
   ExternalControl external_control;
   ControlSurface control_surface;
   HostControls host;
+  const CharacterPacks character_packs;
 };
 
 }  // namespace brask

@@ -117,7 +117,7 @@ bool are_bounds(const Json& bounds) {
          number("height") > 0 && scale > 0 && scale <= 10;
 }
 
-Json set_drop_preview(const Call& call) {
+void set_drop_preview(const Call& call) {
   const auto target = first_text(call.params(), {"targetId", "target_id"});
   if (!target || target->size() > kLongestId) throw Failure("Invalid file preview target id");
   const Json& bounds = call.params()["bounds"];
@@ -127,16 +127,22 @@ Json set_drop_preview(const Call& call) {
   const Json payload = {{"targetId", *target}, {"bounds", bounds}};
   call.events().emit("brask://file-drop-preview-target", payload);
   call.events().emit("marivex://file-drop-preview", payload);
-  return nullptr;
 }
 
 }  // namespace
 
-void add_attachment_commands(Router& router, const fs::path& directory) {
-  router.add("upload_image_contexts",
-             [directory](Call& call) { return upload_images(directory, call); });
+void add_attachment_commands(Router& router, const fs::path& directory, Activity& activity) {
+  router.add("upload_image_contexts", [directory, &activity](Call& call) {
+    Json stored = upload_images(directory, call);
+    activity.images_uploaded += stored.array()->size();
+    return stored;
+  });
   router.add("resolve_browser_dropped_file_paths", [](Call& call) { return dropped_files(call); });
-  router.add("set_file_drop_preview_target", [](Call& call) { return set_drop_preview(call); });
+  router.add("set_file_drop_preview_target", [&activity](Call& call) {
+    set_drop_preview(call);
+    activity.has_drop_target = true;
+    return Json();
+  });
 }
 
 }  // namespace brask

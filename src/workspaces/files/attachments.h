@@ -4,10 +4,12 @@
 #include <filesystem>
 
 #include "base/rpc/router.h"
+#include "settings/activity.h"
 
 namespace brask {
 
 // Pictures are kept as files in the directory.
-void add_attachment_commands(Router& router, const std::filesystem::path& directory);
+void add_attachment_commands(Router& router, const std::filesystem::path& directory,
+                             Activity& activity);
 
 }  // namespace brask

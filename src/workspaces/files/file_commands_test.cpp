@@ -31,7 +31,7 @@ class FileCommandsTest : public testing::Test {
   FileCommandsTest() {
     add_file_commands(router_, routing_, workspaces_);
     add_explorer_commands(router_, routing_, workspaces_);
-    add_attachment_commands(router_, files_ / "images");
+    add_attachment_commands(router_, files_ / "images", activity_);
     add_html_preview_commands(router_, routing_, workspaces_, remote_);
     std::filesystem::create_directory(files_ / "w");
     std::filesystem::create_directory(files_ / "user");
@@ -68,6 +68,7 @@ class FileCommandsTest : public testing::Test {
   WorkspaceStore workspaces_{roots_};
   WorkspaceExtState remote_{roots_.user_root / "workspace_ext_state.json"};
   const FileRouting routing_{workspaces_, remote_};
+  Activity activity_;
   Router router_;
   const EventBus events_{64};
 };

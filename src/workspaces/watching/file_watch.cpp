@@ -222,6 +222,12 @@ void FileWatch::keep_telling(FileEvents& heard, const EventBus& events) {
   }
 }
 
+std::size_t FileWatch::recursive_count() const {
+  const auto now = state_.lock();
+  return static_cast<std::size_t>(std::ranges::count_if(
+      now->watched, [](const auto& entry) { return entry.second.recursive; }));
+}
+
 std::vector<std::string> FileWatch::watched_paths() const {
   std::vector<std::string> paths;
   for (const auto now = state_.lock(); const auto& [key, watched] : now->watched)

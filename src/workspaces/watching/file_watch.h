@@ -30,6 +30,8 @@ class FileWatch {
   void retry(const EventBus& events);
 
   std::vector<std::string> watched_paths() const;
+  // How many of them are watched with all below them.
+  std::size_t recursive_count() const;
   Json status() const;
 
   // Stops everything, and says nothing of it.

@@ -1,0 +1,273 @@
+#include "desktop/character_packs.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <array>
+#include <set>
+#include <system_error>
+#include <vector>
+
+#include "base/async/cancel.h"
+#include "base/async/descriptor.h"
+#include "base/crypto/random.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/confined.h"
+#include "base/files/is_within.h"
+#include "base/files/read_file.h"
+#include "base/files/unfinished_path.h"
+#include "base/json/elements.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/sanitize_identifier.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "workspaces/files/copy_tree.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// The first is where packs are imported to; others may have put some into the second.
+constexpr std::array kDirectories = {"character_packs", "character-packs"};
+constexpr std::array kManifests = {"manifest.json", "pack.json"};
+constexpr std::size_t kLargestAsset = 16 << 20;  // its bytes travel as numbers
+
+const JsonArray& usual_states() {
+  static const JsonArray states = {"idle", "thinking", "working", "happy", "error"};
+  return states;
+}
+
+Json manifest_of(const fs::path& pack) {
+  for (const char* const name : kManifests) {
+    try {
+      if (const auto text = read_file(pack / name)) return parse_json(*text);
+    } catch (const std::exception&) {
+      // Perhaps the other one is sound.
+    }
+  }
+  return {};
+}
+
+bool has_textures(const fs::path& pack) {
+  std::error_code error;
+  return fs::is_directory(pack / "textures", error);
+}
+
+// How the application hears of a pack; null when there is none.
+Json describe(const fs::path& pack) {
+  const std::string name = pack.filename();
+  std::error_code error;
+  const bool is_directory = fs::is_directory(pack, error);
+  const bool is_archive = !is_directory && to_lower(pack.extension().native()) == ".zip";
+  if (!is_utf8(name) || is_blank(name) || !(is_directory || is_archive)) return {};
+  const Json manifest = is_directory ? manifest_of(pack) : Json();
+  const auto text = [&](const char* member) {
+    const auto found = manifest[member].text();
+    return found && !is_blank(*found) ? std::optional(std::string(*found)) : std::nullopt;
+  };
+  const std::string id = text("id").value_or(pack.stem());
+  const auto shown = manifest.find("displayName") ? text("displayName") : text("name");
+  JsonArray states;
+  for (const Json& state : elements(manifest["states"])) {
+    if (state.text()) states.push_back(state);
+  }
+  const JsonArray* const characters = manifest["characters"].array();
+  return {{"id", id},
+          {"displayName", shown.value_or(id)},
+          {"description", manifest["description"].text()},
+          {"source", "user"},
+          {"packagePath", to_utf8(pack.native())},
+          {"characterCount",
+           manifest["characterCount"].natural().value_or(characters ? characters->size() : 1)},
+          {"states", states.empty() ? usual_states() : states},
+          {"hasTextures", manifest["hasTextures"].boolean().value_or(has_textures(pack))},
+          {"encoding", manifest["encoding"].text().value_or("json")}};
+}
+
+// Files and directories only: a link could lead to anything of the user's.
+void copy_plain(const fs::path& source, const fs::path& target) {
+  const auto fail = [](const char* what, const fs::path& path, const std::error_code& error) {
+    throw Failure(std::string("Failed to ") + what + " '" + path.string() +
+                  "': " + os_error(error));
+  };
+  std::error_code error;
+  fs::create_directories(target, error);
+  if (error) fail("create directory", target, error);
+  for (fs::directory_iterator entry(source, error), end; !error && entry != end;
+       entry.increment(error)) {
+    throw_if_cancelled();
+    const fs::path& from = entry->path();
+    const fs::file_status status = entry->symlink_status(error);
+    if (error) fail("inspect", from, error);
+    if (fs::is_directory(status)) {
+      copy_plain(from, target / from.filename());
+    } else if (fs::is_regular_file(status)) {
+      fs::copy_file(from, target / from.filename(), error);
+      if (error) fail("copy", from, error);
+    }
+  }
+  if (error) fail("read directory", source, error);
+}
+
+fs::path free_path(const fs::path& wanted) {
+  fs::path place = wanted;
+  std::error_code error;
+  for (int number = 1; fs::exists(fs::symlink_status(place, error)); ++number) {
+    place = numbered_path(wanted, number);
+  }
+  return place;
+}
+
+}  // namespace
+
+JsonArray CharacterPacks::list() const {
+  JsonArray packs;
+  std::set<std::string> ids;
+  for (const char* const name : kDirectories) {
+    std::vector<fs::path> entries;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(data_ / name, error)) {
+      entries.push_back(entry.path());
+    }
+    std::ranges::sort(entries);
+    for (const fs::path& entry : entries) {
+      Json pack = describe(entry);
+      if (pack.is_null() || !ids.emplace(*pack["id"].text()).second) continue;
+      packs.push_back(std::move(pack));
+    }
+  }
+  return packs;
+}
+
+fs::path CharacterPacks::managed_path(const std::string& pack) const {
+  std::error_code error;
+  const fs::path path = fs::canonical(pack, error);
+  if (error) {
+    throw Failure(fill_in("Character pack path does not exist '{}': {}", pack, os_error(error)));
+  }
+  for (const char* const name : kDirectories) {
+    const fs::path directory = fs::canonical(data_ / name, error);
+    if (!error && path != directory && is_within(path, directory)) return path;
+  }
+  throw Failure("Character pack path is outside the managed character_packs directory");
+}
+
+Json CharacterPacks::import(const fs::path& source) const {
+  std::error_code error;
+  const fs::file_status status = fs::status(source, error);
+  if (!fs::exists(status)) {
+    throw Failure("Character pack source does not exist: '" + source.string() + "'");
+  }
+  const bool is_directory = fs::is_directory(status);
+  if (!is_directory && !fs::is_regular_file(status)) {
+    throw Failure("Character pack source must be a directory or archive file");
+  }
+  const fs::path directory = data_ / kDirectories[0];
+  fs::create_directories(directory, error);
+  if (error) throw Failure("Failed to create character_packs directory: " + os_error(error));
+  if (is_directory && is_within(fs::canonical(directory), fs::canonical(source))) {
+    throw Failure("A directory that holds the character packs can't become one of them");
+  }
+
+  const fs::path named = source.has_filename() ? source : source.parent_path();
+  const std::string stem = named.stem();
+  std::string id = is_utf8(stem) ? sanitize_identifier(stem) : "pack-" + new_hex_id();
+  if (id.empty()) id = "item";
+  std::string extension = is_directory ? "" : named.extension().string();
+  if (!is_directory && (extension.size() < 2 || !is_utf8(extension))) extension = ".zip";
+  UnfinishedPath target(free_path(directory / (id + extension)));
+  if (is_directory) {
+    copy_plain(source, target.path());
+    const bool has_manifest = std::ranges::any_of(
+        kManifests, [&](const char* name) { return fs::exists(target.path() / name, error); });
+    if (!has_manifest) {
+      atomic_write_json(target.path() / kManifests[0],
+                        {{"id", id},
+                         {"displayName", id},
+                         {"characterCount", 1},
+                         {"states", usual_states()},
+                         {"hasTextures", has_textures(target.path())},
+                         {"encoding", "json"}});
+    }
+  } else if (fs::copy_file(source, target.path(), error); error) {
+    throw Failure("Failed to import character pack file: " + os_error(error));
+  }
+  Json pack = describe(target.path());
+  if (pack.is_null()) {
+    throw Failure("Failed to load imported character pack '" + target.path().string() + "'");
+  }
+  target.finish();
+  return pack;
+}
+
+void CharacterPacks::remove(const std::string& pack) const {
+  const fs::path path = managed_path(pack);
+  std::error_code error;
+  const bool is_directory = fs::is_directory(path, error);
+  fs::remove_all(path, error);
+  if (error) {
+    throw Failure(fill_in("Failed to delete character pack {}: {}",
+                          is_directory ? "directory" : "file", os_error(error)));
+  }
+}
+
+std::string CharacterPacks::load_asset(const std::string& pack, const std::string& file) const {
+  const fs::path root = managed_path(pack);
+  std::string_view wanted = trim(file);
+  wanted.remove_prefix(std::min(wanted.size(), wanted.find_first_not_of("/\\")));
+  if (wanted.empty()) throw Failure("Relative path must not be empty");
+  fs::path path;
+  for (const fs::path& name : fs::path(wanted)) {
+    if (name == "..") throw Failure("Path traversal is not allowed: '" + file + "'");
+    if (name != "." && !name.empty()) path /= name;
+  }
+  if (path.empty()) throw Failure("Relative path resolved to empty");
+  const auto fail = [&](const std::string& why) {
+    return Failure(
+        fill_in("Failed to read character pack asset '{}': {}", (root / path).string(), why));
+  };
+  try {
+    const Descriptor asset =
+        confined::Directory::open(root).entry(path).open_regular_file(O_RDONLY);
+    std::string bytes;
+    std::array<char, 64 * 1024> buffer;
+    while (const std::size_t count = read_some(asset.get(), buffer)) {
+      bytes.append(buffer.data(), count);
+      if (bytes.size() > kLargestAsset) throw fail("it is too large");
+    }
+    return bytes;
+  } catch (const confined::Forbidden& forbidden) {
+    throw fail(forbidden.what());
+  } catch (const std::system_error& error) {
+    throw fail(os_error(error.code()));
+  }
+}
+
+void add_character_pack_commands(Router& router, const CharacterPacks& packs) {
+  const auto needed = [](const Call& call, MemberNames names) {
+    const auto text = first_text(call.params(), names);
+    if (!text) throw Failure("Missing '" + std::string(*names.begin()) + "' parameter");
+    return *text;
+  };
+  router.add("list_character_packs", [&](Call&) { return Json(packs.list()); });
+  router.add("import_character_pack",
+             [=, &packs](Call& call) { return packs.import(needed(call, {"path"})); });
+  router.add("delete_character_pack", [=, &packs](Call& call) {
+    packs.remove(needed(call, {"packagePath", "package_path", "path"}));
+    return Json();
+  });
+  router.add("load_character_pack_asset", [=, &packs](Call& call) {
+    const std::string bytes = packs.load_asset(needed(call, {"packagePath", "package_path"}),
+                                               needed(call, {"relativePath", "relative_path"}));
+    JsonArray numbers;
+    numbers.reserve(bytes.size());
+    for (const char byte : bytes) numbers.emplace_back(static_cast<unsigned char>(byte));
+    return Json(std::move(numbers));
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,38 @@
+#include "desktop/diagnostics.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+
+namespace brask {
+namespace {
+
+TEST(Diagnostics, HoldNoSecrets) {
+  const TemporaryDirectory files;
+  const EventBus events(64);
+  ConfigStore config(files / "app.json");
+  config.set("ai.models", JsonArray{{{"name", "m"}, {"api_key", "sk-1"}}}, events);
+  Router router;
+  add_diagnostics_commands(router, files.path(), config, [] {
+    return JsonObject{{"openedWorkspaceCount", 3}};
+  });
+  const Json answer = parse_json(answer_of(router, "export_diagnostics_bundle", "{}", events));
+  const Json bundle = parse_json(*read_file(std::string(*answer["bundlePath"].text())));
+  EXPECT_EQ(bundle["openedWorkspaceCount"], Json(3));
+  EXPECT_EQ(bundle["configSnapshot"]["ai"]["models"],
+            Json(JsonArray{{{"name", "m"}, {"api_key", "[REDACTED]"}}}));
+
+  const auto append = [&](const char* params) {
+    return answer_of(router, "append_flow_chat_diagnostics", params, events);
+  };
+  EXPECT_EQ(append(R"({"entries": [{"b": 1, "a": "x"}, "text"]})"), "2");
+  EXPECT_EQ(append(R"({"entries": [3]})"), "1");
+  EXPECT_EQ(append(R"({"entries": {}})"), "Missing 'entries' array parameter");
+  EXPECT_EQ(read_file(files / "logs/flow-chat-diagnostics.jsonl"),
+            "{\"a\":\"x\",\"b\":1}\n\"text\"\n3\n");
+}
+
+}  // namespace
+}  // namespace brask

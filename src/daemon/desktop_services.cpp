@@ -4,6 +4,7 @@
 #include "desktop/browsers/browser_commands.h"
 #include "desktop/control/product_settings.h"
 #include "desktop/diagnostics.h"
+#include "desktop/pellwick/pellwick_commands.h"
 #include "desktop/updates/update_commands.h"
 #include "settings/config/config_transfer.h"
 
@@ -22,6 +23,7 @@ DesktopServices::DesktopServices(Services& services)
     : services(services),
       updates(services.roots.user_root / "updates", own_program(), kVersion),
       browsers(services.roots.user_data_dir, services.config),
+      pellwick(services.roots.user_data_dir / "pellwick", own_program(), services.config),
       external_control(services.roots.user_root / "desktop_external_control.json",
                        services.workspaces),
       character_packs(services.roots.user_root) {}
@@ -54,7 +56,14 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
   add_config_transfer_commands(router, config, kVersion);
   add_app_update_commands(router, updates);
   add_frontend_update_commands(router);
+  browsers.drive_with({.is_on = [this] { return pellwick.is_on(); },
+                       .connect =
+                           [this](const std::string& address) {
+                             pellwick.connect(address, false, services.events);
+                           },
+                       .helper = [this] { return pellwick.helper(); }});
   add_browser_commands(router, browsers);
+  add_pellwick_commands(router, pellwick);
   add_character_pack_commands(router, character_packs);
   add_diagnostics_commands(router, services.roots.user_root, config, [this] { return state(); });
   add_host_commands(router, host, config);

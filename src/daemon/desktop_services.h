@@ -9,6 +9,7 @@
 #include "desktop/control/control_surface.h"
 #include "desktop/control/external_control.h"
 #include "desktop/host_commands.h"
+#include "desktop/pellwick/pellwick.h"
 #include "desktop/updates/app_updates.h"
 
 namespace brask {
@@ -22,6 +23,7 @@ struct DesktopServices {
   Services& services;
   AppUpdates updates;
   FingerprintBrowsers browsers;
+  Pellwick pellwick;
   ExternalControl external_control;
   ControlSurface control_surface;
   HostControls host;

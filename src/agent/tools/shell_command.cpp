@@ -11,6 +11,7 @@
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -23,15 +24,20 @@ auto is_named(std::string_view name) {
   return [name](const auto& variable) { return equal_ignoring_case(variable.first, name); };
 }
 
-// `directories` has one a line.
-void prepend_to_path(Environment& environment, std::string_view directories) {
+// Where the session has programs of its own: as a PATH has it.
+std::string session_programs(const CorvaleConfig& config) {
   std::string path;
+  const std::string directories = config.metadata_value("_brask_prepend_path_dirs");  // one a line
   for (std::string_view directory : split_lines(directories)) {
     directory = trim(directory);
     if (directory.empty()) continue;
-    if (directory.find(':') != directory.npos) return;  // it would stand for two others
+    if (directory.find(':') != directory.npos) return "";  // it would stand for two others
     path.append(path.empty() ? "" : ":").append(directory);
   }
+  return path;
+}
+
+void prepend_to_path(Environment& environment, const std::string& path) {
   if (path.empty()) return;
   const auto found = std::ranges::find_if(environment, is_named("PATH"));
   std::string& variable = found == environment.end() ? environment["PATH"] : found->second;
@@ -66,7 +72,12 @@ void set_environment(ExecRequest& request, const ToolCtx& context, bool only_rea
     environment[std::string(kSession)] = context.session_directory;
   }
   environment = filter_env(environment, policy);
-  prepend_to_path(environment, context.config.metadata_value("_brask_prepend_path_dirs"));
+  const std::string programs = session_programs(context.config);
+  prepend_to_path(environment, programs);
+  if (!programs.empty() && request.login && !is_powershell(request.shell)) {
+    // The user's profile may make a PATH of its own.
+    request.command = "PATH=" + shell_quote(programs) + ":$PATH; " + request.command;
+  }
   if (only_reads) forbid_foreign_programs(environment);
   request.env = std::move(environment);
 }

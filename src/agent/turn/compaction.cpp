@@ -92,7 +92,7 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   left.insert(left.end(), context.items.begin() + end, context.items.end());
   receipt.tokens_after = size_when_sent(std::move(left));
   if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {
-    throw Failure("Summary would not reduce context; original history preserved");
+    throw Failure(std::string(kNotSmaller));
   }
   throw_if_cancelled();
   const CancelShield shield;

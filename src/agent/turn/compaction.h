@@ -3,11 +3,16 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "agent/turn/session_core.h"
 #include "base/async/deadline.h"
 
 namespace brask {
+
+// Why a compaction fails that would gain nothing.
+inline constexpr std::string_view kNotSmaller =
+    "Summary would not reduce context; original history preserved";
 
 class Compaction {
  public:

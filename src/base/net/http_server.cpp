@@ -103,7 +103,8 @@ class HttpServer::Connection {
       }
       keep_alive_ = parser.keep_alive() && !server_.ending_.get();
       knows_chunks_ = parser.knows_chunks();
-      const HttpCall call = parser.take();
+      HttpCall call = parser.take();
+      call.socket = socket_.get();
       const HttpAnswer answer = answer_to(call);
       if (answer.take_over) return hand_over(answer);
       send(answer, call.method == "HEAD");

@@ -28,7 +28,10 @@ struct HttpCall {
   std::string target;  // as it was sent: "/a%20b?c=d"
   HttpHeaders headers;
   std::string body;
+  int socket = -1;
 
+  // The source of the client's leaving, for handlers that may need long.
+  ready gone() const { return {socket, POLLRDHUP}; }
   std::string_view path() const { return std::string_view(target).substr(0, target.find('?')); }
   std::optional<std::string_view> header(std::string_view name) const {
     return find_header(headers, name);

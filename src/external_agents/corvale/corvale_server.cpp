@@ -123,7 +123,8 @@ class CorvaleServer {
 
   acp::OpenResponse open(const std::string& id, const acp::OpenRequest& request) {
     const CorvaleClient client{peer_, id};
-    const auto session = std::make_shared<CorvaleSession>(host_, client, request.cwd);
+    const auto session = std::make_shared<CorvaleSession>(host_, client, request.cwd,
+                                                          read_mcp_servers(request.mcp_servers));
     Session replaced;  // goes when the table is unlocked
     {
       const auto all = sessions_.lock();

@@ -208,6 +208,23 @@ TEST_F(CorvaleServerTest, GoesOnWithWhatHasBecomeOfItsTranscript) {
   for (const char* id : {"", "..", "a/b"}) EXPECT_THROW(load(id), JsonRpcError) << id;
 }
 
+TEST_F(CorvaleServerTest, HasTheServersOfItsClientInItsShell) {
+  const TestModel model(
+      {runs(R"(brask-mcp call stub echo '{"text": "hello"}')"), TestModel::says({"Done"})});
+  use(model);
+  decide = allow;
+  AgentConnection agent = connect();
+  const auto opened =
+      agent.new_session({.cwd = workdir,
+                         .mcp_servers = {{.name = "stub",
+                                          .command = "python3",
+                                          .arguments = {STAND_INS "/mcp_server/mcp_server.py"}}}},
+                        60s);
+  say(agent, *opened.answer.session_id, "Greet");
+  EXPECT_THAT(write_json(model.asked(0)), HasSubstr("</mcp_servers>"));
+  EXPECT_THAT(write_json(model.asked(1)), HasSubstr("hello\\n[exit 0"));
+}
+
 TEST_F(CorvaleServerTest, RefusesWhatCantBeChosen) {
   AgentConnection agent = connect();
   EXPECT_THROW(agent.new_session({.cwd = workdir}, 60s), JsonRpcError);  // there is no model

@@ -55,7 +55,8 @@ bool is_built_in(const std::string& prompt, CorvaleConfig config,
 
 }  // namespace
 
-CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir)
+CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir,
+                               McpServers servers)
     : host_(host),
       client_(std::move(client)),
       workdir_(std::move(workdir)),
@@ -67,13 +68,20 @@ CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, st
   const FileLock alone = lock_alone();
   if (!is_new) config_ = first_config(load_session_config(directory_));
   save_session_config(directory_, config_);
+  if (!servers.empty()) {
+    try {
+      servers_ = std::make_unique<McpBridge>(std::move(servers), directory_);
+    } catch (const std::system_error& error) {
+      log_warning("corvale", std::string("No MCP servers for a session: ") + error.what());
+    }
+  }
 
   const auto workspace = std::make_shared<LocalWorkspacePort>(workdir_);
   const auto rules = [&settings = host_.settings] {
     return settings.config()->permission_rules.of(kMode);
   };
   kernel_ = std::make_unique<KernelSession>(
-      directory_, id(), mode(), config_,
+      directory_, id(), mode(), engine_config(),
       KernelPorts{.workspace = workspace,
                   .permissions = std::make_shared<ShellApproval>(client_, workspace, rules),
                   .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_)});
@@ -139,8 +147,18 @@ AgentMode CorvaleSession::mode() const {
   return mode;
 }
 
+// With what the shell of the model needs for its MCP servers.
+CorvaleConfig CorvaleSession::engine_config() const {
+  CorvaleConfig config = config_;
+  if (!servers_) return config;
+  config.metadata["_brask_prepend_path_dirs"] = servers_->programs();
+  if (!config.shell_environment_policy) config.shell_environment_policy.emplace();
+  config.shell_environment_policy->set["BRASK_CORVALE_MCP_CONFIG"] = servers_->list();
+  return config;
+}
+
 void CorvaleSession::apply() {
-  kernel_->set_config(config_);
+  kernel_->set_config(engine_config());
   kernel_->set_mode(mode());
 }
 
@@ -206,8 +224,7 @@ acp::PromptResponse CorvaleSession::run_turn(PromptContent said, std::uint64_t e
   using enum TerminalStatus;
   const SessionMeta before = kernel_->counters();
   log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
-  const bool is_first = kernel_->history().active_context(config_.provider).items.empty();
-  if (is_first) said.text = environment() + "\n\n" + said.text;
+  said.text = news_for_model() + said.text;
   const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);
   const auto answer = [&](acp::StopReason reason) {
     return metered_response(reason, before, kernel_->counters(), config_.model);
@@ -234,7 +251,9 @@ acp::PromptResponse CorvaleSession::compact(std::uint64_t epoch) {
   const std::size_t compactions = kernel_->history().compactions().size();
   const TurnOutcome outcome = kernel_->compact("", epoch);
   if (outcome.status == TerminalStatus::cancelled) return {acp::StopReason::cancelled};
-  if (outcome.status != TerminalStatus::completed) throw internal_error(outcome.text);
+  if (outcome.status != TerminalStatus::completed && outcome.text != kNotSmaller) {
+    throw internal_error(outcome.text);
+  }
   const auto all = kernel_->history().compactions();
   const auto* latest = all.size() > compactions ? all.back()->kind.as<CompactionCut>() : nullptr;
   client_.say(latest && latest->receipt
@@ -270,7 +289,21 @@ std::string CorvaleSession::context() const {
       meta.transcript_edits);
 }
 
-// What a model should know before the first words of the user.
+// What it should know before it reads the user's words: where it is, and which servers it has.
+std::string CorvaleSession::news_for_model() {
+  constexpr const char* kTold = "told_mcp_servers";
+  std::string news;
+  if (kernel_->history().active_context(config_.provider).items.empty()) {
+    news = environment() + "\n\n";
+    config_.metadata.erase(kTold);
+  }
+  const std::string servers = servers_ ? servers_->note() : "";
+  if (config_.metadata_value(kTold) == servers) return news;
+  config_.metadata[kTold] = servers;
+  save_session_config(directory_, config_);
+  return news + (servers.empty() ? "The MCP servers of this session are gone." : servers) + "\n\n";
+}
+
 std::string CorvaleSession::environment() const {
   const DetectedShell shell = detect_shell(config_.shell_executable);
   return fill_in(

@@ -10,6 +10,7 @@
 
 #include "agent/turn/kernel_session.h"
 #include "base/async/fair_mutex.h"
+#include "external_agents/corvale/mcp_bridge.h"
 #include "external_agents/corvale/prompt_content.h"
 #include "external_agents/corvale/session_updates.h"
 #include "models/catalog/model_catalog.h"
@@ -30,7 +31,8 @@ struct CorvaleHost {
 class CorvaleSession {
  public:
   // Makes the session, or goes on with it. Throws Failure as well.
-  CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir);
+  CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir,
+                 McpServers servers);
 
   const std::string& id() const { return client_.session_id; }
   const std::string& workdir() const { return workdir_; }
@@ -54,6 +56,7 @@ class CorvaleSession {
   CorvaleConfig first_config(const std::optional<CorvaleConfig>& stored) const;
   std::string instructions() const;
   AgentMode mode() const;
+  CorvaleConfig engine_config() const;
   void apply();
   void refresh_access();
 
@@ -63,13 +66,15 @@ class CorvaleSession {
   std::string status() const;
   std::string context() const;
   std::string environment() const;
+  std::string news_for_model();
 
   const CorvaleHost& host_;
   const CorvaleClient client_;
   const std::string workdir_;
   const std::filesystem::path directory_;
   const CorvaleLog log_;
-  CorvaleConfig config_;  // as it is stored, with the way to the model
+  CorvaleConfig config_;                      // as it is stored, with the way to the model
+  std::unique_ptr<const McpBridge> servers_;  // when there are any
   std::unique_ptr<KernelSession> kernel_;
   std::shared_ptr<DualInputQueue> queue_;
   mutable FairMutex use_;  // of the last three

@@ -44,22 +44,26 @@ void prepend_to_path(Environment& environment, const std::string& path) {
   variable = variable.empty() ? path : path + ":" + variable;
 }
 
-// The environment of the commands: ours, as the configuration wants it. Those that only read
-// run without asking and need no secrets.
-void set_environment(ExecRequest& request, const ToolCtx& context, bool only_reads) {
-  if (context.workspace.is_remote()) {  // which has an environment of its own
-    if (only_reads) forbid_foreign_programs(request.env);
-    return;
-  }
-  Environment environment = own_environment();
-  auto policy = context.config.shell_environment_policy;
+}  // namespace
+
+bool runs_only_reading(const Json& arguments, const CorvaleConfig& config) {
+  const auto command = arguments["command"].text();
+  return command && classify_command_safety(*command, is_powershell(config.shell_executable)) ==
+                        CommandSafety::read_only;
+}
+
+PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> policy,
+                                bool only_reads, const std::filesystem::path& session) {
+  PreparedCommand prepared{.line = std::move(line)};
+  Environment& environment = prepared.environment = own_environment();
   if (only_reads) {
+    prepared.line = without_foreign_programs(std::move(prepared.line));
     if (!policy) policy.emplace();
     policy->ignore_default_excludes = false;
     policy->exclude.insert(policy->exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
     // The user's profile would bring back what is left out, so it only gets to say where programs
     // are.
-    request.login = false;
+    prepared.login = false;
     environment.insert_or_assign("PATH", tool("").environment["PATH"]);
     // These name programs to run, or have searches follow links.
     for (const char* name :
@@ -69,25 +73,11 @@ void set_environment(ExecRequest& request, const ToolCtx& context, bool only_rea
   }
   if (!(policy && std::ranges::any_of(policy->set, is_named(kSession)))) {
     std::erase_if(environment, is_named(kSession));
-    environment[std::string(kSession)] = context.session_directory;
+    if (!session.empty()) environment[std::string(kSession)] = session;
   }
   environment = filter_env(environment, policy);
-  const std::string programs = session_programs(context.config);
-  prepend_to_path(environment, programs);
-  if (!programs.empty() && request.login && !is_powershell(request.shell)) {
-    // The user's profile may make a PATH of its own.
-    request.command = "PATH=" + shell_quote(programs) + ":$PATH; " + request.command;
-  }
   if (only_reads) forbid_foreign_programs(environment);
-  request.env = std::move(environment);
-}
-
-}  // namespace
-
-bool runs_only_reading(const Json& arguments, const CorvaleConfig& config) {
-  const auto command = arguments["command"].text();
-  return command && classify_command_safety(*command, is_powershell(config.shell_executable)) ==
-                        CommandSafety::read_only;
+  return prepared;
 }
 
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,
@@ -107,13 +97,30 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   const auto output_path = context.session_directory / "outputs" /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
   ExecRequest request = {
-      .command = only_reads ? without_foreign_programs(*command) : *command,
+      .command = *command,
       .workdir = workdir,
       .output_path = output_path,
       .shell = context.config.shell_executable,
       .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
       .max_output_chars = context.config.tool_output_max_chars};
-  set_environment(request, context, only_reads);
+  if (context.workspace.is_remote()) {  // which has an environment of its own
+    if (only_reads) {
+      request.command = without_foreign_programs(*command);
+      forbid_foreign_programs(request.env);
+    }
+  } else {
+    PreparedCommand prepared = prepare_command(*command, context.config.shell_environment_policy,
+                                               only_reads, context.session_directory);
+    request.command = std::move(prepared.line);
+    request.env = std::move(prepared.environment);
+    request.login = prepared.login;
+    const std::string programs = session_programs(context.config);
+    prepend_to_path(request.env, programs);
+    if (!programs.empty() && request.login && !is_powershell(request.shell)) {
+      // The user's profile may make a PATH of its own.
+      request.command = "PATH=" + shell_quote(programs) + ":$PATH; " + request.command;
+    }
+  }
   ExecResult result;
   try {
     result = context.workspace.exec_command(request);

@@ -1,16 +1,29 @@
 // What the tools share that run commands of a shell.
 #pragma once
 
+#include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "agent/tool.h"
+#include "base/process/environment.h"
 
 namespace brask {
 
 // Whether a call only reads, so that it may run beside others.
 bool runs_only_reading(const Json& arguments, const CorvaleConfig& config);
+
+// How a command runs on this machine, wherever its output goes. One that only reads may run without
+// asking because of that: it gets no secrets, and starts no program that a repository names.
+struct PreparedCommand {
+  std::string line;
+  Environment environment = {};  // ours, as the policy wants it
+  bool login = true;             // whether its shell reads the user's profile
+};
+PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> policy,
+                                bool only_reads, const std::filesystem::path& session = {});
 
 // The permission to run the command that a call gives; none without a command.
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,

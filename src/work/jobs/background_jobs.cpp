@@ -55,9 +55,9 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
     // It outlives the request that wants it.
     const CancelShield shield;
     Child child({.program = "sh",
-                 .arguments = {"-lc", wanted.command},
+                 .arguments = {wanted.prepared.login ? "-lc" : "-c", wanted.prepared.line},
                  .directory = wanted.directory,
-                 .environment = wanted.environment,
+                 .environment = wanted.prepared.environment,
                  .inherit_environment = false,
                  .never_outlives_us = true,
                  .pipe_output = true,

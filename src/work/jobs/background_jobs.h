@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/tools/shell_command.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
@@ -24,9 +25,9 @@ struct NewJob {
   std::string session_id;
   std::string workspace_path;
   std::string title;
-  std::string command;  // of a shell
+  std::string command;  // as people read it
+  PreparedCommand prepared;
   std::filesystem::path directory;
-  Environment environment;  // all of it
   std::optional<std::string> on_complete_prompt;
   bool wake_on_complete = true;
   std::string shell = "sh";  // as the agent calls it

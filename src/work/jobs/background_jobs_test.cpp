@@ -7,6 +7,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
 #include "chat/queues/scripted_conversation.h"
@@ -39,8 +40,8 @@ struct BackgroundJobsTest : testing::Test {
             .workspace_path = files.path(),
             .title = "Build",
             .command = command,
-            .directory = files.path(),
-            .environment = own_environment()};
+            .prepared = {command, own_environment()},
+            .directory = files.path()};
   }
   // Looks again and again, since a job that is over says so before its session knows.
   template <class Look>
@@ -169,6 +170,22 @@ TEST_F(BackgroundJobsTest, KnowsTheJobsOfOtherProcesses) {
   EXPECT_TRUE(jobs.dismiss(left.id)->dismissed);
   EXPECT_FALSE(jobs.dismiss("job_none"));
   EXPECT_FALSE(std::filesystem::exists(store.log_of("job_none")));
+}
+
+// Such commands run without asking.
+TEST_F(BackgroundJobsTest, RunsNoForeignProgramWithCommandsThatOnlyRead) {
+  const TestRepository project;
+  project.write("a.txt", "1\n");
+  project.write(".gitattributes", "*.txt diff=mine\n");
+  project.commit();
+  project.write("a.txt", "2\n");
+  project.git({"config", "diff.mine.command", "touch pwned; true"});
+  project.git({"config", "diff.mine.textconv", "touch pwned; cat"});
+  const Json begun = start_job(
+      jobs, {project.path()}, {{"sessionId", session}, {"title", "Look"}, {"command", "git diff"}});
+  const std::string id(*begun["id"].text());
+  EXPECT_EQ(end_of(id).last_output_line, "+2");
+  EXPECT_FALSE(std::filesystem::exists(project / "pwned"));
 }
 
 TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "agent/workspace/shell.h"
+#include "agent/workspace/command_safety.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -81,7 +81,8 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   if (!std::filesystem::is_directory(job.directory, error)) {
     refuse("cwd does not exist or is not a directory: " + to_utf8(job.directory.native()));
   }
-  job.environment = filter_env(own_environment(), caller.environment);
+  const bool only_reads = classify_command_safety(job.command, false) == CommandSafety::read_only;
+  job.prepared = prepare_command(job.command, caller.environment, only_reads);
   return attempt([&] { return to_json(jobs.start(job)); });
 }
 

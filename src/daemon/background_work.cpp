@@ -16,7 +16,7 @@ BackgroundWork::BackgroundWork(Services& services)
            services.events),
       cron_jobs(services.roots.user_data_dir / "cron" / "jobs.json", services.events),
       automations(services.roots.user_data_dir / "automations.json", items, services.events),
-      scheduler(services.roots.user_data_dir / "cron" / "scheduler.lock", cron_jobs, automations,
+      scheduler(services.roots.user_data_dir / "scheduler.lock", cron_jobs, automations,
                 services.conversations, services.sessions, services.events),
       workers(services.conversations, services.workspaces, services.worker_worktrees, items,
               services.events) {

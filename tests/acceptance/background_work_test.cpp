@@ -1,6 +1,7 @@
 // What goes on in the background: jobs of agents, items, and prompts by the clock.
 #include <gmock/gmock.h>
 
+#include "base/files/read_file.h"
 #include "base/process/process_group.h"
 #include "base/time/rfc3339.h"
 #include "chat_fixture.h"
@@ -84,6 +85,37 @@ TEST_F(BackgroundWorkTest, SendsPromptsByTheClock) {
   start();
   EXPECT_EQ(daemon->event("brask://item-updated")["id"], item["id"]);
   EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "It's dry");
+}
+
+// Two windows share all schedules, and one of them dies again and again.
+TEST_F(BackgroundWorkTest, RunsEachPromptOnceWhoeverDies) {
+  for (int reply = 0; reply < 100; ++reply) model.reply(text({"Done"}));
+  for (int job = 0; job < 5; ++job) {
+    const Json workspace_target = {{"workspacePath", workspace.string()}};
+    daemon->result("create_cron_job",
+                   {{"name", "Watch"},
+                    {"schedule", {{"kind", "every"}, {"everyMs", 1000}}},
+                    {"payload", {{"text", "Look around"}}},
+                    {"target", {{"kind", "workspace"}, {"workspace", workspace_target}}}});
+  }
+  const std::map<std::string, std::string> same_files = {{"BRASK_DATA_DIR", files / "data"},
+                                                         {"BRASK_HOME_DIR", files / "home"}};
+  for (int life = 0; life < 2; ++life) {
+    RunningDaemon other(same_files);
+    for (int run = 0; run < 3; ++run) other.event("cron://job-executed");
+  }
+  daemon.reset();
+
+  std::size_t runs = 0;
+  for (const auto& session : std::filesystem::directory_iterator(files / "data/kernel_sessions")) {
+    const std::string history = read_file(session.path() / "session.jsonl").value_or("");
+    const std::string_view prompt = "\"content\":\"Look around\"";
+    const std::size_t first = history.find(prompt);
+    if (first == history.npos) continue;
+    ++runs;
+    EXPECT_EQ(history.find(prompt, first + 1), history.npos) << session.path();
+  }
+  EXPECT_GE(runs, 6U);
 }
 
 }  // namespace

@@ -259,6 +259,7 @@ std::optional<DaemonBackgroundJobView> BackgroundJobs::cancel(const std::string&
   const auto stored = store_.find(id);
   if (!stored) return std::nullopt;
   if (stored->is_running()) throw Failure("Another window of Brask runs the job: " + id);
+  events_.emit("brask://bg-job-updated", to_json(*stored));  // who asks doesn't know that it's over
   return *stored;
 }
 

@@ -119,19 +119,21 @@ std::vector<std::string> JobWakeUps::expected_by(const std::string& session) con
   return jobs;
 }
 
-bool JobWakeUps::can_hear(const DaemonBackgroundJobView& job) const {
+// Nothing when it is gone, or the user has put it away.
+std::optional<SessionMetadata> JobWakeUps::find_session(const DaemonBackgroundJobView& job) const {
   try {
-    const auto session =
-        sessions_.find_metadata(job.session_id, {.workspace_path = job.workspace_path});
-    return session && session->status == SessionStatus::active;
+    auto session = sessions_.find_metadata(job.session_id, {.workspace_path = job.workspace_path});
+    if (session && session->status == SessionStatus::active) return session;
   } catch (const Failure&) {
-    return false;
+    // Nobody could tell the session anything.
   }
+  return std::nullopt;
 }
 
 bool JobWakeUps::deliver(const EndedJob& job) {
   const DaemonBackgroundJobView& view = job.view;
-  if (!can_hear(view)) return false;
+  const auto session = find_session(view);
+  if (!session) return false;
   std::string content = build_wake_prompt(job);
   if (view.status == Status::cancelled) content += kCancelledNotice;
   const BraskTurnQueuePrompt prompt{.id = new_uuid(),
@@ -143,7 +145,8 @@ bool JobWakeUps::deliver(const EndedJob& job) {
                                     .composer_draft = Json{{"value", build_wake_summary(job)},
                                                            {"contexts", JsonArray()},
                                                            {"pendingLargePastes", JsonObject()}},
-                                    .workspace_path = filled(view.workspace_path),
+                                    .workspace_id = session->workspace_id,
+      .workspace_path = session->workspace_path,
                                     .bg_job_ids = {view.id}};
   try {
     return queue_.enqueue_if(prompt, [&] { return claim(view); }).has_value();

@@ -71,7 +71,7 @@ class JobWakeUps {
   };
   static Key key_of(const DaemonBackgroundJobView& job);
   bool claim(const DaemonBackgroundJobView& job);
-  bool can_hear(const DaemonBackgroundJobView& job) const;
+  std::optional<SessionMetadata> find_session(const DaemonBackgroundJobView& job) const;
   bool deliver(const EndedJob& job);
   void wait_for_turn_end(EventBus::Receiver& events, const std::string& session) const;
 

@@ -198,6 +198,20 @@ status=$?
   return command;
 }
 
+// The script leads a group of its own, wherever it runs, and takes that along.
+Command CommandTarget::program(const std::string& line, const std::string& directory) const {
+  Command command =
+      start("cd -- " + shell_quote(directory) + " || exit\nline=" + shell_quote(line) +
+                R"sh(
+end_all() { pkill -KILL -s 0 2>/dev/null; kill -KILL 0; }
+exec 3<&0
+{ cat <&3; sleep 2; end_all; } | { exec 3<&-; sh -c "$line"; end_all; }
+)sh",
+            false);
+  command.pipe_input = true;
+  return command;
+}
+
 Command CommandTarget::terminal(const std::string& directory) const {
   const std::string enter =
       directory.empty() ? "" : "cd -- " + shell_quote(directory) + " || exit 1; ";

@@ -57,6 +57,8 @@ struct CommandTarget {
   // has started when the program here does, for whatever reason, or loses its input.
   Command job(const std::string& line, const std::string& directory = {},
               const Environment& environment = {}) const;
+  // The same for a program that reads what we write. It has two seconds to end when its input does.
+  Command program(const std::string& line, const std::string& directory) const;
   // A shell for a person, who has a terminal. Without a directory it begins where it likes.
   Command terminal(const std::string& directory) const;
   // The script to its end, whatever status that has. Throws Failure when it can't be started, takes

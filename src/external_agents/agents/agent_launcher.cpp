@@ -1,0 +1,106 @@
+#include "external_agents/agents/agent_launcher.h"
+
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/shell_quote.h"
+#include "base/text/trim.h"
+#include "external_agents/agents/agent_requirements.h"
+#include "external_agents/agents/antigravity.h"
+#include "external_agents/agents/harness_profile.h"
+#include "external_agents/client/agent_failure.h"
+#include "external_agents/corvale/corvale_server.h"
+
+namespace brask {
+
+namespace {
+
+// Settings of its own that a chat may have.
+void use_profile(const AgentLaunch& launch, AcpClientConfig& config) {
+  const std::string profile(trim(launch.overrides.profile_dir.value_or("")));
+  if (profile.empty()) return;
+  if (is_antigravity(launch.client_id, config.command)) {
+    config.gemini_dir = profile;
+  } else {
+    config.env["BRASK_HARNESS_PROFILE_DIR"] = profile;
+  }
+}
+
+AgentTransport start_program(Command command, const std::string& complaint) {
+  command.pipe_input = command.pipe_output = command.pipe_errors = true;
+  command.never_outlives_us = true;
+  try {
+    Child child(command);
+    Descriptor input = std::move(child.output);
+    Descriptor output = std::move(child.input);
+    return {std::move(input), std::move(output), std::move(child), {}};
+  } catch (const std::system_error& error) {
+    throw AgentFailure(AgentFault::service, fill_in("{}: {}", complaint, os_error(error.code())));
+  }
+}
+
+std::vector<std::string> arguments_of(const std::string& client_id, const AcpClientConfig& config) {
+  return is_antigravity(client_id, config.command) ? antigravity_arguments(config) : config.args;
+}
+
+}  // namespace
+
+AgentTransport AgentLauncher::start(const AgentLaunch& launch) const {
+  const std::string& id = launch.client_id;
+  auto config = clients_.find(id);
+  if (!config) throw AgentFailure(AgentFault::not_found, "ACP client not found: " + id);
+  config->command = trim(config->command);
+  if (config->command.empty()) {
+    throw AgentFailure(AgentFault::configuration, "ACP client command is empty: " + id);
+  }
+  if (!config->enabled) {
+    throw AgentFailure(AgentFault::configuration, "ACP client is disabled: " + id);
+  }
+  use_profile(launch, *config);
+  if (!launch.place.connection.empty()) return start_there(launch, *config);
+  return id == "corvale" ? corvale_in_process(corvale_) : start_here(launch, *config);
+}
+
+AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
+                                         const AcpClientConfig& config) const {
+  const std::string& id = launch.client_id;
+  if (const KnownAgent* known = find_known_agent(id); known && !known->profile.empty()) {
+    install_harness_profile(std::string(known->profile));
+  }
+  Command command = agent_program(config.command, arguments_of(id, config), config.env);
+  if (const auto directory = launch.place.root.here()) command.directory = directory->native();
+  if (add_environment_) {
+    for (auto& [name, value] : add_environment_(launch, config)) {
+      command.environment.insert_or_assign(name, std::move(value));
+    }
+  }
+  if (is_antigravity(id, config.command)) drop_google_keys(command);
+  return start_program(std::move(command), fill_in("Failed to spawn ACP client '{}'", id));
+}
+
+AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
+                                          const AcpClientConfig& config) const {
+  const std::string& id = launch.client_id;
+  const std::string directory(trim(launch.place.root.text));
+  if (directory.empty()) {
+    throw AgentFailure(AgentFault::validation,
+                       "Workspace path is required for remote ACP sessions");
+  }
+  const std::string complaint = fill_in("Failed to start remote ACP client '{}'", id);
+  try {
+    const CommandTarget machine = ssh_.target(launch.place.connection);
+    if (const KnownAgent* known = find_known_agent(id); known && !known->profile.empty()) {
+      install_harness_profile(std::string(known->profile), machine, config);
+    }
+    std::string line = "exec " + remote_environment(config.env, is_antigravity(id, config.command));
+    if (!config.env.empty() && !line.starts_with("exec env ")) line.insert(5, "env ");
+    line += shell_quote(config.command);
+    for (const std::string& it : arguments_of(id, config)) line += " " + shell_quote(it);
+    return start_program(machine.program(in_user_shell(line), directory), complaint);
+  } catch (const AgentFailure&) {
+    throw;
+  } catch (const Failure& failure) {
+    throw AgentFailure(AgentFault::service, fill_in("{}: {}", complaint, failure.what()));
+  }
+}
+
+}  // namespace brask

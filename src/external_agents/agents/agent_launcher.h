@@ -1,0 +1,45 @@
+// AgentLauncher: brings the agents of other programs to life, on this machine or another one, and
+// our own one in this process.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "external_agents/agents/client_configs.h"
+#include "external_agents/corvale/corvale_session.h"
+#include "external_agents/sessions/agent_session.h"
+#include "ssh/ssh_connections.h"
+
+namespace brask {
+
+// For any thread.
+class AgentLauncher {
+ public:
+  // More variables for an agent on this machine.
+  using AddEnvironment =
+      std::function<std::map<std::string, std::string>(const AgentLaunch&, const AcpClientConfig&)>;
+
+  // All have to outlive it.
+  AgentLauncher(const AgentClients& clients, const CorvaleHost& corvale, const SshConnections& ssh,
+                AddEnvironment add_environment = nullptr)
+      : clients_(clients),
+        corvale_(corvale),
+        ssh_(ssh),
+        add_environment_(std::move(add_environment)) {}
+
+  // Throws AgentFailure when there is no such client, the user has switched it off, or it can't be
+  // started.
+  AgentTransport start(const AgentLaunch& launch) const;
+
+ private:
+  AgentTransport start_here(const AgentLaunch& launch, const AcpClientConfig& config) const;
+  AgentTransport start_there(const AgentLaunch& launch, const AcpClientConfig& config) const;
+
+  const AgentClients& clients_;
+  const CorvaleHost& corvale_;
+  const SshConnections& ssh_;
+  const AddEnvironment add_environment_;
+};
+
+}  // namespace brask

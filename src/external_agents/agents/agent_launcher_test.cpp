@@ -1,0 +1,182 @@
+#include "external_agents/agents/agent_launcher.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <fstream>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "external_agents/agents/agent_requirements.h"
+#include "external_agents/agents/harness_profile.h"
+#include "external_agents/client/agent_failure.h"
+#include "ssh/test_machine.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::HasSubstr;
+
+void write_program(const std::filesystem::path& file, const std::string& script) {
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file) << "#!/bin/sh\n" << script << "\n";
+  std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+}
+
+struct AgentLauncherTest : testing::Test {
+  const TemporaryDirectory files;
+  const TestMachine machine;
+  ConfigStore settings{files / "app.json"};
+  AgentClients clients{settings};
+  PublicCatalogService known{files / "catalog.json"};
+  DaemonModelCatalog models{settings, known};
+  const CorvaleHost corvale{models, settings, files / "corvale"};
+  SshConnections ssh{StorageRoots::from_user_root(files.path())};
+  AgentLauncher launcher{clients, corvale, ssh};
+
+  void configure(const std::string& id, AcpClientConfig config) {
+    JsonArray arguments(config.args.begin(), config.args.end());
+    Json environment = JsonObject();
+    for (const auto& [name, value] : config.env) environment[name] = value;
+    clients.save(write_json({{id,
+                              {{"command", config.command},
+                               {"args", arguments},
+                               {"env", environment},
+                               {"enabled", config.enabled}}}}));
+  }
+  std::string fault_of(const AgentLaunch& launch) const {
+    try {
+      launcher.start(launch);
+      return "";
+    } catch (const AgentFailure& failure) {
+      return failure.what();
+    }
+  }
+};
+
+TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
+  machine.connect(ssh);
+  std::filesystem::create_directory(files / "a place");
+  // It tells where it is and what it has, and doesn't care that nobody reads any more.
+  configure("mine", {.command = "sh",
+                     .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600; :"},
+                     .env = {{"WORD", "it's mine"}}});
+  for (const char* connection : {"", "c1"}) {
+    const WorkingDirectory root((files / "a place").string(), *connection != '\0');
+    AgentTransport agent = launcher.start({"mine", "s", {root, connection}, {}});
+    write_all(agent.output.get(), "hello\n");
+    std::string said;
+    std::array<char, 256> bytes;
+    while (std::ranges::count(said, '\n') < 2) {
+      said.append(bytes.data(), read_some(agent.input.get(), bytes));
+    }
+    EXPECT_EQ(said, (files / "a place").string() + " it's mine\nhello\n");
+    if (!*connection) continue;
+    // Nothing of it stays there when we are gone.
+    agent.output.close();
+    agent.program->wait();
+    const Output left = ssh.target("c1").run("pgrep -f 'sleep 60[0]'");
+    EXPECT_EQ(left.text, "");
+  }
+  EXPECT_EQ(fault_of({"nobody", "s", {}, {}}), "Not found: ACP client not found: nobody");
+  configure("mine", {.command = "sh", .enabled = false});
+  EXPECT_EQ(fault_of({"mine", "s", {}, {}}), "Configuration error: ACP client is disabled: mine");
+  configure("mine", {.command = "no-such-agent"});
+  EXPECT_THAT(fault_of({"mine", "s", {files.path().string(), {}}, {}}),
+              HasSubstr("Failed to spawn ACP client 'mine'"));
+}
+
+TEST_F(AgentLauncherTest, FindsWhatAgentsNeed) {
+  machine.connect(ssh);
+  const auto programs = machine.files / ".local/bin";
+  write_program(programs / "codex", "echo; echo codex-cli 0.50.0");
+  write_program(programs / "agy", "[ -z \"$GEMINI_API_KEY\" ] && echo 1.5.4");
+  write_program(programs / "opencode", "echo broken >&2; exit 3");
+  configure("agy-mine", {.command = (programs / "agy").string(), .env = {{"GEMINI_API_KEY", "k"}}});
+  const auto of = [](const std::vector<AcpClientRequirementProbe>& all, const std::string& id) {
+    const auto found = std::ranges::find(all, id, &AcpClientRequirementProbe::id);
+    return found == all.end() ? AcpClientRequirementProbe() : *found;
+  };
+  const auto there = probe_agents(clients.configured(), ssh.target("c1"));
+  EXPECT_EQ(there.size(), known_agents().size() + 1);
+  EXPECT_EQ(of(there, "codex").tool.version, "codex-cli 0.50.0");
+  EXPECT_EQ(of(there, "codex").tool.path, (programs / "codex").string());
+  EXPECT_EQ(of(there, "opencode").tool.error, "broken");
+  EXPECT_TRUE(of(there, "opencode").runnable);
+  EXPECT_THAT(of(there, "cursor").notes, Contains("agent is not available on remote PATH"));
+  EXPECT_FALSE(of(there, "cursor").tool.error);
+  EXPECT_THAT(of(there, "agy-mine").notes, Contains(HasSubstr("Antigravity 1.5.4 is too old")));
+
+  write_program(programs / "npm", "echo \"$@\" > \"$HOME/asked\"; [ \"$3\" = @openai/codex ]");
+  install_agent("codex", {}, ssh.target("c1"));
+  EXPECT_EQ(read_file(machine.files / "asked"), "install -g @openai/codex\n");
+  EXPECT_THROW(install_agent("opencode", {}, ssh.target("c1")), AgentFailure);
+  EXPECT_THROW(install_agent("cursor", {}, ssh.target("c1")), AgentFailure);
+
+  const auto here = probe_agents(clients.configured());
+  EXPECT_TRUE(of(here, "corvale").runnable);
+  EXPECT_EQ(of(here, "agy-mine").tool.version, "1.5.4");
+  EXPECT_THAT(of(here, "cursor").notes, Contains("agent is not available on PATH"));
+}
+
+TEST_F(AgentLauncherTest, BringsTheProfileOfAHarness) {
+  machine.connect(ssh);
+  const auto write = [&](const std::filesystem::path& file, const std::string& text) {
+    std::filesystem::create_directories(file.parent_path());
+    std::ofstream(file) << text;
+  };
+  const auto build = files / "build";
+  const auto stamp = [&](const std::string& content) {
+    write(build / ".marivex-bridge.json",
+          R"({"profile": "p", "minDshVersion": "1.2.0", "content": ")" + content + "\"}");
+  };
+  write(build / "lib/main.js", "one");
+  stamp("1");
+  ::setenv("MARIVEX_DSH_PROFILE_DIR", build.c_str(), 1);
+  ::setenv("DSH_HOME", (files / "here").c_str(), 1);
+  const AcpClientConfig dsh{.command = "dsh", .env = {{"DSH_HOME", (files / "there").string()}}};
+  const auto install = [&] {
+    install_harness_profile("p");
+    install_harness_profile("p", ssh.target("c1"), dsh);
+  };
+  const auto fault = [&] {
+    try {
+      install();
+      return std::string();
+    } catch (const AgentFailure& failure) {
+      return std::string(failure.what());
+    }
+  };
+  EXPECT_THAT(fault(), HasSubstr("`dsh` is not on the login shell's PATH"));
+  write_program(machine.files / ".local/bin/dsh", "echo 1.1.9");
+  EXPECT_THAT(fault(), HasSubstr("The remote host runs DeepSeek Harness 1.1.9"));
+  write_program(machine.files / ".local/bin/dsh", "echo v1.2.0");
+  EXPECT_EQ(fault(), "");
+
+  // A new build replaces what it brings, and leaves what the user has added.
+  for (const char* place : {"here", "there"}) {
+    const auto profile = files / place / "profiles/p";
+    EXPECT_EQ(read_file(profile / "lib/main.js"), "one") << place;
+    write(profile / "lib/old.js", "old");
+    write(profile / "notes", "mine");
+  }
+  write(build / "lib/main.js", "two");
+  EXPECT_EQ(fault(), "");
+  EXPECT_EQ(read_file(files / "there/profiles/p/lib/main.js"), "one");  // the same build
+  stamp("2");
+  EXPECT_EQ(fault(), "");
+  for (const char* place : {"here", "there"}) {
+    const auto profile = files / place / "profiles/p";
+    EXPECT_EQ(read_file(profile / "lib/main.js"), "two") << place;
+    EXPECT_FALSE(std::filesystem::exists(profile / "lib/old.js")) << place;
+    EXPECT_EQ(read_file(profile / "notes"), "mine") << place;
+  }
+  ::unsetenv("MARIVEX_DSH_PROFILE_DIR");
+  ::unsetenv("DSH_HOME");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,42 @@
+// What is special about Antigravity's agent: its version, its arguments, and that it must use the
+// keys of its own account only.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/record.h"
+#include "base/process/command.h"
+#include "external_agents/agents/client_configs.h"
+
+namespace brask {
+
+struct AntigravityCapabilities {
+  bool prompt_steering = false;
+  bool full_model_list = false;
+
+  static void fields(auto& f, auto& it) {
+    f("promptSteering", it.prompt_steering, required);
+    f("fullModelList", it.full_model_list, required);
+  }
+  bool operator==(const AntigravityCapabilities&) const = default;
+};
+
+// By the client's id, or the program that it starts.
+bool is_antigravity(std::string_view client_id, std::string_view command);
+
+// Throws AgentFailure when the user has put something there that has to stand elsewhere.
+std::vector<std::string> antigravity_arguments(const AcpClientConfig& config);
+
+// Variables that would let it use another account.
+inline constexpr std::array<std::string_view, 2> kGoogleKeys = {"GEMINI_API_KEY", "GOOGLE_API_KEY"};
+bool is_google_key(std::string_view variable);
+// Neither what the user has set for the agent nor what we have ourselves.
+void drop_google_keys(Command& command);
+
+// What that version can do. Throws Failure when it's too old, or none.
+AntigravityCapabilities antigravity_capabilities(std::string_view version);
+
+}  // namespace brask

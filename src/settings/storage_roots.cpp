@@ -74,7 +74,12 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
   // Keys go to other agents, if the user wishes so, in files that we keep for them.
   const path profiles =
       from_environment({"HOME"}).value_or(roots.user_root) / ".brask/acp-profiles";
-  return {profiles, roots.user_root / "config", settings, settings.parent_path() / "backups",
+  // Shared with the application, which signs the user in.
+  const path signed_in = from_environment({"HOME"}).value_or(roots.user_root) / "Library" /
+                         "Application Support" / "brask" / "data";
+  return {profiles, signed_in / ".market_credentials_vault.key",
+          signed_in / "market_credentials_vault.json", roots.product_home_dir / "relay-v1.0.0",
+          roots.user_root / "config", settings, settings.parent_path() / "backups",
           account_identity_path(roots), roots.user_root / "chat_ai" / "credentials.json",
           roots.user_root / "chat_ai" / "subscriptions.json",
           // Sign-ins, and passwords of proxies.

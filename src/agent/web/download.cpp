@@ -1,8 +1,7 @@
 #include "agent/web/download.h"
 
-#include <algorithm>
-
 #include "agent/tools/tool_arguments.h"
+#include "base/net/http_status.h"
 #include "base/text/trim.h"
 
 namespace brask {

@@ -6,6 +6,7 @@
 #include "agent/web/pdf_text.h"
 #include "agent/web/readable_html.h"
 #include "agent/web/web_tools.h"
+#include "base/net/http_status.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/numbers.h"

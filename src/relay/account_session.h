@@ -1,0 +1,126 @@
+// AccountSession: this device as a member of a relay account, and what it says to the others there.
+#pragma once
+
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/async/broadcast.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/crypto/device_keys.h"
+#include "relay/relay_client.h"
+
+namespace brask {
+
+// Something has come to a stream that another device lets us read.
+struct StreamHint {
+  std::string source_device_id;
+  std::string stream_id;
+  std::uint64_t epoch = 0;
+  std::uint64_t cursor = 0;
+};
+
+// For any number of tasks. What it does for them ends when it's retired, with the Failure "Relay
+// account session retired".
+class AccountSession {
+ public:
+  AccountSession(RelayAccess access, std::string user_id, const Secret& device_secret);
+  ~AccountSession() { retire(); }
+
+  const RelayAccess& access() const { return access_; }
+  const std::string& user_id() const { return user_id_; }
+
+  bool is_retired() const { return uses_.lock()->is_retired; }
+  // For good. Returns when nobody is at work with it any more.
+  void retire();
+
+  // Runs `work` unless the session is retired first: the waits of `work` end then.
+  template <class Work>
+  auto while_active(Work work) {
+    const Use use(*this);
+    const CancelToken outer = CancelToken::current();
+    try {
+      const UseToken mine(use.token());
+      return work();
+    } catch (const Cancelled&) {
+      if (outer.cancelled() || !is_retired()) throw;
+      throw Failure(kRetired);
+    }
+  }
+
+  // In which role another device has said whether it can read the encoding.
+  enum class Role { host, controller };
+  // What the other device has sealed. Throws Failure.
+  std::string open(const std::string& device_id, const Json& params, Role role);
+
+  // For a device that has asked, and has said with that whether it can read the encoding.
+  Json seal_answer(const std::string& device_id, std::string text, bool accepts_encoding);
+
+  // Asks another device, over a connection of its own. Throws PermanentAuthRejection and
+  // RelayUnauthorized as well.
+  std::string call(const std::string& device_id, std::string text, std::chrono::milliseconds limit);
+
+  // Tells another device something, over that connection.
+  void tell(RelayClient& client, const std::string& device_id, std::string text);
+
+  // Other devices may have new keys by now.
+  void forget_peers() { peers_.lock()->clear(); }
+
+  // Whether the event was for us, and not for the application.
+  bool deliver_device_event(const std::string& source, std::string_view name, const Json& payload);
+  // Nothing when some may have been missed.
+  Broadcast<std::optional<StreamHint>>::Receiver hints() const { return hints_.subscribe(); }
+
+ private:
+  static constexpr const char* kRetired = "Relay account session retired";
+
+  class Use {
+   public:
+    explicit Use(AccountSession& session);
+    ~Use();
+    const CancelToken& token() const { return *place_; }
+
+   private:
+    AccountSession& session_;
+    std::list<CancelToken>::iterator place_;
+  };
+
+  // What is known of another device.
+  struct Peer {
+    Secret key;
+    std::atomic<bool> host_accepts = false;  // as it has said last
+    std::atomic<bool> has_accepted = false;
+    std::atomic<bool> has_declined = false;
+  };
+  std::shared_ptr<Peer> peer(const std::string& device_id);
+  std::string open_with(std::shared_ptr<Peer> peer, const std::string& device_id,
+                        const Json& params, Role role);
+  std::shared_ptr<RelayClient> controller();
+  void hear(RelayClient& client);
+
+  const RelayAccess access_;
+  const std::string user_id_;
+  const AgreementKey key_;
+  struct Uses {
+    bool is_retired = false;
+    std::list<CancelToken> now;
+  };
+  Guarded<Uses> uses_;
+  Signal use_ended_;
+  Guarded<std::map<std::string, std::shared_ptr<Peer>>> peers_;
+  KeyedMutex<std::string> fetching_;  // the key of a device
+  Broadcast<std::optional<StreamHint>> hints_{64};
+  FairMutex connecting_;
+  struct Controller {
+    std::shared_ptr<RelayClient> client;
+    Task<> listener;
+  };
+  Guarded<Controller> controller_;
+};
+
+}  // namespace brask

@@ -1,0 +1,38 @@
+// RelayPayloads: the side entrance of a relay, for what is too large for its connection.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/async/guarded.h"
+#include "base/json/json.h"
+
+namespace brask {
+
+// For any number of tasks. Everything throws Failure.
+class RelayPayloads {
+ public:
+  RelayPayloads(const std::string& relay_url, std::string token);
+
+  // What to send in place of the value: the value itself, or a reference to where it was put.
+  Json send(Json value) const;
+
+  // The value that was sent. What others may make us hold at a time is limited: beyond that this
+  // fails at once.
+  Json receive(Json value) const;
+
+ private:
+  struct InFlight {
+    int count = 0;
+    std::uint64_t bytes = 0;
+  };
+  class Place;
+
+  const std::string endpoint_;
+  const std::string token_;
+  const std::shared_ptr<Guarded<InFlight>> in_flight_ = std::make_shared<Guarded<InFlight>>();
+};
+
+}  // namespace brask

@@ -5,20 +5,24 @@
 
 #include "daemon/background_work.h"
 #include "daemon/desktop_services.h"
+#include "daemon/devices.h"
 
 namespace brask {
 
 struct Capabilities {
-  explicit Capabilities(Services& services) : work(services), desktop(services) {}
+  explicit Capabilities(Services& services)
+      : work(services), desktop(services), devices(services) {}
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
     work.connect(router, lifecycle);
     desktop.connect(router, lifecycle);
+    devices.connect(router, lifecycle);
   }
 
   BackgroundWork work;
   DesktopServices desktop;
+  Devices devices;
 };
 
 }  // namespace brask

@@ -35,8 +35,7 @@ void add_account_commands(Router& router, AccountIdentity& account) {
   router.add("account_status", [&](Call&) { return account_status(account); });
   router.add("account_get_credential_hint",
              [&](Call&) { return or_null(account.identity().hint); });
-  router.add("account_token_expired",
-             [&](Call&) { return Json(account.identity().token_expired); });
+  router.add("account_token_expired", [&](Call&) { return Json(account.token_expired()); });
 }
 
 }  // namespace brask

@@ -150,10 +150,15 @@ bool AccountIdentity::is_pending(const std::string& transaction_id) {
 
 void AccountIdentity::sign_out(const EventBus& events) {
   const auto turn = changes_.lock();
+  const bool is_confirmed = relay_.sign_out();
   store({});
   pending_.lock()->clear();
   events.emit("account-identity-changed", {{"status", "signed-out"}});
-  events.emit("account://login-state", {{"logged_in", false}, {"revocation_pending", false}});
+  events.emit("account://login-state",
+              {{"logged_in", false}, {"revocation_pending", !is_confirmed}});
+  if (!is_confirmed) {
+    throw Failure("Signed out locally; the Relay did not confirm remote credential revocation");
+  }
 }
 
 void AccountIdentity::store(const StoredAccountIdentity& identity) {

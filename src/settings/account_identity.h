@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -93,9 +94,22 @@ class AccountIdentity {
 
   StoredAccountIdentity identity() const { return *identity_.lock(); }
 
+  // The relay between the user's devices, which has a session of its own.
+  struct RelaySession {
+    // Ends it. False when the relay hasn't confirmed that yet. Throws Failure, and the user stays
+    // signed in.
+    std::function<bool()> sign_out = [] { return true; };
+    // Whether the relay has refused it.
+    std::function<bool()> is_rejected = [] { return false; };
+  };
+  // To be given before anyone else uses this.
+  void set_relay(RelaySession relay) { relay_ = std::move(relay); }
+  bool token_expired() const { return relay_.is_rejected() || identity().token_expired; }
+
   DesktopAuthStart start_sign_in();
   // Throws Failure for an unknown transaction.
   SignInStatus poll_sign_in(const std::string& transaction_id, const EventBus& events);
+  // Throws Failure also when all is done but what the relay has to confirm.
   void sign_out(const EventBus& events);
 
  private:
@@ -103,6 +117,7 @@ class AccountIdentity {
   void store(const StoredAccountIdentity& identity);
 
   const std::filesystem::path path_;
+  RelaySession relay_;
   FairMutex changes_;
   Guarded<StoredAccountIdentity> identity_;
   Guarded<std::map<std::string, std::int64_t>> pending_;  // transactions and when they expire

@@ -233,6 +233,7 @@ void MetadataFiles::write(const fs::path& directory,
     changed.insert(session.session_id);
   }
   write_index(directory, list_changed(directory, before.get(), changed));
+  revision_.update([](std::uint64_t& revision) { ++revision; });
 }
 
 void MetadataFiles::remove(const fs::path& directory, std::span<const std::string> ids) const {
@@ -246,6 +247,7 @@ void MetadataFiles::remove(const fs::path& directory, std::span<const std::strin
     }
   }
   write_index(directory, list_changed(directory, before.get(), Names(ids.begin(), ids.end())));
+  revision_.update([](std::uint64_t& revision) { ++revision; });
 }
 
 void MetadataFiles::sweep(const fs::path& directory) const {

@@ -14,6 +14,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/async/watched.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
 #include "sessions/records/session_files.h"
@@ -56,6 +57,9 @@ class MetadataFiles {
   void remove(const std::filesystem::path& directory, std::span<const std::string> ids) const;
   void sweep(const std::filesystem::path& directory) const;
 
+  // Rises with every change that this process makes.
+  const Watched<std::uint64_t>& revision() const { return revision_; }
+
  private:
   struct Known {
     JsonFileStamp stamp;
@@ -94,6 +98,7 @@ class MetadataFiles {
                Sessions& now) const;
   void write_index(const std::filesystem::path& directory, Sessions sessions) const;
 
+  mutable Watched<std::uint64_t> revision_;
   mutable KeyedMutex<std::filesystem::path> writing_;
   using Listings = BoundedLruMap<std::filesystem::path, std::shared_ptr<const Listing>>;
   mutable Guarded<Listings> listings_{Listings(16)};

@@ -55,6 +55,9 @@ class SessionStore {
   // Those of the scope that users get to see, the latest first.
   std::vector<SessionMetadata> list_sessions(SessionScope scope);
 
+  // Rises with every change that this process makes to any session.
+  const Watched<std::uint64_t>& revision() const { return metadata_.revision(); }
+
   SessionCatalog catalog(SessionScope scope);
   // Of all workspaces.
   std::vector<SessionCatalog> catalogs();

@@ -74,6 +74,7 @@ void CatalogUpdate::commit() {
   atomic_write_json(store_.path_, to_json(catalog));
   before_ = std::make_shared<const WorkspaceCatalog>(catalog);
   *store_.known_.lock() = {json_file_stamp(store_.path_), before_};
+  store_.revision_.update([](std::uint64_t& revision) { ++revision; });
 }
 
 WorkspaceStore::WorkspaceStore(const StorageRoots& roots)

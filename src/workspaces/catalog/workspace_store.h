@@ -14,6 +14,7 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/async/watched.h"
 #include "base/files/json_file.h"
 #include "settings/storage_roots.h"
 #include "workspaces/catalog/workspace_catalog.h"
@@ -55,6 +56,8 @@ class WorkspaceStore {
   // catalogue. Nobody writes over it then, until somebody has mended it.
   Catalog catalog_snapshot() const;
   CatalogUpdate begin_catalog_update();
+  // Rises with every change that this process makes.
+  const Watched<std::uint64_t>& revision() const { return revision_; }
 
   // The look-ups below never fail: without a catalogue they find nothing. Texts may have
   // white space around them. What they give has its availability looked up.
@@ -81,6 +84,7 @@ class WorkspaceStore {
   const std::filesystem::path path_;
   FairMutex writers_;
   mutable Guarded<Known> known_;
+  Watched<std::uint64_t> revision_;
 };
 
 }  // namespace brask

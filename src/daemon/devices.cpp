@@ -1,0 +1,33 @@
+#include "daemon/devices.h"
+
+#include <cstdlib>
+
+#include "base/text/ascii.h"
+#include "remote/control/relay_commands.h"
+
+namespace brask {
+
+namespace {
+
+bool may_restore_session() {
+  const char* off = std::getenv("BRASK_DISABLE_RELAY_AUTO_RESTORE");
+  return !off || (std::string_view(off) != "1" && !equal_ignoring_case(off, "true"));
+}
+
+}  // namespace
+
+void Devices::connect(Router& router, Lifecycle& lifecycle) {
+  relay.emplace(PeerHost{router, services.chats, services.sessions, services.workspaces,
+                         services.config, device, services.events});
+  services.account.set_relay({.sign_out = [this] { return relay->sign_out(); },
+                              .is_rejected = [this] { return relay->is_rejected(); }});
+  add_remote_connect_commands(router, *relay);
+  add_account_device_commands(router, *relay);
+  add_peer_commands(router, device);
+  lifecycle.start.push_back({"The relay", [this] {
+                               if (may_restore_session()) relay->restore();
+                             }});
+  lifecycle.stop.push_back({"The relay", [this] { relay->close(); }});
+}
+
+}  // namespace brask

@@ -1,0 +1,337 @@
+#include "remote/control/relay_bridge.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "relay/relay_sign_in.h"
+#include "relay/relay_url.h"
+#include "remote/host/peer_events.h"
+
+namespace brask {
+
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+
+constexpr std::uint64_t kUsualTimeout = 120'000;
+constexpr std::uint64_t kShortestTimeout = 1'000;
+constexpr std::uint64_t kLongestTimeout = 190'000;
+constexpr milliseconds kFirstPause = 5s;
+constexpr milliseconds kLongestPause = 60s;
+
+// In place of another one, which ends first.
+void replace_task(Guarded<Task<>>& place, Task<> task) {
+  const Task<> before = std::exchange(*place.lock(), std::move(task));
+}
+
+}  // namespace
+
+RelayBridge::RelayBridge(const PeerHost& host)
+    : host_(host), files_(host.workspaces.roots().product_home_dir / "relay-v1.0.0") {}
+
+void RelayBridge::close() {
+  restoring_ = {};
+  replace_task(delivering_, {});
+  const auto turn = connecting_.lock();
+  disconnect_now();
+  if (const auto account = std::exchange(state_.lock()->account, nullptr)) account->retire();
+  replace_task(rejecting_, {});
+}
+
+std::shared_ptr<AccountSession> RelayBridge::restore_account() {
+  const auto turn = connecting_.lock();
+  if (account()) return nullptr;
+  std::shared_ptr<AccountSession> restored;
+  try {
+    restored = restore_relay_session(files_);
+  } catch (const Failure&) {
+    state_.lock()->is_rejected = true;
+    host_.events.emit("account://login-state",
+                      {{"logged_in", false}, {"reason", "relay_reauthentication_required"}});
+    return nullptr;
+  }
+  if (!restored) return nullptr;
+  state_.lock()->account = restored;
+  host_.events.emit("account://login-state", {{"logged_in", true},
+                                              {"relay_url", restored->access().relay_url},
+                                              {"user_id", restored->user_id()}});
+  return restored;
+}
+
+void RelayBridge::restore() {
+  restoring_ = spawn([this] {
+    const auto restored = restore_account();
+    for (milliseconds pause = kFirstPause; restored; pause = std::min(pause * 2, kLongestPause)) {
+      try {
+        const auto turn = connecting_.lock();
+        if (account() != restored || link()) break;
+        connect_now();
+        break;
+      } catch (const std::exception& failure) {
+        log_debug("relay", [&] {
+          return std::string("The restored relay session can't connect yet: ") + failure.what();
+        });
+      }
+      sleep_for(pause);
+    }
+    deliver_revocations();
+  });
+}
+
+void RelayBridge::deliver_revocations() const {
+  try {
+    files_.deliver_revocations();
+  } catch (const std::exception& error) {
+    log_warning("relay", std::string("Relay revocation not confirmed: ") + error.what());
+  }
+}
+
+void RelayBridge::tell_nobody_is_there() const {
+  host_.events.emit("account://device-presence",
+                    {{"controllerOnly", false}, {"devices", JsonArray()}});
+}
+
+std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
+  const auto turn = connecting_.lock();
+  const bool is_named = relay_url && !is_blank(*relay_url);
+  const auto session =
+      sign_in_to_relay(is_named ? *relay_url : official_relay_endpoint(), host_.device, files_);
+  disconnect_now();
+  std::shared_ptr<AccountSession> before;
+  {
+    const auto state = state_.lock();
+    before = std::exchange(state->account, session);
+    state->is_rejected = false;
+  }
+  if (before) before->retire();
+  const CancelShield outliving_the_caller;
+  replace_task(delivering_, spawn([this] { deliver_revocations(); }));
+  host_.events.emit("account://login-state", {{"logged_in", true},
+                                              {"relay_url", session->access().relay_url},
+                                              {"user_id", session->user_id()}});
+  return session->user_id();
+}
+
+std::vector<DevicePresenceEntry> RelayBridge::connect() {
+  const auto turn = connecting_.lock();
+  return connect_now();
+}
+
+std::vector<DevicePresenceEntry> RelayBridge::connect_now() {
+  const auto session = account();
+  if (!session) throw Failure("not logged in");
+  if (const auto now = link()) {
+    if (now->serves() == host_.device.remote_control_allowed()) return now->presence();
+    std::shared_ptr<RelayLink> before;
+    before.swap(state_.lock()->link);
+  }
+  std::shared_ptr<RelayLink> made;
+  try {
+    made = std::make_shared<RelayLink>(session, host_, [this, session](const std::string& message) {
+      reject_soon(session, message);
+    });
+  } catch (const PermanentAuthRejection& rejection) {
+    reject_now(session, rejection.what());
+    throw;
+  }
+  try {
+    host_.device.adopt(made->device_id());
+    files_.record_authenticated_device(session->access().token, made->device_id());
+  } catch (const std::exception& error) {
+    log_warning("relay", std::string("Failed to adopt AuthOk device_id: ") + error.what());
+  }
+  state_.lock()->link = made;
+  return made->presence();
+}
+
+void RelayBridge::disconnect_now() {
+  State ended;
+  const auto state = state_.lock();
+  ended.link.swap(state->link);
+  ended.subscriptions.swap(state->subscriptions);
+}
+
+void RelayBridge::disconnect() {
+  const auto turn = connecting_.lock();
+  disconnect_now();
+  tell_nobody_is_there();
+}
+
+void RelayBridge::set_remote_control_allowed(bool allowed) {
+  const auto turn = connecting_.lock();
+  host_.device.set_remote_control_allowed(allowed);
+  if (const auto now = link(); now && now->serves() != allowed) connect_now();
+}
+
+std::string RelayBridge::invite() {
+  const auto turn = connecting_.lock();
+  if (!account()) throw Failure("Not logged in to the account Relay");
+  host_.device.require_remote_control();
+  connect_now();
+  const auto now = link();
+  if (!now->is_connected()) {
+    throw Failure(
+        "start remote connect: Device routing is not online; cannot create an invitation");
+  }
+  return pairing_url(now->account()->access().relay_url, now->device_id());
+}
+
+// The session is gone for good; the user has to sign in again.
+void RelayBridge::reject_now(const std::shared_ptr<AccountSession>& session,
+                             const std::string& message) {
+  {
+    const auto state = state_.lock();
+    if (state->account != session) return;
+    state->account.reset();
+    state->is_rejected = true;
+  }
+  session->retire();
+  disconnect_now();
+  try {
+    files_.clear_rejected(session->access().token);
+  } catch (const std::exception& error) {
+    log_warning("relay",
+                std::string("Failed to retire rejected Relay credential: ") + error.what());
+  }
+  host_.events.emit("account://login-state", {{"logged_in", false}, {"reason", "session_expired"}});
+  tell_nobody_is_there();
+  log_warning("relay", "Invalidated daemon relay session after auth failure: " + message);
+}
+
+void RelayBridge::reject(const std::shared_ptr<AccountSession>& session,
+                         const std::string& message) {
+  const auto turn = connecting_.lock();
+  reject_now(session, message);
+}
+
+// For those who would have to wait for their own end.
+void RelayBridge::reject_soon(std::shared_ptr<AccountSession> session, std::string message) {
+  const CancelShield outliving_the_caller;
+  replace_task(rejecting_, spawn([this, session = std::move(session),
+                                  message = std::move(message)] { reject(session, message); }));
+}
+
+// Gives whether the relay has confirmed that.
+bool RelayBridge::leave_now() {
+  std::optional<RelaySessionFiles::Live> live;
+  if (const auto session = std::exchange(state_.lock()->account, nullptr)) {
+    session->retire();
+    live = {session->access().relay_url, session->user_id(), session->access().token};
+  }
+  disconnect_now();
+  bool is_confirmed = true;
+  try {
+    files_.retire(live);
+  } catch (const RevocationUnconfirmed&) {
+    is_confirmed = false;
+  } catch (const std::exception& error) {
+    throw Failure("Could not retire local Relay session", error);
+  }
+  try {
+    files_.deliver_revocations();
+  } catch (const std::exception& error) {
+    log_warning("relay", std::string("Relay revocation not confirmed: ") + error.what());
+    is_confirmed = false;
+  }
+  files_.clear_hint();
+  state_.lock()->is_rejected = false;
+  tell_nobody_is_there();
+  return is_confirmed;
+}
+
+bool RelayBridge::sign_out() {
+  const auto turn = connecting_.lock();
+  return leave_now();
+}
+
+void RelayBridge::forget_device(const std::shared_ptr<AccountSession>& session,
+                                const std::string& device_id) {
+  const auto turn = connecting_.lock();
+  const auto now = link();
+  const bool is_here =
+      (now && now->device_id() == device_id) || host_.device.get().device_id == device_id;
+  if (account() != session || !is_here) return;
+  const bool is_confirmed = leave_now();
+  host_.events.emit("account://login-state", {{"logged_in", false}});
+  if (!is_confirmed) throw RevocationUnconfirmed();
+}
+
+std::optional<std::string> RelayBridge::ask(const std::string& device_id,
+                                            const std::string& command,
+                                            std::optional<std::uint64_t> timeout_ms) {
+  const auto session = account();
+  if (!session) return std::nullopt;
+  const milliseconds limit(
+      std::clamp(timeout_ms.value_or(kUsualTimeout), kShortestTimeout, kLongestTimeout));
+  auto answer = within(limit + 5s, [&] {
+    return with_account(session,
+                        [&](AccountSession& it) { return it.call(device_id, command, limit); });
+  });
+  if (!answer) {
+    throw Failure("device RPC timed out after " + std::to_string(limit.count()) + "ms");
+  }
+  return answer;
+}
+
+std::optional<std::string> RelayBridge::subscribe(const std::string& device_id,
+                                                  const std::string& session_id) {
+  const auto session = account();
+  if (!session) return std::nullopt;
+  const std::string id = "sub-" + new_hex_id();
+  const EventBus& events = host_.events;
+  const bool is_catalog = session_id == kHostCatalog;
+  const auto subscriber = std::make_shared<HostStreamSubscriber>(
+      device_streams(session, device_id), device_id, session_id,
+      HostStreamSubscriber::Listener{
+          [=](std::string_view event, Json payload) {
+            if (is_host_event(event)) {
+              log_warning("relay",
+                          "Device " + device_id + " may not tell of " + std::string(event));
+              return;
+            }
+            payload = tag_peer_event_source(std::move(payload), device_id);
+            if (is_catalog && event == "session-interaction-changed") {
+              payload.object()->erase("subscriptionId");
+            } else {
+              payload["subscriptionId"] = id;
+            }
+            events.emit(event, std::move(payload));
+          },
+          [=](const std::string& message) {
+            events.emit("account://session-sync-error", {{"message", message},
+                                                         {"retrying", true},
+                                                         {"sessionId", session_id},
+                                                         {"subscriptionId", id},
+                                                         {"targetDeviceId", device_id}});
+          }},
+      session->hints());
+  const auto state = state_.lock();
+  if (state->account != session) throw Failure("account context changed");
+  state->subscriptions.emplace(id, subscriber);
+  return id;
+}
+
+void RelayBridge::unsubscribe(const std::string& id) {
+  std::shared_ptr<HostStreamSubscriber> ended;
+  const auto state = state_.lock();
+  const auto found = state->subscriptions.find(id);
+  if (found == state->subscriptions.end()) return;
+  ended = std::move(found->second);
+  state->subscriptions.erase(found);
+}
+
+bool RelayBridge::load_older(const std::string& id) {
+  std::shared_ptr<HostStreamSubscriber> subscriber;
+  {
+    const auto state = state_.lock();
+    const auto found = state->subscriptions.find(id);
+    if (found == state->subscriptions.end()) return false;
+    subscriber = found->second;
+  }
+  subscriber->load_older();
+  return true;
+}
+
+}  // namespace brask

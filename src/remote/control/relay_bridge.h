@@ -1,0 +1,111 @@
+// RelayBridge: this machine among the user's devices, over a relay: who is signed in, whether we
+// are connected, and which sessions of other devices we follow.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "relay/account_api.h"
+#include "relay/relay_session_files.h"
+#include "remote/host/relay_link.h"
+#include "remote/peers/stream_subscriber.h"
+
+namespace brask {
+
+// For any number of tasks. What isn't said to do otherwise throws Failure.
+class RelayBridge {
+ public:
+  explicit RelayBridge(const PeerHost& host);
+  ~RelayBridge() { close(); }
+
+  // Brings back the session of an earlier process, behind the caller's back. As long as the relay
+  // can't be reached it's tried again.
+  void restore();
+  // To be called when nobody uses it any more.
+  void close();
+
+  // With the user's GitHub account; without an address at the official relay. Gives the id of the
+  // user there.
+  std::string sign_in(const std::optional<std::string>& relay_url);
+  // False when the relay hasn't confirmed it yet.
+  bool sign_out();
+  // Whether the relay has refused the session, so that the user has to sign in again.
+  bool is_rejected() const { return state_.lock()->is_rejected; }
+  // The devices that are there.
+  std::vector<DevicePresenceEntry> connect();
+  void disconnect();
+  void set_remote_control_allowed(bool allowed);
+  // What another device has to open, to control this one.
+  std::string invite();
+
+  // Both may be nothing.
+  std::shared_ptr<AccountSession> account() const { return state_.lock()->account; }
+  std::shared_ptr<RelayLink> link() const { return state_.lock()->link; }
+
+  // Does something that needs the account, and notices when the relay doesn't take its token any
+  // more.
+  template <class Work>
+  auto with_account(const std::shared_ptr<AccountSession>& account, Work work) {
+    try {
+      return account->while_active([&] { return work(*account); });
+    } catch (const RelayUnauthorized& error) {
+      reject(account, error.what());
+      throw;
+    } catch (const PermanentAuthRejection& error) {
+      reject(account, error.what());
+      throw;
+    }
+  }
+
+  // What another device answers to a command. Nothing when nobody is signed in.
+  std::optional<std::string> ask(const std::string& device_id, const std::string& command,
+                                 std::optional<std::uint64_t> timeout_ms = std::nullopt);
+
+  // The user has removed a device from the account, which may have been this one.
+  void forget_device(const std::shared_ptr<AccountSession>& account, const std::string& device_id);
+
+  // Lets the application hear what happens in a session of another device, under the id that this
+  // gives. Nothing when nobody is signed in.
+  std::optional<std::string> subscribe(const std::string& device_id, const std::string& session_id);
+  void unsubscribe(const std::string& id);
+  // False when there is no such subscription.
+  bool load_older(const std::string& id);
+
+  const PeerHost& host() const { return host_; }
+
+ private:
+  struct State {
+    std::shared_ptr<AccountSession> account;
+    std::shared_ptr<RelayLink> link;
+    bool is_rejected = false;
+    std::map<std::string, std::shared_ptr<HostStreamSubscriber>> subscriptions;
+  };
+
+  // With `connecting_` locked.
+  std::vector<DevicePresenceEntry> connect_now();
+  void disconnect_now();
+  void reject_now(const std::shared_ptr<AccountSession>& account, const std::string& message);
+  bool leave_now();
+
+  void reject(const std::shared_ptr<AccountSession>& account, const std::string& message);
+  void reject_soon(std::shared_ptr<AccountSession> account, std::string message);
+  std::shared_ptr<AccountSession> restore_account();
+  void deliver_revocations() const;
+  void tell_nobody_is_there() const;
+
+  const PeerHost host_;
+  const RelaySessionFiles files_;
+  // Held by who connects, disconnects or changes the account. Never needed by the tasks that end
+  // with those.
+  FairMutex connecting_;
+  Guarded<State> state_;
+  Task<> restoring_;
+  Guarded<Task<>> delivering_;
+  Guarded<Task<>> rejecting_;
+};
+
+}  // namespace brask

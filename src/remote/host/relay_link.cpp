@@ -1,0 +1,298 @@
+#include "remote/host/relay_link.h"
+
+#include <algorithm>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/log/log.h"
+#include "relay/account_api.h"
+#include "relay/message_encoding.h"
+#include "remote/host/peer_events.h"
+
+namespace brask {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kGathering = 75ms;  // for changes that come together
+constexpr auto kPlaceLimit = 10s;
+constexpr std::size_t kMostWork = 16;
+
+// Two daemons can't be the same device at one relay. Nothing when that can't be arranged.
+std::optional<FileLock> take_place(const DeviceRecord& device, const std::string& relay_url) {
+  std::string_view relay = relay_url;
+  while (relay.ends_with('/')) relay.remove_suffix(1);
+  const auto directory = device.file().parent_path() / "relay-routing";
+  try {
+    std::filesystem::create_directories(directory);
+    const auto file = directory / (to_hex(sha256(relay)) + ".primary.lock");
+    auto place = within(kPlaceLimit, [&] { return FileLock::acquire(file); });
+    if (!place) {
+      throw Failure(
+          "Another Marivex Desktop on this machine already serves this device on the Relay");
+    }
+    return place;
+  } catch (const std::system_error& error) {
+    log_warning("relay", std::string("Relay routing arbitration failed; connecting without it: ") +
+                             error.what());
+    return std::nullopt;
+  }
+}
+
+Json device_event(std::string_view event, Json payload) {
+  return {{"cmd", "device_event"}, {"event", event}, {"payload", std::move(payload)}};
+}
+
+Json refusal(const std::string& message) { return {{"message", message}, {"resp", "error"}}; }
+
+}  // namespace
+
+RelayLink::RelayLink(std::shared_ptr<AccountSession> account, const PeerHost& host,
+                     Rejected rejected)
+    : account_(std::move(account)),
+      host_(host),
+      rejected_(std::move(rejected)),
+      serves_(host.device.remote_control_allowed()),
+      place_(serves_ ? take_place(host.device, account_->access().relay_url) : std::nullopt),
+      client_(account_->access(), serves_) {
+  const CancelShield outliving_the_caller;
+  task_ = spawn([this] { run(); });
+}
+
+void RelayLink::run() {
+  work_.spawn([this] { report_metadata(); });
+  auto sessions = host_.sessions.revision().changes();
+  auto workspaces = host_.workspaces.revision().changes();
+  auto permissions = host_.chats.permissions().revision().changes();
+  auto questions = host_.chats.questions().revision().changes();
+  auto news = stream_.revision().changes();
+  Deadline publish_at = serves_ ? after(kGathering) : kNever;
+  for (;;) {
+    auto won = wait_any(client_.events(), work_.next(), at(publish_at), sessions, workspaces,
+                        permissions, questions, news);
+    if (won.index() == 0) {
+      const auto& event = std::get<0>(won);
+      if (!event) return;
+      hear(*event);
+      if (const auto* rejection = std::get_if<RelayRejected>(&*event)) {
+        return rejected_(rejection->message);
+      }
+    } else if (won.index() == 2) {
+      publish_at = kNever;
+      publish();
+      send_news();
+    } else if (won.index() > 2 && serves_) {
+      publish_at = std::min(publish_at, after(kGathering));
+    }
+  }
+}
+
+void RelayLink::report_metadata() {
+  try {
+    account_->while_active([&] {
+      report_device_metadata(account_->access().relay_url, account_->access().token, device_id());
+    });
+  } catch (const std::exception& error) {
+    log_debug("relay", [&] {
+      return std::string("Failed to report local device metadata to relay: ") + error.what();
+    });
+  }
+}
+
+void RelayLink::hear(const RelayEvent& event) {
+  if (std::holds_alternative<RelayConnected>(event)) {
+    account_->forget_peers();
+    work_.spawn([this] { report_metadata(); });
+  } else if (std::holds_alternative<RelayDisconnected>(event)) {
+    set_presence({});
+  } else if (const auto* presence = std::get_if<RelayPresence>(&event)) {
+    account_->forget_peers();
+    set_presence(presence->devices);
+  } else if (const auto* message = std::get_if<DeviceMessage>(&event)) {
+    hear(*message);
+  }
+}
+
+void RelayLink::set_presence(std::vector<DevicePresenceEntry> devices) {
+  std::vector<std::string> ids;
+  for (const auto& device : devices) ids.push_back(device.device_id);
+  stream_.retain_online(ids);
+  host_.events.emit("account://device-presence",
+                    {{"controllerOnly", !accepts_control()}, {"devices", to_json(devices)}});
+  const auto before = std::exchange(*presence_.lock(), std::move(devices));
+  if (!serves_) return;
+  // Those who have just come don't know yet what they may send.
+  std::erase_if(ids, [&](const std::string& id) {
+    return id == device_id() || std::ranges::count(before, id, &DevicePresenceEntry::device_id) > 0;
+  });
+  if (ids.empty()) return;
+  work_.spawn([this, ids = std::move(ids)] {
+    const Json offer =
+        device_event("relay-message-encoding", {{"accept_encoding", kRelayEncoding}});
+    for (const std::string& id : ids) {
+      try {
+        tell(id, offer);
+      } catch (const std::exception& error) {
+        log_debug("relay", [&] {
+          return std::string("Relay encoding announcement unavailable: ") + error.what();
+        });
+      }
+    }
+  });
+}
+
+void RelayLink::hear(const DeviceMessage& message) {
+  if (message.is_request()) {
+    while (work_.size() >= kMostWork) wait_for(work_.next());
+    work_.spawn([this, message] { answer(message); });
+    return;
+  }
+  const std::string& source = message.source();
+  try {
+    hear_event(source, parse_remote_command(
+                           account_->open(source, message.params(), AccountSession::Role::host)));
+  } catch (const std::exception& error) {
+    log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
+  }
+}
+
+void RelayLink::answer(const DeviceMessage& message) {
+  const std::string& source = message.source();
+  Json params;
+  try {
+    params = message.params();
+  } catch (const std::exception& error) {
+    log_warning("relay", "A request from " + source + " can't be fetched: " + error.what());
+    return message.reject("RPC payload unavailable");
+  }
+  bool accepts_encoding = params["accept_encoding"].text() == kRelayEncoding;
+  Json reply;
+  try {
+    std::string text;
+    try {
+      text = account_->open(source, params, AccountSession::Role::controller);
+    } catch (const Failure& failure) {
+      accepts_encoding = false;
+      throw Failure(std::string("failed to decrypt RPC request: ") + failure.what());
+    }
+    RemoteCommand command;
+    try {
+      command = parse_remote_command(text);
+    } catch (const JsonError& error) {
+      throw Failure(std::string("invalid RPC command: ") + error.what());
+    }
+    if (command.name == "execute_on_device" || command.name == "device_event") {
+      return hear_event(source, command);
+    }
+    if (!accepts_control()) return;
+    reply = execute_host_command(host_, stream_, command, source);
+  } catch (const Failure& failure) {
+    log_warning("relay", "A request from " + source + " is refused: " + failure.what());
+    reply = refusal(failure.what());
+  }
+  try {
+    message.answer(account_->seal_answer(source, write_json(reply), accepts_encoding));
+  } catch (const std::exception& error) {
+    log_debug("relay", [&] { return "No answer to " + source + ": " + error.what(); });
+  }
+}
+
+// What nobody waits for an answer to.
+void RelayLink::hear_event(const std::string& source, const RemoteCommand& command) {
+  if (command.name == "execute_on_device") {
+    if (!accepts_control()) return;
+    host_.events.emit("account://execute-on-device",
+                      tag_peer_event_source({{"agentType", command["agent_type"]},
+                                             {"content", command["content"]},
+                                             {"sessionId", command["session_id"]},
+                                             {"workspacePath", command["workspace_path"]}},
+                                            source));
+    return;
+  }
+  if (command.name != "device_event") return;
+  const std::string_view event = *command["event"].text();
+  const Json& payload = command["payload"];
+  if (account_->deliver_device_event(source, event, payload)) return;
+  if (event == "account://settings-applied") {
+    take_settings(source, payload);
+  } else if (should_fanout_peer_ui_event(event)) {
+    host_.events.emit(event, tag_peer_event_source(payload, source));
+  }
+}
+
+// Another device has new settings for this one.
+void RelayLink::take_settings(const std::string& source, const Json& payload) {
+  // Who may not control this machine may not set it up either.
+  if (!accepts_control()) return;
+  try {
+    const Json* settings = payload.find("patch");
+    if (!settings) settings = payload.find("settings");
+    JsonArray keys;
+    if (settings && settings->object()) {
+      for (const auto& [key, value] : *settings->object()) {
+        if (is_blank(std::string_view(key))) continue;
+        host_.config.set(key, value, host_.events);
+        keys.emplace_back(std::string_view(key));
+      }
+    } else {
+      host_.config.reload();
+    }
+    host_.events.emit(
+        "account://settings-applied",
+        tag_peer_event_source({{"applied", true}, {"keys", std::move(keys)}}, source));
+  } catch (const Failure& failure) {
+    log_warning("relay", "Failed to apply remote settings from " + source + ": " + failure.what());
+    host_.events.emit("account://settings-applied", tag_peer_event_source(payload, source));
+  }
+}
+
+void RelayLink::publish() {
+  const std::pair catalog(host_.sessions.revision().get(), host_.workspaces.revision().get());
+  if (published_.catalog != catalog) {
+    published_.catalog = catalog;
+    stream_.append("host-catalog-changed",
+                   {{"sessionsRevision", catalog.first}, {"workspacesRevision", catalog.second}});
+  }
+  // Also of those sessions that have nothing to ask any more.
+  const auto tell = [&](std::set<std::string>& before, std::set<std::string> now, const char* what,
+                        std::uint64_t revision) {
+    std::set<std::string> affected = now;
+    affected.merge(before);
+    affected.erase("");
+    for (const std::string& session : affected) {
+      stream_.append("session-interaction-changed", {{"sessionId", session}, {what, revision}});
+    }
+    before = std::move(now);
+  };
+  DaemonPermissionBroker& permissions = host_.chats.permissions();
+  if (const auto revision = permissions.revision().get(); published_.permissions != revision) {
+    published_.permissions = revision;
+    std::set<std::string> asking;
+    for (const auto& request : permissions.pending()) asking.insert(request.session_id);
+    tell(published_.asking_permission, std::move(asking), "permissionsRevision", revision);
+  }
+  UserQuestions& questions = host_.chats.questions();
+  if (const auto revision = questions.revision().get(); published_.questions != revision) {
+    published_.questions = revision;
+    std::set<std::string> asking;
+    for (const auto& [session, count] : questions.counts()) asking.insert(session);
+    tell(published_.asking_questions, std::move(asking), "userQuestionsRevision", revision);
+  }
+}
+
+void RelayLink::send_news() {
+  HostCatalogStream::News news = stream_.take_news();
+  if (news.device_ids.empty()) return;
+  work_.spawn([this, news = std::move(news)] {
+    for (const std::string& id : news.device_ids) {
+      try {
+        tell(id, device_event("host-stream-changed", news.notice));
+      } catch (const std::exception& error) {
+        log_debug("relay", [&] { return "No news for " + id + ": " + error.what(); });
+      }
+    }
+  });
+}
+
+}  // namespace brask

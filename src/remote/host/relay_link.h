@@ -1,0 +1,73 @@
+// RelayLink: this device at the relay. Answers what the user's other devices ask, and tells them
+// what is new here.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/async/task.h"
+#include "base/files/file_lock.h"
+#include "relay/account_session.h"
+#include "remote/host/host_commands.h"
+
+namespace brask {
+
+class RelayLink {
+ public:
+  // Connects. `rejected` is called when the relay doesn't take the token any more; it must not wait
+  // for the end of the link. Throws PermanentAuthRejection, or another Failure when it may work
+  // later.
+  using Rejected = std::function<void(const std::string& message)>;
+  RelayLink(std::shared_ptr<AccountSession> account, const PeerHost& host, Rejected rejected);
+
+  const std::shared_ptr<AccountSession>& account() const { return account_; }
+  // Whether other devices can control this one through the link.
+  bool serves() const { return serves_; }
+  const std::string& device_id() const { return client_.device_id(); }
+  bool is_connected() const { return client_.is_connected(); }
+  std::vector<DevicePresenceEntry> presence() const { return *presence_.lock(); }
+
+  // Tells another device something. Throws Failure unless the relay has taken it.
+  void tell(const std::string& device_id, const Json& command) {
+    account_->tell(client_, device_id, write_json(command));
+  }
+
+ private:
+  struct Published {
+    std::optional<std::pair<std::uint64_t, std::uint64_t>> catalog;
+    std::optional<std::uint64_t> permissions;
+    std::optional<std::uint64_t> questions;
+    std::set<std::string> asking_permission;
+    std::set<std::string> asking_questions;
+  };
+
+  void run();
+  void hear(const RelayEvent& event);
+  void hear(const DeviceMessage& message);
+  void answer(const DeviceMessage& message);
+  void hear_event(const std::string& source, const RemoteCommand& command);
+  void take_settings(const std::string& source, const Json& payload);
+  void set_presence(std::vector<DevicePresenceEntry> devices);
+  void publish();
+  void send_news();
+  void report_metadata();
+  bool accepts_control() const { return serves_ && host_.device.remote_control_allowed(); }
+
+  const std::shared_ptr<AccountSession> account_;
+  const PeerHost host_;
+  const Rejected rejected_;
+  const bool serves_;
+  const std::optional<FileLock> place_;  // of this device at that relay
+  RelayClient client_;
+  HostCatalogStream stream_;
+  Guarded<std::vector<DevicePresenceEntry>> presence_;
+  Published published_;
+  TaskGroup<> work_;
+  Task<> task_;
+};
+
+}  // namespace brask

@@ -1,0 +1,151 @@
+// The user's machines among each other.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/json_file.h"
+#include "base/files/vault.h"
+#include "model_server.h"
+#include "relay/test_relay.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+// A machine of the user, who has signed in to GitHub there.
+struct Machine {
+  const TestRelay& relay;
+  const std::string id;
+  const TemporaryDirectory files = {};
+  std::optional<RunningDaemon> daemon = {};
+
+  Machine(const TestRelay& relay, char id) : relay(relay), id(32, id) {
+    const auto vault = files / "Library/Application Support/brask/data";
+    std::filesystem::create_directories(vault);
+    std::filesystem::create_directories(files / "home");
+    Vault(vault / ".market_credentials_vault.key", vault / "market_credentials_vault.json")
+        .set("github-oauth", write_json({{"accessExpiresAt", 1},
+                                         {"accessToken", "old"},
+                                         {"refreshExpiresAt", 4102444800},
+                                         {"refreshToken", "again"}}));
+    write_json_file(files / "home/device_identity.json", Json{{"device_id", "dev-" + this->id}});
+    start();
+  }
+
+  void start() {
+    daemon.emplace(
+        std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                           {"BRASK_HOME_DIR", files / "home"},
+                                           {"BRASK_ACCOUNT_API_URL", relay.account_service()},
+                                           {"HOME", files.path()}});
+  }
+
+  void sign_in() {
+    EXPECT_EQ(daemon->result("account_login", {{"relayUrl", relay.url()}}),
+              (Json{{"user_id", "7"}}));
+  }
+
+  // What another device answers to a command.
+  Json ask(const std::string& device, const Json& command) {
+    const Json answer = daemon->answer(daemon->call(
+        "account_device_rpc", {{"targetDeviceId", device}, {"commandJson", write_json(command)}}));
+    const auto text = answer["result"].text();
+    return text ? parse_json(*text) : answer;
+  }
+};
+
+TEST(Devices, AreConnectedAgainWhateverDies) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  const Json invitation =
+      machine.daemon->result("remote_connect_start", {{"method", "marivex_server"}});
+  EXPECT_EQ(invitation["qr_url"], Json(relay.url() + "/#/pair?did=" + machine.id));
+  ::kill(machine.daemon->id(), SIGKILL);
+
+  machine.start();
+  EXPECT_EQ(machine.daemon->event("account://login-state")["logged_in"], Json(true));
+  while (relay("state")["online"] != JsonArray{machine.id})
+    sleep_for(std::chrono::milliseconds(20));
+  relay("rest", {{"seconds", 0.5}});
+  while (machine.daemon->event("account://device-presence")["devices"].array()->empty()) continue;
+
+  // The relay has enough of it.
+  relay("reject");
+  EXPECT_EQ(machine.daemon->event("account://login-state"),
+            (Json{{"logged_in", false}, {"reason", "session_expired"}}));
+  EXPECT_EQ(machine.daemon->event("account://device-presence"),
+            (Json{{"controllerOnly", false}, {"devices", JsonArray()}}));
+  EXPECT_EQ(machine.daemon->result("account_token_expired"), Json(true));
+  machine.start();
+  EXPECT_EQ(machine.daemon->result("account_online_devices"), Json(JsonArray()));
+  EXPECT_EQ(machine.ask(machine.id, {{"cmd", "ping"}})["error"]["message"],
+            Json("Device RPC target '" + machine.id + "' is not connected to relay"));
+}
+
+TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
+  const TestRelay relay;
+  Machine home(relay, 'a');
+  Machine laptop(relay, 'b');
+  home.sign_in();
+  laptop.sign_in();
+  laptop.daemon->result("account_execute_on_device",
+                        {{"targetDeviceId", home.id}, {"content", "Water the plants"}});
+  const Json prompt = home.daemon->event("account://execute-on-device");
+  EXPECT_EQ(prompt["content"], Json("Water the plants"));
+  EXPECT_EQ(prompt["__marivexSourceDeviceId"], Json(laptop.id));
+
+  // A question of 1 MB, which this host doesn't know an answer to.
+  const Json answer = laptop.ask(home.id, {{"cmd", "host_invoke"},
+                                           {"command", "delete_everything"},
+                                           {"args", std::string(1'000'000, 'q')}});
+  EXPECT_EQ(answer["error"], Json("Host command 'delete_everything' is not supported over "
+                                  "standalone daemon relay"));
+  EXPECT_EQ(relay.passed("plants") + relay.passed("qqqqq") + relay.passed("delete_every"), 0);
+
+  // Who may not control a machine can't reach it at all.
+  home.daemon->result("remote_connect_set_allowed", {{"allowed", false}});
+  EXPECT_THAT(write_json(laptop.ask(home.id, {{"cmd", "ping"}})), HasSubstr("Device is offline"));
+  laptop.daemon->result("account_logout");
+  EXPECT_EQ(relay("state")["revoked"].array()->size(), 1);
+}
+
+TEST(Devices, AnswerForEachOther) {
+  const TestRelay relay;
+  Machine home(relay, 'a');
+  Machine phone(relay, 'b');
+  home.sign_in();
+  phone.sign_in();
+  const Json news =
+      phone.daemon->result("account_subscribe_session",
+                           {{"target_device_id", home.id}, {"session_id", "@host/catalog"}});
+  ASSERT_TRUE(news.text());
+
+  ModelServer model;
+  home.daemon->result("set_config",
+                      {{"path", "ai.models"}, {"value", JsonArray{model.entry(128'000)}}});
+  const std::string workspace = home.files / "project";
+  std::filesystem::create_directories(workspace);
+  const Json session = home.daemon->result(
+      "create_session", {{"workspacePath", workspace}, {"sessionName", "Chat"}})["sessionId"];
+  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  model.reply(text({"Done."}));
+  home.daemon->result(
+      "start_dialog_turn",
+      {{"sessionId", session}, {"userInput", "Write a file"}, {"workspacePath", workspace}});
+  while (phone.daemon->event("session-interaction-changed")["sessionId"] != session) continue;
+  const Json pending =
+      phone.ask(home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
+  const Json& request = pending["value"].array()->at(0);
+  EXPECT_EQ(request["sessionId"], session);
+  EXPECT_EQ(
+      phone.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}})["resp"],
+      Json("interaction_accepted"));
+  home.daemon->event("agentic://dialog-turn-completed");
+  EXPECT_TRUE(std::filesystem::exists(workspace + "/a.txt"));
+  phone.daemon->result("account_unsubscribe_session", {{"subscription_id", news}});
+}
+
+}  // namespace
+}  // namespace brask

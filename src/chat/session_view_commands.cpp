@@ -25,7 +25,7 @@ Json played_back(const std::vector<SharedEvent>& events) {
 
 Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversation& find,
                           SessionStore& store) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   const std::uint64_t tail =
       first_natural(call.params(), {"tailTurnCount", "tail_turn_count"}).value_or(0);
   const auto journal = sessions.journals().get_or_create(id);
@@ -66,7 +66,7 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
 }
 
 Json load_session_event_backfill(Call& call, LiveSessions& sessions) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   if (is_collab_session_id(id)) {
     throw Failure("collab-isolated sessions cannot be accessed via ordinary event backfill");
   }
@@ -86,7 +86,7 @@ Json load_session_event_backfill(Call& call, LiveSessions& sessions) {
 }
 
 Json load_session_turn_window(Call& call, SessionStore& store) {
-  const std::string id = call.filled_text("sessionId", "session_id");
+  const std::string id = call.deciding_text("sessionId", "session_id");
   const Json& request = call.params();
   const TurnsAround around{
       .turn_index = first_natural(request, {"targetStorageTurnIndex", "target_storage_turn_index"})

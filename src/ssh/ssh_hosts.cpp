@@ -1,5 +1,6 @@
 #include "ssh/ssh_hosts.h"
 
+#include "base/text/fill_in.h"
 #include "ssh/remote_files.h"
 
 namespace brask {
@@ -10,6 +11,15 @@ std::unique_ptr<const RemoteHost> SshHosts::find(const std::string& connection) 
 
 std::vector<OpenedRemoteDirectory> SshHosts::opened() const {
   const auto known = workspaces_.get();
+  if (!known->active && known->entries.empty()) {
+    // A file that can't be read says nothing: its directories would count as those of this machine.
+    try {
+      read_json_file(workspaces_.path());
+    } catch (const Failure& failure) {
+      throw Failure(fill_in("Cannot verify workspace ownership in '{}': {}",
+                            workspaces_.path().string(), failure.what()));
+    }
+  }
   std::vector<OpenedRemoteDirectory> all;
   const auto add = [&](const RemoteWorkspace& it, bool is_active) {
     all.push_back({.workspace_id = it.workspace_id,

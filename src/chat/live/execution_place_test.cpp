@@ -54,7 +54,8 @@ TEST(ExecutionPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   EXPECT_EQ(place({.workspace_path = "/srv/same"}, {.workspace_id = "s2"}), "e:same");
   EXPECT_EQ(place({.workspace_path = "/srv/same/src"}), "Ambiguous filesystem");
   EXPECT_EQ(place({.workspace_path = files / "a"}, {.workspace_id = a}), "a");
-  EXPECT_EQ(place({.workspace_path = files / "a"}), "f:a");
+  EXPECT_EQ(place({.workspace_path = files / "a"}), "a");
+  EXPECT_EQ(place({.workspace_path = files / "b"}), "f:b");
   close_workspace(workspaces, std::nullopt);
   close_workspace(workspaces, std::nullopt);
   EXPECT_EQ(place({}), "scratch");

@@ -100,7 +100,7 @@ void import_stored_turns(const fs::path& engine_session, const SessionMetadata& 
     header.imported_from_legacy_id = metadata.session_id;
     SessionTree tree = SessionTree::open(draft, header);
     SessionMeta counters;
-    counters.session_id = metadata.session_id;
+    counters.session_id = engine_session.filename();
     counters.turn = std::max<std::uint64_t>(metadata.turn_count, turns.size());
     for (const DialogTurnData& turn : turns) {
       import_turn(tree, turn, provider);

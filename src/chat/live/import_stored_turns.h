@@ -16,8 +16,9 @@ namespace brask {
 // left it.
 bool has_history(const std::filesystem::path& engine_session);
 
-// Writes the history of the engine, with what was said and done as text. Whole, or not at all:
-// then it throws, and can be tried again. Does nothing when there is a history.
+// Writes the history of the engine, with what was said and done as text. `metadata` are those of
+// the chat that the turns come from, which may be another one. Whole, or not at all: then it
+// throws, and can be tried again. Does nothing when there is a history.
 void import_stored_turns(const std::filesystem::path& engine_session,
                          const SessionMetadata& metadata, const std::vector<DialogTurnData>& turns,
                          SessionHeader header, ProviderKind provider);

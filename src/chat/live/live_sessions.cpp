@@ -21,6 +21,7 @@
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/turn_files.h"
 #include "settings/config/config_store.h"
 
 namespace brask {
@@ -309,11 +310,20 @@ void LiveSessions::answers_again(const std::string& connection) {
 // A chat of another version, or a copy of one, has turns but no history of the engine.
 void LiveSessions::import_history(const OpenSessionRequest& request, const Setup& setup) {
   const auto directory = store_.engine_sessions() / request.session_id;
-  if (!setup.metadata || has_history(directory)) return;
-  auto turns = store_.load_whole_turns(request.session_id, request.scope);
+  if (has_history(directory)) return;
+  SessionMetadata chat = setup.metadata.value_or(SessionMetadata());
+  std::vector<DialogTurnData> turns;
+  if (request.legacy_directory) {
+    std::filesystem::path older = *request.legacy_directory;
+    if (!older.has_filename()) older = older.parent_path();
+    chat = {.session_id = older.filename()};
+    turns = read_all_session_turns(older.parent_path(), chat.session_id);
+  } else if (setup.metadata) {
+    turns = store_.load_whole_turns(request.session_id, request.scope);
+  }
   // The application may have stored the one that is about to begin.
   std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
-  import_stored_turns(directory, *setup.metadata, turns,
+  import_stored_turns(directory, chat, turns,
                       {.workspace_hint = setup.config.workdir.text, .preset_id = setup.mode.id},
                       setup.config.provider);
 }

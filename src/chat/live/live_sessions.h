@@ -60,6 +60,8 @@ struct OpenSessionRequest {
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
   AssistantWish assistant = {};
+  // An older chat that a new session goes on with: where its turns are stored.
+  std::optional<std::string> legacy_directory = {};
 
   // Whether it says where the session belongs.
   bool names_place() const { return scope.names_workspace() || assistant.id; }

@@ -144,6 +144,15 @@ TEST_F(LiveSessionsTest, AChatGoesOnThereThatWasMadeWithoutAConnection) {
   EXPECT_EQ(sessions.open_session({.session_id = id, .scope = scope}, events).session_id, id);
 }
 
+TEST_F(LiveSessionsTest, ANewChatGoesOnWithAnOlderOneFromWhereverThatLies) {
+  DialogTurnData turn{.turn_id = "t", .session_id = "old"};
+  turn.user_message.content = "Never push.";
+  store.save_turn(std::move(turn), {.workspace_path = "/project"}, events);
+  const auto older = *store.find_directory("old", {}) / "old";
+  sessions.open_session({.session_id = "new", .legacy_directory = older.string() + "/"}, events);
+  EXPECT_EQ(sessions.histories().tree("new").size(), 2);
+}
+
 // Nobody tells the user that it's more than the same word in his settings.
 TEST_F(LiveSessionsTest, AutomaticPermissionIsNotFullAccess) {
   sessions.open_session({.session_id = "s", .permission_policy = "Auto"}, events);

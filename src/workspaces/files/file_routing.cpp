@@ -87,6 +87,15 @@ FileRouting::Catalog FileRouting::catalog() const {
   return result;
 }
 
+std::optional<FileOwner> FileRouting::find_workspace(const std::string& id) const {
+  const auto known = catalog();
+  if (known->has_workspace(id)) return known->resolve({{"workspaceId", id}});
+  const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
+  const auto found = std::ranges::find(opened, id, &OpenedRemoteDirectory::workspace_id);
+  if (found == opened.end()) return std::nullopt;
+  return FileOwner{{found->connection}, found->path};
+}
+
 FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
   const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();

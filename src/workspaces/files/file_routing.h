@@ -24,6 +24,8 @@ class FileRouting {
 
   // Throws Failure when it isn't clear, or can't be found out.
   FileOwner ownership(const Json& request) const;
+  // Where the workspace of that id is. Nothing when nobody has written it down.
+  std::optional<FileOwner> find_workspace(const std::string& id) const;
 
   // What a command does with files of this machine. A relative path in the request is below
   // its "workspacePath".

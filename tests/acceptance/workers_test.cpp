@@ -117,9 +117,14 @@ TEST_F(WorkersTest, MayDoInAChatWhatTheUserIsAskedAboutThere) {
   allow("mine");
   EXPECT_EQ(final_text(), "Done");
 
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
+  write_file("planned");
+  work();
+  daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "standard"}});
   daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "read_only"}});
   write_file("forbidden");
   work();
+  EXPECT_FALSE(std::filesystem::exists(workspace / "planned"));
   EXPECT_FALSE(std::filesystem::exists(workspace / "forbidden"));
 }
 

@@ -1,6 +1,5 @@
+#include "agent/modes/agent_modes.h"
 #include "agent/turn/kernel_session.h"
-#include "base/text/ascii.h"
-#include "base/text/trim.h"
 #include "chat/live/conversation.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/live_sessions.h"
@@ -31,10 +30,8 @@ class EngineConversation : public Conversation {
       require_delivery_target(store_, id_, *prompt.scope.workspace_id);
       if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel;
     }
-    // That word stands for whatever the session works with.
-    if (equal_ignoring_case(trim(prompt.agent_type.value_or("")), "claw")) {
-      prompt.agent_type.reset();
-    }
+    // Who asks for the usual mode means whatever the session works in.
+    if (mode_id(prompt.agent_type.value_or("")) == "standard") prompt.agent_type.reset();
     show_images(prompt.metadata, prompt.input.images);
     TurnMetadata told{.user_input = is_delivery ? *prompt.shown_text : prompt.input.text,
                       .original_user_input = std::move(prompt.shown_text),

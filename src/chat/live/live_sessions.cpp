@@ -561,6 +561,7 @@ void LiveSessions::close(const std::string& session_id) {
 std::optional<LiveSessions::Closed> LiveSessions::close_if_idle(const std::string& session_id) {
   auto alone = opening_.lock(session_id);
   const auto session = find(session_id);
+  if (helpers_.has(session_id)) return std::nullopt;
   if (session && !session->while_idle([](KernelSession&) {})) return std::nullopt;
   end(session_id);
   journals_.release(session_id);
@@ -606,7 +607,9 @@ void LiveSessions::close_all() {
 void LiveSessions::close_idle(const std::string& except) {
   std::vector<std::pair<std::uint64_t, std::string>> idle;
   for (const auto now = sessions_.lock(); const auto& [id, entry] : *now) {
-    if (id != except && entry.session->is_idle()) idle.emplace_back(entry.used, id);
+    if (id != except && entry.session->is_idle() && !helpers_.has(id)) {
+      idle.emplace_back(entry.used, id);
+    }
   }
   if (idle.size() < kMostIdle) return;
   std::ranges::sort(idle);

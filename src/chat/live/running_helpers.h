@@ -1,6 +1,7 @@
 // RunningHelpers: the agents that work for others in the background, so that users can stop them.
 #pragma once
 
+#include <algorithm>
 #include <list>
 #include <memory>
 #include <optional>
@@ -26,6 +27,11 @@ class RunningHelpers {
     const auto now = running_.lock();
     const auto place = now->insert(now->end(), std::move(helper));
     return {nullptr, [this, place](void*) { running_.lock()->erase(place); }};
+  }
+
+  bool has(const std::string& parent) const {
+    const auto now = running_.lock();
+    return std::ranges::any_of(*now, [&](const RunningHelper& it) { return it.parent == parent; });
   }
 
   // Stops the helper with that session, and all that work for it; or only the one whose turn is

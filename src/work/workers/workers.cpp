@@ -343,7 +343,7 @@ TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) 
     const Worker& worker = all->at(id);
     session = worker.session_id;
     turn.scope = worker.scope;
-    turn.agent_type = worker.view.engine.starts_with("acp:") ? worker.view.engine : "standard";
+    if (worker.view.engine.starts_with("acp:")) turn.agent_type = worker.view.engine;
     turn.model = worker.view.model;
   }
   EventBus::Receiver events = events_.subscribe();  // so that none is missed

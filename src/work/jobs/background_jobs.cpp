@@ -43,8 +43,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   std::error_code error;
   std::filesystem::create_directories(store_.directory(), error);
   if (error) throw Failure("create bg_jobs dir: " + os_error(error));
-  const auto refuse = [] { throw Failure("Background job supervisor is shutting down"); };
-  if (closed_) refuse();
+  if (closed_) throw Failure("Background job supervisor is shutting down");
   Descriptor file(
       ::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0600));
   if (!file) throw Failure("create job log: " + os_error(errno));
@@ -173,9 +172,11 @@ std::optional<ExitStatus> BackgroundJobs::follow(Live& job, Child& child, JobLog
       each->close();
     }
   }
-  const auto state = job.state.lock();
-  state->lines.end(JobLines::output);
-  state->lines.end(JobLines::errors);
+  {
+    const auto state = job.state.lock();
+    state->lines.end(JobLines::output);
+    state->lines.end(JobLines::errors);
+  }
   return stopped ? std::nullopt : std::optional(child.wait());
 }
 

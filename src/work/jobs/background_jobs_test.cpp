@@ -248,6 +248,9 @@ TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
   EXPECT_EQ(ask("list", R"({"session_id":"other"})"), "[]");
   EXPECT_EQ(ask("read", "{}"), "Missing 'jobId' parameter");
   EXPECT_EQ(ask("cancel", R"({"jobId":"x"})"), "null");
+  replace_file(files / "jobs" / "broken.json", "{}");
+  EXPECT_EQ(ask("dismiss", R"({"jobId":"broken"})"), "null");
+  EXPECT_THAT(ask("read", R"({"jobId":"broken"})"), HasSubstr("Invalid job JSON for 'broken': "));
   EXPECT_THAT(ask("dismiss", R"({"jobId":")" + id + R"("})"), HasSubstr(R"("dismissed":true)"));
   EXPECT_EQ(ask("list", "{}"), "[]");
   EXPECT_THAT(list_jobs(jobs, caller, {{"includeDismissed", true}}).array()->size(), 1);

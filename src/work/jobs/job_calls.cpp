@@ -52,6 +52,8 @@ auto attempt(Work work) {
     return work();
   } catch (const JobCallError&) {
     throw;
+  } catch (const MalformedJsonFile& error) {
+    throw JobCallError(JobCallError::kFailed, std::string("Invalid job metadata: ") + error.what());
   } catch (const Failure& failure) {
     throw JobCallError(JobCallError::kFailed, failure.what());
   }

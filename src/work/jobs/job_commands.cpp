@@ -4,6 +4,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 
 namespace brask {
 
@@ -34,14 +35,30 @@ Json list(const BackgroundJobs& jobs, const Call& call) {
   return answer;
 }
 
+// The job that a call names, after that has happened to it; null when there is none.
+template <class Change>
+Json changed(const Call& call, Change change) {
+  const auto id = job_id(call);
+  try {
+    const auto job = id ? change(*id) : std::nullopt;
+    return job ? to_json(*job) : Json();
+  } catch (const MalformedJsonFile&) {
+    return {};
+  }
+}
+
 Json read(const BackgroundJobs& jobs, const Call& call) {
   constexpr std::uint64_t kUsualLines = 80;
   const auto id = job_id(call);
   if (!id) throw Failure("Missing 'jobId' parameter");
   const auto lines = first_member(call.params(), {"tailLines", "tail_lines"}).natural();
-  const auto detail =
-      jobs.read(*id, std::clamp<std::uint64_t>(lines.value_or(kUsualLines), 1, kMostJobLines));
-  return detail ? to_json(*detail) : Json();
+  try {
+    const auto detail =
+        jobs.read(*id, std::clamp<std::uint64_t>(lines.value_or(kUsualLines), 1, kMostJobLines));
+    return detail ? to_json(*detail) : Json();
+  } catch (const MalformedJsonFile& error) {
+    throw Failure(fill_in("Invalid job JSON for '{}': {}", *id, std::string(error.what())));
+  }
 }
 
 }  // namespace
@@ -50,14 +67,10 @@ void add_job_commands(Router& router, BackgroundJobs& jobs) {
   router.add("brask_bg_job_list", [&](Call& call) { return list(jobs, call); });
   router.add("brask_bg_job_read", [&](Call& call) { return read(jobs, call); });
   router.add("brask_bg_job_cancel", [&](Call& call) {
-    const auto id = job_id(call);
-    const auto job = id ? jobs.cancel(*id) : std::nullopt;
-    return job ? to_json(*job) : Json();
+    return changed(call, [&](const std::string& id) { return jobs.cancel(id); });
   });
   router.add("brask_bg_job_dismiss", [&](Call& call) {
-    const auto id = job_id(call);
-    const auto job = id ? jobs.dismiss(*id) : std::nullopt;
-    return job ? to_json(*job) : Json();
+    return changed(call, [&](const std::string& id) { return jobs.dismiss(id); });
   });
 }
 

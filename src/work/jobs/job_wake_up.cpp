@@ -146,7 +146,7 @@ bool JobWakeUps::deliver(const EndedJob& job) {
                                                            {"contexts", JsonArray()},
                                                            {"pendingLargePastes", JsonObject()}},
                                     .workspace_id = session->workspace_id,
-      .workspace_path = session->workspace_path,
+                                    .workspace_path = session->workspace_path,
                                     .bg_job_ids = {view.id}};
   try {
     return queue_.enqueue_if(prompt, [&] { return claim(view); }).has_value();

@@ -14,6 +14,7 @@
 #include "chat/live/unattended_turn.h"
 #include "sessions/records/session_id.h"
 #include "work/items/item_commands.h"
+#include "work/workers/terminal_provider_error.h"
 
 namespace brask {
 
@@ -42,7 +43,7 @@ void finish(WorkerSummaryView& view, const TurnResult& last) {
   std::string report(trim(last.text));
   switch (last.end) {
     case TurnResult::End::completed:
-      view.status = "completed";
+      view.status = detect_terminal_provider_error(report) ? "failed" : "completed";
       if (report.empty()) report = "Completed worker task: " + view.title;
       break;
     case TurnResult::End::cancelled:

@@ -83,12 +83,14 @@ void Scheduler::run_due(TaskGroup<>& runs) {
     const auto due = jobs_.due(now);
     const auto beginning = std::make_shared<Beginning>();
     beginning->missing.set(due.size());
-    for (const CronJob& job : due) {
-      runs.spawn([this, job, now, beginning] { run(job, now, *beginning); });
-    }
-    wait_any(beginning->missing.until(0), at(after(kLongestBeginning)));
-    attempt([&] { jobs_.note_begin(due, now); });
-    beginning->noted.set(true);
+    attempt([&] {
+      for (const CronJob& job : due) {
+        runs.spawn([this, job, now, beginning] { run(job, now, *beginning); });
+      }
+      wait_any(beginning->missing.until(0), at(after(kLongestBeginning)));
+      jobs_.note_begin(due, now);
+    });
+    beginning->noted.set(true);  // in any case, since they wait for it
   });
   attempt([&] {
     if (!is_mine(automations_.due(now))) return;
@@ -148,7 +150,9 @@ void Scheduler::run(const CronJob& job, std::int64_t now, Beginning& beginning) 
 
 AutomationRun Scheduler::run(const StoredAutomation& automation, std::int64_t now) {
   const std::string kind(trigger_kind(automation.input.trigger));
-  const std::string run_id = fill_in("{}-{}", automation.id, *automation.next_run_at_ms);
+  // Who switches one on again whose time is over wants another run.
+  const std::int64_t time = std::max(*automation.next_run_at_ms, automation.updated_at_ms);
+  const std::string run_id = fill_in("{}-{}", automation.id, time);
   AutomationRun run{.automation_id = automation.id,
                     .dedupe_key = fill_in("{}:{}", kind, now),
                     .trigger_kind = kind,

@@ -144,10 +144,13 @@ TEST_F(SchedulerTest, TellsAnItemOfItsAutomation) {
   input.item_id = "gone";
   const std::string homeless = process.automations.create(input).id;
   process.scheduler.start();
-  Json changed;
-  while (changed["reason"] != "runRecorded") changed = process.event("brask://automations-changed");
-  EXPECT_EQ(changed["count"], 2);
-  process.scheduler.stop();
+  const auto next_runs = [&] {
+    for (;;) {
+      const Json changed = process.event("brask://automations-changed");
+      if (changed["reason"] == "runRecorded") return changed["count"];
+    }
+  };
+  EXPECT_EQ(next_runs(), 2);
 
   EXPECT_EQ(process.items.get(ItemKey(item)).events.back().body,
             "[Automation " + id + "] Wait timer elapsed (paint)\n\nIs it dry?");
@@ -156,6 +159,12 @@ TEST_F(SchedulerTest, TellsAnItemOfItsAutomation) {
   const auto runs = process.automations.runs(homeless, 9);
   ASSERT_EQ(runs.size(), 1U);
   EXPECT_EQ(runs[0].detail, "wake failed: Item not found: Id(\"gone\")");
+
+  // Its time is over, but the user wants it once more.
+  process.automations.set_enabled(id, true);
+  EXPECT_EQ(next_runs(), 1);
+  EXPECT_EQ(agents.turns.lock()->size(), 3U);
+  EXPECT_EQ(process.items.get(ItemKey(item)).events.size(), 3U);
 }
 
 }  // namespace

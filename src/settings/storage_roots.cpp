@@ -64,6 +64,7 @@ path account_identity_path(const StorageRoots& roots) {
       .value_or(roots.user_root / "account_identity.json");
 }
 
+path ssh_vault(const StorageRoots& roots) { return roots.user_root / "ssh-vault"; }
 path memory_vault(const StorageRoots& roots) { return roots.user_data_dir / "memory"; }
 path runtimes_root(const StorageRoots& roots) {
   return from_environment({"BRASK_RUNTIME_DIR"}).value_or(roots.user_root / "runtimes");
@@ -84,7 +85,7 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
           roots.user_root / "chat_ai" / "subscriptions.json",
           // Sign-ins, and passwords of proxies.
           roots.user_data_dir / "fingerprint-browser",
-          roots.user_root / "desktop_external_control.json", memory_vault(roots)};
+          roots.user_root / "desktop_external_control.json", ssh_vault(roots), memory_vault(roots)};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

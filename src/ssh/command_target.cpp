@@ -156,8 +156,25 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
   return target;
 }
 
+bool CommandTarget::has_connection() const { return !ssh || tell_shared(*this, "check"); }
+
+bool tell_shared(const CommandTarget& target, const char* what) {
+  if (!target.ssh || target.ssh->shared.empty()) return false;
+  auto arguments = ssh_arguments(*target.ssh);
+  arguments.insert(arguments.begin(), {"-O", what});
+  try {
+    return run(tool("ssh", std::move(arguments)), {.time = std::chrono::seconds(2)})
+        .status.success();
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
 
+// What a job leaves running may hold its output open for as long as it lives, and the client would
+// stay until then. So there are pipes between, which are given up a moment after the job has ended.
+//
 // Servers and containers forward no signals. What they do is to close the input, so somebody there
 // waits for that. Programs such as "timeout" make a group of their own in the job's session; not
 // every machine can kill a session. Some shells take "--" for a process.
@@ -177,8 +194,21 @@ case "${chosen:-${own:-none}}" in
   bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
   *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;
 esac
-if command -v setsid >/dev/null; then setsid "$@" 3<&- & else "$@" 3<&- & fi
+pipes=$(mktemp -d) && mkfifo "$pipes/1" "$pipes/2" && {
+  cat <"$pipes/1" 3<&- &
+  readers=$!
+  cat <"$pipes/2" >&2 3<&- &
+  readers="$readers $!"
+  exec 7>"$pipes/1" 8>"$pipes/2"
+} || exec 7>&1 8>&2
+[ -z "$pipes" ] || rm -rf "$pipes"
+if command -v setsid >/dev/null; then
+  setsid "$@" >&7 2>&8 3<&- 7>&- 8>&- &
+else
+  "$@" >&7 2>&8 3<&- 7>&- 8>&- &
+fi
 job=$!
+exec 7>&- 8>&-
 {
   while read -r nothing; do :; done
   pkill -KILL -s "$job"
@@ -189,6 +219,11 @@ exec 3<&-
 wait "$job"
 status=$?
 { kill "$guard"; wait "$guard"; } 2>/dev/null
+if [ "$readers" ]; then
+  { sleep 1; kill $readers; } >/dev/null 2>&1 &
+  late=$!
+  { wait $readers; kill "$late"; } 2>/dev/null
+fi
 )sh" + "[ $status -ne 255 ] || echo " +
             shell_quote(kOwnStatus) + " >&2\nexit $status";
   Command command = start(script, false);
@@ -215,7 +250,9 @@ exec 3<&0
 Command CommandTarget::terminal(const std::string& directory) const {
   const std::string enter =
       directory.empty() ? "" : "cd -- " + shell_quote(directory) + " || exit 1; ";
-  const std::string script = enter + "exec \"${SHELL:-sh}\" -l";
+  const bool is_chosen = container && !container->shell.empty();
+  const std::string shell = is_chosen ? shell_quote(container->shell) : "\"${SHELL:-sh}\"";
+  const std::string script = enter + "exec " + shell + " -l";
   return start("exec sh -c " + shell_quote(script), true);
 }
 

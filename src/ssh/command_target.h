@@ -51,6 +51,8 @@ struct CommandTarget {
   static CommandTarget of(const SshConnectionConfig& config, const std::filesystem::path& shared);
 
   bool is_this_machine() const { return !ssh && !container; }
+  // Whether the connection that commands share still stands, or none is needed.
+  bool has_connection() const;
 
   Command command(const std::string& script) const;
   // What somebody there wants to run, in the shell that they are used to. It ends with all that it
@@ -79,6 +81,11 @@ struct CommandTarget {
 // with that status says this in its output.
 inline constexpr int kLostConnection = 255;
 inline constexpr std::string_view kOwnStatus = "[the command itself has ended with status 255]";
+
+// Tells the process that carries the connection of several commands to take no more ("stop"), or to
+// end ("exit"), or asks for it ("check"). False when there is none; it ends by itself when nobody
+// has used it for a minute.
+bool tell_shared(const CommandTarget& target, const char* what);
 
 // The arguments of the SSH client up to the host.
 std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh);

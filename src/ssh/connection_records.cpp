@@ -15,3 +15,22 @@ template struct brask::RecordCode<brask::PortForwardRequest>;
 template struct brask::RecordCode<brask::PortForward>;
 template struct brask::RecordCode<brask::RemoteListeningPort>;
 template struct brask::RecordCode<brask::DockerContainerInfo>;
+
+namespace brask {
+
+SshConnectionConfig SavedConnection::config() const {
+  return {.id = id,
+          .name = name,
+          .host = host,
+          .port = port,
+          .username = username,
+          .auth = auth_type,
+          .default_workspace = default_workspace,
+          .proxy_jump = proxy_jump,
+          .proxy_command = proxy_command,
+          .container = container,
+          .wsl = wsl,
+          .options = options};
+}
+
+}  // namespace brask

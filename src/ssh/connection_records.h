@@ -122,6 +122,9 @@ struct SshConnectionConfig {
 };
 
 struct SavedConnection {
+  // With everything that was kept, as when it's connected again.
+  SshConnectionConfig config() const;
+
   std::string id;
   std::string name;
   std::string host;
@@ -130,6 +133,7 @@ struct SavedConnection {
   SavedAuthType auth_type = NoAuth();
   std::optional<std::string> default_workspace;
   std::optional<std::uint64_t> last_connected;  // in seconds since 1970
+  bool disconnected = false;                    // by the user, who hasn't connected it since
   std::optional<std::string> proxy_jump;
   std::optional<std::string> proxy_command;
   std::optional<ContainerWorkspaceConfig> container;
@@ -146,6 +150,7 @@ struct SavedConnection {
     f("authType", it.auth_type, required);
     f("defaultWorkspace", it.default_workspace);
     f("lastConnected", it.last_connected);
+    f("disconnected", it.disconnected, omit_if(!it.disconnected));
     f("proxyJump", it.proxy_jump);
     f("proxyCommand", it.proxy_command);
     f("container", it.container);

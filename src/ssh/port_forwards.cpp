@@ -1,6 +1,7 @@
 #include "ssh/port_forwards.h"
 
 #include <arpa/inet.h>
+#include <signal.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -51,12 +52,24 @@ void copy(int from, int to) {
   }
 }
 
+// The same for what a client says. One that breaks off, as browsers do, isn't there to hear any
+// more.
+enum class Said { all, broken_off };
+Said copy_from_client(int client, int to) {
+  try {
+    copy(client, to);
+    return Said::all;
+  } catch (const std::system_error&) {
+    return Said::broken_off;
+  }
+}
+
 // One client, from its first byte to its last, where the other side can be reached from here.
 void carry(Descriptor client, const std::string& place) {
   const Descriptor server = connect_to(place);
   auto up = spawn([&] {
-    copy(client.get(), server.get());
-    ::shutdown(server.get(), SHUT_WR);
+    const Said said = copy_from_client(client.get(), server.get());
+    ::shutdown(server.get(), said == Said::all ? SHUT_WR : SHUT_RDWR);
   });
   copy(server.get(), client.get());
   ::shutdown(client.get(), SHUT_WR);
@@ -72,14 +85,16 @@ void carry(Descriptor client, const CommandTarget& machine, const std::string& p
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
   if (machine.sign_in) machine.sign_in->prepare(command);
   Child child(command);
+  std::atomic<bool> is_gone = false;
   auto up = spawn([&] {
-    copy(client.get(), child.input.get());
+    is_gone = copy_from_client(client.get(), child.input.get()) == Said::broken_off;
     child.input.close();
+    if (is_gone) ::kill(child.id(), SIGTERM);
   });
   copy(child.output.get(), client.get());
   ::shutdown(client.get(), SHUT_RDWR);
   up = {};  // before its descriptor is closed
-  if (child.wait().success()) return;
+  if (child.wait().success() || is_gone) return;
   std::array<char, 4096> said;
   const std::string reason(said.data(), read_some(child.errors.get(), said));
   throw Failure(is_blank(reason) ? "SSH forward failed" : std::string(trim(to_utf8(reason))));

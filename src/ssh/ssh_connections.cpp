@@ -15,6 +15,7 @@
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -63,25 +64,19 @@ void remove_left_directories() {
   }
 }
 
-// Tells the process that several commands share to take no more, or to end.
-void tell_shared(const CommandTarget& target, const char* what) {
-  if (!target.ssh || target.ssh->shared.empty()) return;
-  auto arguments = ssh_arguments(*target.ssh);
-  arguments.insert(arguments.begin(), {"-O", what});
-  try {
-    run(tool("ssh", std::move(arguments)), {.time = std::chrono::seconds(2)});
-  } catch (const std::exception&) {
-    // There is none, or it ends by itself when nobody has used it for a minute.
-  }
-}
-
 bool is_refusal(std::string_view said) { return said.find("Permission denied") != said.npos; }
 
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(25)) {
   time += target.ssh ? target.ssh->patience : CommandTarget::Ssh().patience;
-  const Output output = target.run("uname -s; hostname; printf '%s\\n' \"$HOME\"", {}, time);
+  std::string script = "uname -s; hostname; printf '%s\\n' \"$HOME\"";
+  if (target.container && !target.container->shell.empty()) {
+    const std::string shell = shell_quote(target.container->shell);
+    script = "command -v " + shell + " >/dev/null || { echo There is no shell " + shell +
+             " in the container >&2; exit 127; }; " + script;
+  }
+  const Output output = target.run(script, {}, time);
   if (!output.status.success()) {
     const std::string said(trim(to_utf8(output.errors)));
     throw Failure(
@@ -153,10 +148,18 @@ std::shared_ptr<Child> hold(const CommandTarget& target) {
   return std::make_shared<Child>(command);
 }
 
+// Whether a password for one is a password for the other.
+bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& config) {
+  return saved.host == config.host && saved.port == config.port &&
+         saved.username == config.username && saved.proxy_jump == config.proxy_jump &&
+         saved.proxy_command == config.proxy_command;
+}
+
 }  // namespace
 
 SshConnections::SshConnections(const StorageRoots& roots)
-    : file_(roots.user_root / "ssh_connections.json") {}
+    : file_(roots.user_root / "ssh_connections.json"),
+      passwords_(ssh_vault(roots) / "key", ssh_vault(roots) / "passwords.json") {}
 
 std::filesystem::path SshConnections::shared() const {
   const auto alone = making_.lock();
@@ -214,7 +217,11 @@ void SshConnections::put(const SshConnectionConfig& config,
     if (!known) return file.connections.push_back(to_json(saved));
     if (!connected) saved.last_connected = (*old)["lastConnected"].natural();
     try {
-      saved.others = from_json<SavedConnection>(*old).others;
+      SavedConnection before = from_json<SavedConnection>(*old);
+      // The old password is for the old machine alone.
+      if (!is_same_machine(before, config)) std::erase(file.stored_password_ids, config.id);
+      if (!connected) saved.disconnected = before.disconnected;
+      saved.others = std::move(before.others);
     } catch (const JsonError&) {
       // What another version has made of it ends with what the user wants now.
     }
@@ -233,7 +240,39 @@ void SshConnections::forget(const std::string& id) {
     std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });
     std::erase(file.stored_password_ids, id);
   });
+  passwords_.remove(id);
   disconnect(id);
+}
+
+SshConnections::Secrets SshConnections::complete(const SshConnectionConfig& config,
+                                                 const Secrets& entered) const {
+  if (!entered.empty() || !config.auth.as<PasswordAuth>() || !has_stored_password(config.id)) {
+    return entered;
+  }
+  for (const SavedConnection& it : saved()) {
+    if (it.id != config.id || !is_same_machine(it, config)) continue;
+    if (auto password = passwords_.get(config.id)) return {*std::move(password)};
+  }
+  return {};
+}
+
+void SshConnections::keep_password(const SshConnectionConfig& config, const Secrets& entered) {
+  if (!config.auth.as<PasswordAuth>() || entered.size() != 1) return;
+  passwords_.set(config.id, entered[0]);
+  file_.change([&](File& file) {
+    std::erase(file.stored_password_ids, config.id);
+    file.stored_password_ids.push_back(config.id);
+  });
+}
+
+void SshConnections::drop_password(const std::string& id) const {
+  if (!has_stored_password(id)) return;
+  try {
+    file_.change([&](File& file) { std::erase(file.stored_password_ids, id); });
+    passwords_.remove(id);
+  } catch (const Failure& failure) {
+    log_warning("ssh", failure.what());
+  }
 }
 
 std::string SshConnections::Active::in_home(const std::string& path) const {
@@ -289,9 +328,10 @@ CommandTarget SshConnections::target_alone(const SshConnectionConfig& config,
   return target;
 }
 
-SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& secrets) {
+SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& entered) {
   if (is_blank(config.id)) config.id = new_id();
   try {
+    const Secrets secrets = complete(config, entered);
     Active made{config, {}, new_target(config)};
     if (made.target.ssh && !secrets.empty()) {
       made.target.sign_in = std::make_shared<SignIn>(shared(), config.auth, secrets);
@@ -307,7 +347,13 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
       state->left.erase(config.id);
     }
     if (old) tell_shared(old->target, "stop");
-    put(config, static_cast<std::uint64_t>(unix_seconds()));
+    try {
+      put(config, static_cast<std::uint64_t>(unix_seconds()));
+      keep_password(config, secrets);
+    } catch (const Failure& failure) {
+      // It is connected all the same.
+      log_warning("ssh", "Connection '" + config.id + "' can't be saved: " + failure.what());
+    }
     tell_answered(config.id);
     return {.success = true, .connection_id = config.id, .server_info = made.server};
   } catch (const Failure& failure) {
@@ -321,7 +367,7 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
   report.stages.push_back({"config", "Validate connection configuration", true});
   ConnectionTestStage stage{"transport", "Connect to remote host", true};
   try {
-    const CommandTarget target = target_alone(config, secrets);
+    const CommandTarget target = target_alone(config, complete(config, secrets));
     if (target.is_this_machine()) stage.label = "Verify local transport";
     report.server_info = probe(target, config);
     if (const auto& container = config.container) {
@@ -352,6 +398,22 @@ void SshConnections::disconnect(const std::optional<std::string>& id) {
   }
   forwards.stop_all(id);
   for (const auto& [name, connection] : gone) tell_shared(connection.target, "stop");
+  note_disconnected(id);
+}
+
+// So that it stays so after a restart.
+void SshConnections::note_disconnected(const std::optional<std::string>& id) {
+  try {
+    file_.change([&](File& file) {
+      for (Json& record : file.connections) {
+        const bool is_meant = record.object() && record["lastConnected"].natural() &&
+                              (!id || record["id"].text() == *id);
+        if (is_meant) record["disconnected"] = true;
+      }
+    });
+  } catch (const Failure& failure) {
+    log_warning("ssh", failure.what());
+  }
 }
 
 std::optional<SshConnections::Active> SshConnections::find(const std::string& id) const {
@@ -364,20 +426,8 @@ std::optional<SshConnections::Active> SshConnections::find(const std::string& id
 std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) const {
   if (const auto active = find(id)) return active->config;
   if (state_.lock()->left.contains(id)) return std::nullopt;
-  for (SavedConnection& it : saved()) {
-    if (it.id != id || !it.last_connected) continue;
-    return SshConnectionConfig{.id = it.id,
-                               .name = it.name,
-                               .host = it.host,
-                               .port = it.port,
-                               .username = it.username,
-                               .auth = it.auth_type,
-                               .default_workspace = it.default_workspace,
-                               .proxy_jump = it.proxy_jump,
-                               .proxy_command = it.proxy_command,
-                               .container = it.container,
-                               .wsl = it.wsl,
-                               .options = it.options};
+  for (const SavedConnection& it : saved()) {
+    if (it.id == id && it.last_connected && !it.disconnected) return it.config();
   }
   return std::nullopt;
 }
@@ -419,12 +469,17 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   if (!config) throw Failure("SSH connection '" + id + "' is not connected");
 
   const auto lost = find(id);
-  const CommandTarget target = lost ? lost->target : new_target(*config);
+  CommandTarget target = lost ? lost->target : new_target(*config);
+  if (!lost && target.ssh) {
+    const Secrets kept = complete(*config, {});
+    if (!kept.empty()) target.sign_in = std::make_shared<SignIn>(shared(), config->auth, kept);
+  }
   // A connection may be dead without anybody having noticed; so the second try makes a new one.
   for (const int seconds : {0, 15}) {
     try {
       Active found{*config, probe(target, *config, std::chrono::seconds(seconds)), target,
                    Clock::now(), lost ? lost->holder : nullptr};
+      if (!lost && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
         tell_answered(id);
         return found;
@@ -433,7 +488,10 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       break;
     } catch (const Failure& failure) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
-      if (target.sign_in && is_refusal(failure.what())) target.sign_in->give_up();
+      if (target.sign_in && is_refusal(failure.what())) {
+        target.sign_in->give_up();
+        drop_password(id);
+      }
       tell_shared(target, "exit");
     }
   }

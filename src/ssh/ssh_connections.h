@@ -11,6 +11,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/files/file_lock.h"
 #include "base/files/saved_document.h"
+#include "base/files/vault.h"
 #include "base/process/child.h"
 #include "settings/storage_roots.h"
 #include "ssh/port_forwards.h"
@@ -24,7 +25,7 @@ class SshConnections {
   ~SshConnections();
 
   std::vector<SavedConnection> saved() const;
-  // Without secrets, which are never kept. Throws Failure.
+  // Throws Failure.
   void save(SshConnectionConfig config);
   void forget(const std::string& id);
   bool has_stored_password(const std::string& id) const;
@@ -42,14 +43,16 @@ class SshConnections {
   };
   // What the user knows: a password, the passphrase of a key, the answers to a server.
   using Secrets = std::vector<std::string>;
-  // Tries it out, and saves it when it answers. What goes wrong is in the result.
+  // Tries it out, and saves it when it answers, with its password. Without secrets the password
+  // that was kept for that very machine is tried. What goes wrong is in the result.
   SshConnectionResult connect(SshConnectionConfig config, const Secrets& secrets = {});
   ConnectionTestReport test(const SshConnectionConfig& config, const Secrets& secrets = {}) const;
   // Of one, or of all without an id. What runs goes on.
   void disconnect(const std::optional<std::string>& id);
   std::optional<Active> find(const std::string& id) const;
   // For who is about to use it. A connection that was lost is made again, and so is one that the
-  // user had when the daemon ended, as far as that takes no password. Throws Failure.
+  // user had when the daemon ended, as far as that takes no secret but a password that was kept.
+  // Throws Failure.
   Active connected(const std::string& id) const;
   CommandTarget target(const std::string& id) const { return connected(id).target; }
   // Calls that with each connection that has answered. It must not wait.
@@ -76,6 +79,11 @@ class SshConnections {
     }
   };
   void put(const SshConnectionConfig& config, std::optional<std::uint64_t> connected);
+  void note_disconnected(const std::optional<std::string>& id);
+  // What the user has entered, or the password that was kept for that machine.
+  Secrets complete(const SshConnectionConfig& config, const Secrets& entered) const;
+  void keep_password(const SshConnectionConfig& config, const Secrets& entered);
+  void drop_password(const std::string& id) const;
   std::optional<SshConnectionConfig> known(const std::string& id) const;
   // One that was found again, where there was `lost` before. False when the user has given it up
   // meanwhile; he may also have connected it in another way, and then gets that.
@@ -85,7 +93,8 @@ class SshConnections {
   CommandTarget target_in(const SshConnectionConfig& config,
                           const std::filesystem::path& shared) const;
 
-  SavedDocument<File> file_;
+  mutable SavedDocument<File> file_;
+  const Vault passwords_;  // by connection
   mutable std::atomic<int> opened_ = 0;
   // A directory that is ours alone, and gone when we are. Made when it's first needed.
   std::filesystem::path shared() const;

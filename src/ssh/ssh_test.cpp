@@ -1,15 +1,18 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <csignal>
 #include <fstream>
 
+#include "base/async/watched.h"
 #include "base/crypto/random.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/net/http_client.h"
+#include "base/net/sockets/connect.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
 #include "ssh/client_config.h"
@@ -146,6 +149,19 @@ TEST(SshSignIn, TakesASecretOnce) {
   config.auth = PasswordAuth();
   EXPECT_FALSE(connections.connect(config, {"open sesame"}).success);
   EXPECT_TRUE(connections.connect(config, {"open 'sesame"}).success);
+  {
+    SshConnections after_restart(StorageRoots::from_user_root(files.path()));
+    EXPECT_TRUE(after_restart.has_stored_password("c1"));
+    EXPECT_EQ(after_restart.target("c1").read("", "echo there"), "there\n");
+    // It is for that machine alone.
+    SshConnectionConfig other = config;
+    other.host = "localhost";
+    EXPECT_FALSE(after_restart.test(other).success);
+    EXPECT_TRUE(after_restart.test(config).success);
+    after_restart.forget("c1");
+    EXPECT_FALSE(after_restart.connect(config).success);
+    EXPECT_TRUE(after_restart.connect(config, {"open 'sesame"}).success);
+  }
   replace_file(files / "docker", "#!/bin/sh\nprintf '1\\tbox\\tx\\tUp\\trunning\\n'\n",
                {.mode = 0700});
   Router router;
@@ -174,6 +190,7 @@ TEST(SshSignIn, TakesASecretOnce) {
   EXPECT_THAT(connections.connect(config, {"open 'sesame"}).error.value_or(""),
               AllOf(HasSubstr("Permission denied"), HasSubstr("aren't given the password")));
   for (const auto& file : std::filesystem::recursive_directory_iterator(files.path())) {
+    if (!file.is_regular_file()) continue;
     EXPECT_THAT(read_file(file.path()).value_or(""), Not(HasSubstr("sesame"))) << file.path();
   }
 }
@@ -190,6 +207,9 @@ TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
   EXPECT_EQ(there.read("", "echo there"), "there\n");
   after_restart.disconnect(std::nullopt);
   EXPECT_THROW(after_restart.target("c1"), Failure);
+  SshConnections later(StorageRoots::from_user_root(files.path()));
+  EXPECT_THROW(later.target("c1"), Failure);
+  EXPECT_TRUE(later.connect(config()).success);
 }
 
 TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {
@@ -199,6 +219,18 @@ TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {
     busy.push_back(spawn([&] { return there.run("sleep 100", {}, std::chrono::hours(1)); }));
   }
   EXPECT_EQ(there.read("", "echo there"), "there\n");
+}
+
+// As a server that an agent starts.
+TEST_F(SshTest, AJobEndsAlsoWhenItLeavesSomethingRunning) {
+  const CommandTarget there = connections.target("c1");
+  const Deadline start = Clock::now();
+  const Output output = run(there.job("sleep 300 & echo $!; echo to errors >&2; exit 3"),
+                            {.time = std::chrono::minutes(4)});
+  EXPECT_LT(Clock::now() - start, std::chrono::minutes(2));
+  EXPECT_EQ(output.errors, "to errors\n");
+  EXPECT_EQ(output.status.code, 3);
+  EXPECT_EQ(::kill(static_cast<pid_t>(std::stol(output.text)), SIGKILL), 0);
 }
 
 TEST_F(SshTest, StaysEndedWhateverIsUnderWay) {
@@ -333,6 +365,34 @@ TEST_F(SshTest, APortLeadsToTheOtherSide) {
       {.remote_port = static_cast<std::uint16_t>(behind.port()), .remote_host = "localhost"},
       CommandTarget());
   EXPECT_EQ(ask(), "hello");
+}
+
+// As browsers do. The other side may keep the connection for ever.
+TEST_F(SshTest, APortForgetsWhoBreaksOff) {
+  Watched<bool> done(false);
+  TestServer behind([&](TestServer::Connection& client) {
+    client.request();
+    wait_for(done.until(true));
+  });
+  for (const CommandTarget& target : {connections.target("c1"), CommandTarget()}) {
+    const PortForward forward = connections.forwards.start(
+        {.connection_id = "x", .remote_port = static_cast<std::uint16_t>(behind.port())}, target);
+    Descriptor client = connect_to("127.0.0.1:" + std::to_string(forward.local_port));
+    write_all(client.get(), "GET / HTTP/1.1\r\n\r\n");
+    const auto active = [&] { return connections.forwards.list("x")[0].active_connections; };
+    while (active() == 0) sleep_for(std::chrono::milliseconds(5));
+    sleep_for(std::chrono::milliseconds(200));  // until the other side has it
+    const linger at_once{.l_onoff = 1, .l_linger = 0};
+    ::setsockopt(client.get(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    client.close();
+    for (const Deadline deadline = after(std::chrono::seconds(30));
+         active() > 0 && Clock::now() < deadline;) {
+      sleep_for(std::chrono::milliseconds(5));
+    }
+    EXPECT_EQ(active(), 0U);
+    connections.forwards.stop(forward.id);
+  }
+  done.set(true);
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ std::optional<std::uint64_t> after_offset(const Call& call) {
 Terminals::Session open_session(const Terminals& terminals, const std::string& id) {
   auto session = terminals.get(id);
   if (session->ended_at() == 0) return session;
-  throw Failure("Terminal session '" + id + "' is not accepting input");
+  throw session->takes_no_input();
 }
 
 Json create(Call& call, Terminals& terminals) {

@@ -14,6 +14,7 @@
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "terminals/terminal_events.h"
+#include "terminals/terminals.h"
 
 namespace brask {
 
@@ -119,9 +120,7 @@ SessionResponse TerminalSession::describe() const {
 
 void TerminalSession::write(std::string_view bytes) {
   if (bytes.empty()) return;
-  const auto refuse = [&] {
-    throw Failure("Terminal session '" + plan_.id + "' is not accepting input");
-  };
+  const auto refuse = [&] { throw takes_no_input(); };
   // Behind one that nobody reads, requests would pile up until there is room for no others.
   const auto turn = within(kQueued, [&] { return writing_.lock(); });
   const auto terminal = state_.lock()->terminal;
@@ -137,6 +136,11 @@ void TerminalSession::write(std::string_view bytes) {
                     "': " + std::strerror(errno));
     }
   }
+}
+
+Failure TerminalSession::takes_no_input() const {
+  if (plan_.way) return remote_terminal_failure("SSH_PTY_CLOSED");
+  return Failure("Terminal session '" + plan_.id + "' is not accepting input");
 }
 
 void TerminalSession::resize(TerminalSize size) {
@@ -210,8 +214,9 @@ void TerminalSession::serve() {
   const ExitStatus status = child_.wait();
   state_.lock()->status = stopping_.get() ? Status::stopped : Status::exited;
   Json code = status.signal == 0 ? Json(status.code) : Json();
-  // So the SSH client says that it has lost the other side.
-  if (plan_.way && status.code == 255) {
+  // So the SSH client says that it has lost the other side, unless the shell itself has ended so.
+  if (plan_.way && status.code == 255 &&
+      (stopping_.get() || !plan_.is_reachable || !plan_.is_reachable())) {
     code = {};
     if (!stopping_.get()) {
       tell("Error", {{"code", "SSH_PTY_DISCONNECTED"},

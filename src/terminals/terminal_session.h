@@ -35,6 +35,8 @@ class TerminalSession {
     // What leads to a shell on another machine, and the connection's id.
     std::optional<Command> way = {};
     std::optional<std::string> connection_id = {};
+    // Whether that machine can still be reached the same way. It may take a moment.
+    std::function<bool()> is_reachable = {};
   };
 
   // Starts the shell. Throws Failure when it can't be started.
@@ -54,6 +56,8 @@ class TerminalSession {
 
   // Gives the shell what somebody types. What is given at once stays together. Throws Failure.
   void write(std::string_view bytes);
+  // What who types hears when the shell has ended.
+  Failure takes_no_input() const;
   void resize(TerminalSize size);
   // Notes that a command has changed the directory, and tells.
   void follow(const std::string& directory);

@@ -35,7 +35,8 @@ constexpr std::pair<std::string_view, std::string_view> kRemoteFailures[] = {
     {"SSH_TARGET_MISMATCH", "Specify either an SSH connection or a host terminal target"},
     {"SSH_INVALID_CWD", "The remote working directory contains terminal control characters"},
     {"SSH_PTY_CAPTURE_UNSUPPORTED",
-     "Use terminal_send_command or terminal_write on this SSH session"}};
+     "Use terminal_send_command or terminal_write on this SSH session"},
+    {"SSH_PTY_CLOSED", "The SSH terminal is no longer accepting requests"}};
 
 std::string_view remote_message(std::string_view code) {
   return std::ranges::find(kRemoteFailures, code,
@@ -111,7 +112,10 @@ void Terminals::lead_to_other_machine(TerminalSession::Plan& plan,
   const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
   if (std::ranges::any_of(directory, is_control)) refuse_remote("SSH_INVALID_CWD", plan.id, events);
   plan.way = connection->target.terminal(connection->in_home(directory));
-  plan.directory = connection->server.home_dir.empty() ? "~" : connection->server.home_dir;
+  plan.directory = !directory.empty()                    ? directory
+                   : connection->server.home_dir.empty() ? "~"
+                                                         : connection->server.home_dir;
+  plan.is_reachable = [target = connection->target] { return target.has_connection(); };
 }
 
 std::string Terminals::directory_for(const CreateSessionRequest& request) const {
@@ -166,7 +170,7 @@ void Terminals::send_signal(const std::string& id, std::string_view signal) cons
     if (name == ending) return session->end(true);
   }
   if (session->ended_at() != 0) {
-    throw Failure("Terminal session '" + id + "' is not accepting input");
+    throw session->takes_no_input();
   }
   for (const auto& [key_name, key] : kKeys) {
     if (name == key_name) return session->write(key);

@@ -243,6 +243,14 @@ TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   type("far", "stty size; exit 3\r");
   see("far", "30 100");
   EXPECT_EQ(event("far", "Exit")["exit_code"], Json(3));
+  EXPECT_EQ(call("terminal_write", {{"sessionId", "far"}, {"data", "x"}}),
+            Json("! SSH_PTY_CLOSED: The SSH terminal is no longer accepting requests"));
+  // As when its last command was a client that couldn't connect.
+  EXPECT_EQ(call("terminal_create",
+                 {{"sessionId", "odd"}, {"connectionId", "c1"}, {"cwd", "/tmp"}})["initialCwd"],
+            Json("/tmp"));
+  type("odd", "exit 255\r");
+  EXPECT_EQ(event("odd", "Exit")["exit_code"], Json(255));
   connections_.disconnect("c1");  // while the machine is there
 }
 

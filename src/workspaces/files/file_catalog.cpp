@@ -283,8 +283,13 @@ FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& o
     std::vector<const OpenedRemoteDirectory*> innermost;
     for (const OpenedRemoteDirectory& it : opened) {
       const std::string root = ownership_key(it.path);
-      if (!it.is_connected || (connection && it.connection != connection) ||
-          !is_within(path, root) || root.size() < depth) {
+      // One that was opened long ago isn't meant where there is a workspace on this machine.
+      const bool is_here =
+          !it.is_connected && std::ranges::any_of(registrations_, [&](auto& known) {
+            return !known->known_remote && known->root_key == root;
+          });
+      if (is_here || (connection && it.connection != connection) || !is_within(path, root) ||
+          root.size() < depth) {
         continue;
       }
       if (root.size() > depth) innermost.clear();

@@ -97,12 +97,14 @@ TEST(FileCatalog, KnowsWhatIsOpenedOnOtherMachines) {
       {.connection = "c1", .path = "/srv", .is_connected = true},
       {.connection = "c2", .path = "/srv/app/", .is_connected = true},
       {.connection = "c3", .path = "/home", .is_connected = true},
-      {.connection = "c4", .path = "/gone"}};
+      {.connection = "c4", .path = "/gone"},
+      {.connection = "c4", .path = "/w"}};
   EXPECT_EQ(owner_with(opened, R"({"path": "/srv/app/main.rs"})"), "ssh c2");
   EXPECT_EQ(owner_with(opened, R"({"path": "/srv/application"})"), "ssh c1");
   EXPECT_EQ(owner_with(opened, R"({"workspaceId": "r", "path": "x"})"), "ssh c1 /srv");
   EXPECT_EQ(owner_with(opened, R"({"path": "/w/x"})"), "local");
-  EXPECT_EQ(owner_with(opened, R"({"path": "/gone/x"})"), "local");
+  // Nobody has used that connection since the start.
+  EXPECT_EQ(owner_with(opened, R"({"path": "/gone/x"})"), "ssh c4");
   EXPECT_EQ(owner_with(opened, R"({"path": "/home/assistants/x"})"), "local");
 
   std::vector<OpenedRemoteDirectory> twice = {

@@ -65,8 +65,8 @@ struct OpenedRemoteDirectory {
   std::optional<std::string> workspace_id;
   std::string connection;
   std::string path;
-  bool is_active = false;  // shown at the moment
-  bool is_connected = false;
+  bool is_active = false;     // shown at the moment
+  bool is_connected = false;  // now; it's on that machine all the same
 };
 
 // The other machines, by their connections. For any number of tasks.

@@ -75,6 +75,15 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
                                  {"filePath", (workspace / "notes.txt").string()}});
   EXPECT_EQ(read_file(theirs / "notes.txt"), "one there\n");
   EXPECT_EQ(read_file(workspace / "notes.txt"), "one here\n");
+  const Json notes{{"connectionId", "c1"},
+                   {"filePath", (workspace / "notes.txt").string()},
+                   {"oldPath", (workspace / "notes.txt").string()},
+                   {"newContent", "one there\n"},
+                   {"content", "merged\n"}};
+  EXPECT_EQ(daemon->result("compute_diff", notes)["changes"], 0);
+  daemon->result("save_merged_diff_content", notes);
+  EXPECT_EQ(read_file(theirs / "notes.txt"), "merged\n");
+  EXPECT_EQ(read_file(workspace / "notes.txt"), "one here\n");
 
   // What the user says to a busy session goes there as well, and a long output, which is kept here,
   // can be read all the same.

@@ -39,7 +39,8 @@ LineDiffOptions read_options(const Json& value) {
 }
 
 // One of the texts, as it is or from a file.
-std::string read_side(const Json& params, const char* side, MemberNames content, MemberNames path) {
+std::string read_side(const FileRouting& routing, const Json& params, const char* side,
+                      MemberNames content, MemberNames path) {
   if (const auto text = deciding_text(params, content)) return std::string(*text);
   const auto file = filled_deciding_text(params, path);
   if (!file) {
@@ -47,7 +48,8 @@ std::string read_side(const Json& params, const char* side, MemberNames content,
   }
   std::string fault;
   try {
-    auto bytes = read_regular_file(*file);
+    const auto machine = routing.machine_of(params);
+    auto bytes = machine ? machine->read(*file) : read_regular_file(*file);
     if (bytes && is_utf8(*bytes)) return *std::move(bytes);
     fault = bytes ? utf8_fault(*bytes) : os_error(ENOENT);
   } catch (const Failure& failure) {
@@ -87,13 +89,13 @@ std::string required_content(const Json& params, const char* name) {
 
 }  // namespace
 
-void add_diff_commands(Router& router) {
-  router.add("compute_diff", [](Call& call) {
+void add_diff_commands(Router& router, const FileRouting& routing) {
+  router.add("compute_diff", [&](Call& call) {
     const Json& params = call.params();
     const std::string before =
-        read_side(params, "old", {"oldContent", "old_content"}, {"oldPath", "old_path"});
+        read_side(routing, params, "old", {"oldContent", "old_content"}, {"oldPath", "old_path"});
     const std::string after =
-        read_side(params, "new", {"newContent", "new_content"}, {"newPath", "new_path"});
+        read_side(routing, params, "new", {"newContent", "new_content"}, {"newPath", "new_path"});
     return shown(line_diff(before, after, read_options(params["options"])));
   });
   router.add("apply_patch", [](Call& call) -> Json {
@@ -103,12 +105,17 @@ void add_diff_commands(Router& router) {
     return apply_patch(content, patch,
                        first_boolean(params, {"reverse", "revert"}).value_or(false));
   });
-  router.add("save_merged_diff_content", [](Call& call) {
+  router.add("save_merged_diff_content", [&](Call& call) {
     const Json& params = call.params();
     const std::string path = call.deciding_text("filePath", "file_path");
     const std::string content = required_content(params, "content");
-    const auto hash = deciding_text(params, {"expectedHash", "expected_hash"});
-    write_file_checked(path, content, hash ? std::optional(std::string(*hash)) : std::nullopt);
+    std::optional<std::string> hash;
+    if (const auto given = deciding_text(params, {"expectedHash", "expected_hash"})) hash = *given;
+    if (const auto machine = routing.machine_of(params)) {
+      machine->write(path, content, hash);
+    } else {
+      write_file_checked(path, content, hash);
+    }
     call.events().emit("diff://saved", {{"filePath", path}});
     return Json();
   });

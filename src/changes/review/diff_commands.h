@@ -2,9 +2,11 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
-void add_diff_commands(Router& router);
+// The files may be on another machine. `routing` has to outlive the router.
+void add_diff_commands(Router& router, const FileRouting& routing);
 
 }  // namespace brask

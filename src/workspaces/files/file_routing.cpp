@@ -106,6 +106,13 @@ FileOwner FileRouting::ownership(const Json& request) const {
                    .resolve(request);
 }
 
+std::unique_ptr<const RemoteHost> FileRouting::machine_of(const Json& request) const {
+  const auto connection = ownership(request).host.connection;
+  if (!connection) return nullptr;
+  if (!hosts_) throw Failure(fill_in("SSH connection '{}' is not connected", *connection));
+  return hosts_->find(*connection);
+}
+
 Json FileRouting::call_remote(const std::string& command, const Json& request,
                               const std::string& connection) const {
   const RemoteOperation operation = remote_operation(command, request);

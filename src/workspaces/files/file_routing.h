@@ -27,6 +27,9 @@ class FileRouting {
   // Where the workspace of that id is. Nothing when nobody has written it down.
   std::optional<FileOwner> find_workspace(const std::string& id) const;
 
+  // The machine with the files that a request names; null when that is this one. Throws Failure.
+  std::unique_ptr<const RemoteHost> machine_of(const Json& request) const;
+
   // What a command does with files of this machine. A relative path in the request is below
   // its "workspacePath".
   using LocalCommand = std::function<Json(const Json& request, const EventBus& events)>;

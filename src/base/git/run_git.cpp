@@ -84,10 +84,9 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
-  const char* const literal = options.paths_from_top ? ":(top,literal)" : ":(literal)";
   for (const auto& path : options.paths) {
     // Git refuses an empty path; a literal one would be the whole tree.
-    all.push_back(path.empty() ? "" : literal + path);
+    all.push_back(path.empty() ? "" : ":(literal)" + path);
   }
 
   Environment environment = environment_of(options);

@@ -19,9 +19,6 @@ struct GitOptions {
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
-  // Relative ones are below the top of the working tree, as git prints most, not below the
-  // directory.
-  bool paths_from_top = false;
   std::string input = {};
   // An index for this command alone. The repository's own stays as it is.
   std::string index_file = {};

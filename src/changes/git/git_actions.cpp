@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -87,12 +89,21 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   return {"--", *remote, (branch->starts_with('+') ? "refs/heads/" : "") + *branch};
 }
 
+// A command that talks to others. Nobody is there to be asked about a host that is new; it's
+// accepted, as with the user's other connections, unless he has a client of his own.
+Texts with_others(const PanelGit& git, const char* command) {
+  const bool has_own = std::getenv("GIT_SSH") || std::getenv("GIT_SSH_COMMAND") ||
+                       git.run({"config", "--get", "core.sshCommand"}).status.success();
+  if (has_own) return {command};
+  return {"-c", "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new", command};
+}
+
 GitAction push(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto force = options["force"].boolean();
   const auto upstream = first_boolean(options, {"set_upstream", "setUpstream"});
-  Texts arguments = {"push"};
+  Texts arguments = with_others(git, "push");
   if (force == true) arguments.emplace_back("--force");
   if (upstream == true) arguments.emplace_back("-u");
   append(arguments, remote_target(git, remote, branch, true));
@@ -102,15 +113,32 @@ GitAction push(const PanelGit& git, const Json& params) {
           {"branch", branch}, {"force", force}, {"remote", remote}, {"set_upstream", upstream}}};
 }
 
+bool is_rebasing(const PanelGit& git) {
+  return std::ranges::any_of(std::array{"rebase-merge", "rebase-apply"}, [&](const char* name) {
+    const Output place = git.run({"rev-parse", "--path-format=absolute", "--git-path", name});
+    return place.status.success() && !is_missing(std::string(trim(place.text)));
+  });
+}
+
 GitAction pull(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
-  Texts arguments = {"pull"};
+  if (is_rebasing(git)) throw Failure("Failed to pull: a rebase is under way in this repository");
+  Texts arguments = with_others(git, "pull");
   if (rebase == true) arguments.emplace_back("--rebase");
   append(arguments, remote_target(git, remote, branch, false));
   return {.arguments = std::move(arguments),
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};
+}
+
+// There is no command to go on with a rebase, so the branch would be lost to the user.
+std::string take_back_rebase(const PanelGit& git) {
+  if (!is_rebasing(git)) return "";
+  const Output output = git.run({"rebase", "--abort"}, {.changes = true});
+  return output.status.success()
+             ? "\nThe pull was taken back: the branch is as it was before"
+             : "\nThe branch is in the middle of a rebase: " + git_complaint(output);
 }
 
 std::string branch_name(const PanelGit& git, const Json& params) {
@@ -196,7 +224,7 @@ constexpr GitActionCommand kCommands[] = {
     {"git_add_files", "Failed to add files", add_files},
     {"git_commit", "Failed to commit", commit},
     {"git_push", "Failed to push", push, kPushLimit},
-    {"git_pull", "Failed to pull", pull, kPullLimit},
+    {"git_pull", "Failed to pull", pull, kPullLimit, take_back_rebase},
     {"git_checkout_branch", "Failed to checkout branch", checkout_branch},
     {"git_create_branch", "Failed to create branch", create_branch},
     {"git_delete_branch", "Failed to delete branch", delete_branch},

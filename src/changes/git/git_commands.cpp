@@ -117,9 +117,14 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const auto begin = Clock::now();
       const PanelGit git = git_for(command.name, call.params(), routing);
       GitAction action = command.plan(git, call.params());
-      const std::string output =
-          git.text(command.failure, std::move(action.arguments),
-                   {.changes = true, .paths = std::move(action.paths)}, command.limit);
+      std::string output;
+      try {
+        output = git.text(command.failure, std::move(action.arguments),
+                          {.changes = true, .paths = std::move(action.paths)}, command.limit);
+      } catch (const Failure& failure) {
+        if (!command.after_failure) throw;
+        throw Failure(failure.what() + command.after_failure(git));
+      }
       const auto duration =
           std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin);
       return {{"success", true},

@@ -117,6 +117,41 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
   EXPECT_EQ(branches.array()->front().find("stats")->is_null(), true);
 }
 
+TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
+  repository_.write("a", "1\n");
+  repository_.commit();
+  const std::string remote = files_ / "remote.git";
+  repository_.git({"clone", "-q", "--bare", ".", remote});
+  repository_.git({"remote", "add", "origin", remote});
+  const TestRepository other;
+  other.git({"pull", "-q", remote, "main"});
+  other.write("a", "theirs\n");
+  other.commit();
+  other.git({"push", "-q", remote, "main"});
+  repository_.write("a", "ours\n");
+  const std::string head = repository_.commit();
+  EXPECT_THAT(failure("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", true}}),
+              AllOf(HasSubstr("could not apply"), HasSubstr("The pull was taken back")));
+  EXPECT_EQ(call("git_get_status")["current_branch"], "main");
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), head);
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+}
+
+// As people write paths, and not only as git prints them.
+TEST_F(GitCommandsTest, TakeEveryPathToAFile) {
+  repository_.write("src/a", "1\n");
+  repository_.commit();
+  repository_.write("src/a", "2\n");
+  for (const std::string& path : {std::string("."), std::string("./src/a"), std::string("src//a"),
+                                  (repository_ / "src/a").string()}) {
+    EXPECT_THAT(failure("git_get_diff", {{"filePath", path}}), HasSubstr("+2")) << path;
+    call("git_add_files", {{"files", JsonArray{path}}});
+    EXPECT_EQ(paths_in(call("git_get_status")["staged"]), "src/a ") << path;
+    call("git_reset_files", {{"files", JsonArray{path}}, {"staged", true}});
+    EXPECT_EQ(paths_in(call("git_get_status")["staged"]), "") << path;
+  }
+}
+
 TEST_F(GitCommandsTest, WorkBeforeTheFirstCommit) {
   EXPECT_EQ(write_json(call("git_get_commits")), "[]");
   EXPECT_EQ(write_json(call("git_get_graph")),

@@ -11,9 +11,14 @@ namespace brask {
 Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
                      const GitTimeLimit& limit) const {
   options.time = limit.time;
-  options.paths_from_top = true;
   try {
-    return run_git(directory_, std::move(arguments), options);
+    // Git prints most paths from the top of the working tree.
+    std::string directory = directory_;
+    if (!options.paths.empty()) {
+      const Output top = run_git(directory_, {"rev-parse", "--show-toplevel"});
+      if (top.status.success()) directory = top.text.substr(0, top.text.find_last_not_of('\n') + 1);
+    }
+    return run_git(directory, std::move(arguments), options);
   } catch (const TimedOut&) {
     throw Failure(limit.text);
   } catch (const std::exception& error) {

@@ -1,5 +1,6 @@
 #include "terminals/run_once.h"
 
+#include <algorithm>
 #include <chrono>
 #include <system_error>
 #include <utility>
@@ -47,7 +48,9 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
 
   Output output;
   try {
-    const std::uint64_t limit = request.timeout_ms.value_or(0);
+    // More than anybody waits for doesn't fit into a moment in time.
+    constexpr std::uint64_t kLongest = std::uint64_t{365} * 24 * 60 * 60 * 1000;
+    const std::uint64_t limit = std::min(request.timeout_ms.value_or(0), kLongest);
     output = run(std::move(command), {.time = milliseconds(limit == 0 ? kUsualLimit : limit),
                                       .leave_rest_after = kLastWords});
     if (output.status.signal == 0) response.exit_code = output.status.code;

@@ -194,6 +194,9 @@ TEST_F(TerminalsTest, RunCommandsWithALimit) {
   EXPECT_EQ(late["exitCode"], Json());
   EXPECT_EQ(call("terminal_execute", {{"command", "kill -9 $$"}})["completionReason"],
             Json("completed"));
+  EXPECT_EQ(call("terminal_execute", {{"command", "sleep 0.1; echo hi"},
+                                      {"timeoutMs", std::int64_t{9223372036854775807}}})["output"],
+            Json("hi\n"));
   // What is left running doesn't hold up the answer.
   const auto begun = Clock::now();
   EXPECT_EQ(call("terminal_execute", {{"command", "sleep 20 & echo done"}})["output"],

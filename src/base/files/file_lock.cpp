@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -58,6 +59,12 @@ FileLock FileLock::acquire(Descriptor file, FileLockMode mode) {
 std::optional<FileLock> FileLock::try_acquire(Descriptor file, FileLockMode mode) {
   if (!try_lock(file, mode)) return std::nullopt;
   return FileLock(std::move(file));
+}
+
+bool FileLock::is_at(const std::filesystem::path& path) const {
+  struct stat held, named;
+  return ::fstat(file_.get(), &held) == 0 && ::stat(path.c_str(), &named) == 0 &&
+         held.st_dev == named.st_dev && held.st_ino == named.st_ino;
 }
 
 // Closing alone would not do while a child that was just forked has yet to exec.

@@ -33,6 +33,10 @@ class FileLock {
   [[nodiscard]] static FileLock acquire(Descriptor file, FileLockMode mode);
   [[nodiscard]] static std::optional<FileLock> try_acquire(Descriptor file, FileLockMode mode);
 
+  // Whether the locked file still has that name. If not, somebody has deleted it, and another
+  // holder may have made and locked a new one.
+  bool is_at(const std::filesystem::path& path) const;
+
   FileLock(FileLock&&) = default;
   FileLock& operator=(FileLock&&) = default;
   ~FileLock();

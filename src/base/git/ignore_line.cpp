@@ -9,6 +9,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/files/read_file.h"
+#include "base/git/run_git.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -48,6 +49,21 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
   const std::string end = text.find("\r\n") == text.npos ? "\n" : "\r\n";
   const bool is_open_line = !text.empty() && !text.ends_with('\n');
   write_all(out.get(), std::string(is_open_line ? end : "").append(line).append(end));
+}
+
+void ignore_folder(const std::filesystem::path& root, std::string_view line) {
+  std::error_code error;
+  const std::filesystem::file_status own =
+      std::filesystem::symlink_status(root / ".gitignore", error);
+  if (std::filesystem::exists(own)) return add_ignore_line(root / ".gitignore", line);
+  if (!std::filesystem::exists(root / ".git", error)) return;
+  const Output place =
+      run_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "info/exclude"},
+              {.shell_path = false});
+  if (!place.status.success()) return;
+  const std::filesystem::path file = trim(place.text);
+  std::filesystem::create_directories(file.parent_path());
+  add_ignore_line(file, line);
 }
 
 }  // namespace brask

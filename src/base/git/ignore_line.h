@@ -12,4 +12,9 @@ namespace brask {
 // the file. Throws std::system_error.
 void add_ignore_line(const std::filesystem::path& file, std::string_view line);
 
+// The same for a folder in the working tree `root`: in its .gitignore if there is one, and
+// otherwise in the repository's own exclude file, since a new file would show up as a change. Does
+// nothing where there is no repository.
+void ignore_folder(const std::filesystem::path& root, std::string_view line);
+
 }  // namespace brask

@@ -53,7 +53,7 @@ std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& opt
       .leaves_out =
           [&](const WalkedFile& file, bool) {
             const std::string_view name = file.below.substr(file.below.rfind('/') + 1);
-            return is_workspace_internal_path(name) ||
+            return name == ".git" || is_workspace_internal_path(name) ||
                    (!excluded.empty() && start + std::string(file.below) == excluded);
           },
       .must_read_all = true,

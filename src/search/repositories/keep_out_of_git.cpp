@@ -12,7 +12,7 @@ void keep_out_of_git(const std::filesystem::path& repo_root, const std::filesyst
   const std::string place = normalize_path(folder);
   const auto within = path_within(root, place);
   if (!within || within->empty()) return;
-  add_ignore_line(repo_root / ".gitignore", "/" + std::string(*within) + "/");
+  ignore_folder(repo_root, "/" + std::string(*within) + "/");
 }
 
 }  // namespace brask::search

@@ -5,7 +5,7 @@
 
 namespace brask::search {
 
-// Adds a line to the repository's .gitignore, unless it has one or the folder lies elsewhere.
+// Adds a line for it as ignore_folder() does, unless the folder lies elsewhere.
 // Throws std::system_error.
 void keep_out_of_git(const std::filesystem::path& repo_root, const std::filesystem::path& folder);
 

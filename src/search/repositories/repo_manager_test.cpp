@@ -333,6 +333,8 @@ TEST(RepoManager, ListsFilesAsTheyAreNow) {
   EXPECT_THAT(glob({.roots = {"sub"}, .globs = {"*.txt"}}), ElementsAre("sub/b.txt"));
   fs::rename(repository / "sub/b.txt", repository / "e.txt");
   EXPECT_THAT(glob({.globs = {"*.txt"}}), ElementsAre("a.txt", "e.txt"));
+  repository.write(".gitignore", ".*\n!.git*\n");
+  EXPECT_THAT(glob({}), Not(testing::Contains(testing::StartsWith(".git/"))));
   EXPECT_EQ(failure_of([&] { glob({.roots = {"sub/../.."}}); }),
             "protocol error: scope root escapes repo boundary: " +
                 repository.path().parent_path().string());
@@ -341,7 +343,7 @@ TEST(RepoManager, ListsFilesAsTheyAreNow) {
 // An index inside the repository is none of git's business.
 TEST(RepoManager, KeepsItsFilesOutOfGit) {
   for (const auto& [before, after] : std::vector<std::pair<std::string, std::string>>{
-           {"", "/.quarrix-index-engine/\n"},
+           {"", ""},  // a new file would show up
            {"*.o", "*.o\n/.quarrix-index-engine/\n"},
            {"a\n.quarrix-index-engine \nb", "a\n.quarrix-index-engine \nb"},
            {"./.quarrix-index-engine\n", "./.quarrix-index-engine\n/.quarrix-index-engine/\n"},
@@ -353,7 +355,7 @@ TEST(RepoManager, KeepsItsFilesOutOfGit) {
     repository.manager.ensure_repo({.repo_path = repository.path()});
     std::ifstream file(repository / ".gitignore");
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), after);
-    EXPECT_THAT(repository.git({"status", "--porcelain"}), Not(HasSubstr("quarrix")));
+    EXPECT_EQ(repository.git({"status", "--porcelain"}), before == after ? "" : "M .gitignore");
   }
 }
 

@@ -83,8 +83,7 @@ void RepoRuntime::close() {
   looking_ = {};
   looks_.update(
       [](Looks& looks) { looks = {.error = "the repository was closed", .is_over = true}; });
-  std::error_code ignored;
-  if (!std::filesystem::exists(settings_.build.storage_root, ignored)) return;
+  if (!overlay_.holds_place()) return;
   try {
     if (overlay_.runtime_stats().uncommitted_ops > 0) overlay_.checkpoint();
   } catch (const std::exception& error) {
@@ -170,7 +169,7 @@ void RepoRuntime::check_place() {
   namespace fs = std::filesystem;
   std::error_code ignored;
   if (!fs::exists(root_, ignored)) throw Failure("the repository is gone: " + root_);
-  if (fs::exists(settings_.build.storage_root, ignored)) {
+  if (overlay_.holds_place()) {
     storage_lost_until_ = kNever;
     return;
   }
@@ -182,7 +181,7 @@ void RepoRuntime::check_place() {
 
 RepoRuntime::Sight RepoRuntime::look() {
   check_place();
-  FileChanges changes = watch_.take();
+  FileChanges changes = watch_.take(unseen_.all);
   if (!changes.empty()) ++changes_;
   if (std::ranges::count(changes.paths, root_) > 0) changes.all = true;
   add(unseen_, std::move(changes));

@@ -95,6 +95,7 @@ Command ripgrep(const TreeSearch& search, std::vector<std::string> output_option
   add("--max-filesize", std::to_string(config.max_file_size));
   if (config.corpus_mode == protocol::CorpusModeConfig::no_ignore) add("--no-ignore");
   if (config.include_hidden) add("--hidden");
+  add("-g", "!.git");  // whatever rules say
   const std::string root = config.repo_path.string();
   const std::string storage = config.storage_root.string();
   if (const auto within = path_within(root, storage); within && !within->empty()) {

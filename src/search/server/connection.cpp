@@ -20,6 +20,7 @@ using protocol::MessageReader;
 using protocol::RequestEnvelope;
 
 constexpr std::size_t kMostSearches = 32;
+constexpr const char* kUnread = "the client stopped reading";
 
 class Connection {
  public:
@@ -39,11 +40,9 @@ class Connection {
   // Waits for the first of `sources`, as long as the client reads what it gets.
   auto next_of(auto&&... sources) {
     auto won = wait_any(sources..., writing_.end(), outbox_->has_overflown());
-    if (won.index() >= sizeof...(sources)) throw_unread();
+    if (won.index() == sizeof...(sources)) throw ClientGone();
+    if (won.index() > sizeof...(sources)) throw AppError(AppError::Kind::io, kUnread);
     return won;
-  }
-  [[noreturn]] static void throw_unread() {
-    throw AppError(AppError::Kind::io, "the client stopped reading");
   }
 
   // Nothing when there will be none.
@@ -72,7 +71,7 @@ class Connection {
   void finish_search() {
     const ready hung_up{output_, 0};
     auto won = next_of(searches_.next(), hung_up);
-    if (won.index() == 1) throw_unread();
+    if (won.index() == 1) throw ClientGone();
     std::get<0>(won).join();
   }
   void finish_searches() {
@@ -105,6 +104,8 @@ void Connection::serve() {
 }
 
 }  // namespace
+
+ClientGone::ClientGone() : AppError(Kind::io, kUnread) {}
 
 void serve_connection(DaemonService& service, int input, int output, Framing framing) {
   Connection(service, input, output, framing).serve();

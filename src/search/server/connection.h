@@ -1,10 +1,16 @@
 // serve_connection: one client, from its first request to its last answer.
 #pragma once
 
+#include "search/index/app_error.h"
 #include "search/protocol/message_reader.h"
 #include "search/server/daemon_service.h"
 
 namespace brask::search {
+
+// The client has hung up before all was written.
+struct ClientGone : AppError {
+  ClientGone();
+};
 
 // Searches and globs run side by side and are answered as they end. Everything else waits for
 // them, and is answered before the next request is read.

@@ -42,6 +42,8 @@ void serve_socket(DaemonService& service, const Descriptor& socket) try {
     }
     serve_connection(service, socket.get(), socket.get(), Framing::lines);
   });
+} catch (const ClientGone&) {
+  // It needs no more answers.
 } catch (const std::exception& error) {
   tell_error(error);
 }

@@ -23,7 +23,12 @@ bool are_plain_words(const std::vector<std::string>& patterns, const MatchOption
   };
   return std::ranges::all_of(patterns, [&](const std::string& pattern) {
     if (options.fixed_strings) return is_plain(pattern);
-    const RegexTree tree = parse_regex(pattern);
+    RegexTree tree;
+    try {
+      tree = parse_regex(pattern);
+    } catch (const BadPattern&) {
+      return false;  // it's a good one with other flags
+    }
     if (tree.kind != RegexTree::Kind::choice) return is_plain(plain_text(tree));
     return std::ranges::all_of(tree.parts,
                                [&](const auto& part) { return is_plain(plain_text(part)); });

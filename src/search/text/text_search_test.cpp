@@ -58,6 +58,11 @@ TEST(TextSearch, NumbersMatchingLines) {
       {}, Wanted::line_numbers);
 }
 
+TEST(TextSearch, TakesPatternsThatNeedTheirFlags) {
+  expect({{"[A-Z&&[a-c]]oo", "zoo\nboo\n", {2}, 1, 1, 8}}, {.ignore_case = true},
+         Wanted::line_numbers);
+}
+
 TEST(TextSearch, CountsLinesAndMatches) {
   expect({{"a+", "aa a\nb\na", {}, 2, 0, 8}, {"ab", "ab ab\nab\n", {}, 2, 3, 9}}, {},
          Wanted::line_count);

@@ -65,7 +65,6 @@ class Paths {
            is_one_of(path.substr(path.rfind('/') + 1), kRules);
   }
 
- private:
   // Git's directory may lie in the working tree, and the tree in a bare repository.
   bool is_in_git(std::string_view path) const {
     const auto holds = [&](const std::string& git) {
@@ -74,6 +73,7 @@ class Paths {
     return holds(git_dir_) || holds(common_dir_);
   }
 
+ private:
   bool is_git_file(std::string_view path) const {
     const auto own = path_within(git_dir_, path);
     if (own && is_one_of(*own, kOfOneTree)) return true;
@@ -116,12 +116,15 @@ class IgnoredFolders {
     return rules.git_ignores(folder, true) == true && rules.ignores(folder, true) != false;
   }
 
+  // Whether a file with rules has come, gone or changed in the folders that are known.
+  bool has_other_rules() const {
+    return std::ranges::any_of(
+        rules_, [&](const auto& entry) { return entry.second.stamps != stamps_in(entry.first); });
+  }
+
   // Compared with what has been read just now.
   bool is_outdated(const IgnoredFolders& now) const {
-    return is_known_ != now.is_known_ || with_tracked_ != now.with_tracked_ ||
-           std::ranges::any_of(rules_, [&](const auto& entry) {
-             return entry.second.stamps != stamps_in(entry.first);
-           });
+    return is_known_ != now.is_known_ || with_tracked_ != now.with_tracked_ || has_other_rules();
   }
 
  private:
@@ -170,8 +173,14 @@ struct WatchFiles::Impl {
 
   bool leaves_out(std::string_view path, bool is_directory) {
     if (paths.leaves_out(path)) return true;
+    if (paths.is_in_git(path)) return false;  // no rule is about git's own files
     const auto folders = ignored.lock();
     return is_directory && *folders && (*folders)->has(std::string(path));
+  }
+
+  bool has_other_rules() {
+    const auto folders = ignored.lock();
+    return *folders && (*folders)->has_other_rules();
   }
 
   // After a change of what git tracks, or of its rules. True when other folders are ignored now.
@@ -198,11 +207,18 @@ WatchFiles::WatchFiles(const GitWorkspace& workspace, const std::filesystem::pat
 
 WatchFiles::~WatchFiles() = default;
 
-FileChanges WatchFiles::take() {
+FileChanges WatchFiles::take(bool with_rules) {
   FileChanges changes = impl_->tree.take();
-  if (std::ranges::any_of(changes.paths, [&](const std::string& path) {
-        return impl_->paths.concerns_all(path);
-      })) {
+  // Of many changes only the folders are told. There may be rules among them.
+  const auto is_folder = [](const std::string& path) {
+    std::error_code error;
+    return std::filesystem::is_directory(path, error);
+  };
+  if (with_rules ||
+      std::ranges::any_of(
+          changes.paths,
+          [&](const std::string& path) { return impl_->paths.concerns_all(path); }) ||
+      (std::ranges::any_of(changes.paths, is_folder) && impl_->has_other_rules())) {
     changes = {.all = true};
   }
   if (changes.all && impl_->read_rules()) {

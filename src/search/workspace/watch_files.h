@@ -27,8 +27,9 @@ class WatchFiles {
 
   // What has changed since the last call, with everything that was written before this one.
   // At first it is `all`, for some seconds in a very large tree. Whatever can't be watched is
-  // told every time. Throws Cancelled only, and nothing is lost then.
-  FileChanges take();
+  // told every time. With rules it's `all`, and what git ignores is read anew: some changes of that
+  // can't be heard. Throws Cancelled only, and nothing is lost then.
+  FileChanges take(bool with_rules = false);
 
   // Waits until take() has something new, or for the moment.
   void wait(std::chrono::steady_clock::time_point until);

@@ -101,6 +101,20 @@ TEST(WatchFiles, LeavesOutFoldersThatGitIgnores) {
           {"ignored by now", write("d/new/file"), false, {}}});
 }
 
+// A rule may name git's own folders, but it says nothing about them.
+TEST(WatchFiles, HearsWhenEverythingWasIgnored) {
+  const TestRepository repository;
+  repository.commit();
+  repository.write(".git/info/exclude", "*\n");
+  repository.write("d/file", "1");
+  WatchFiles files(GitWorkspace::discover(repository.path()), repository / "own/storage");
+  settle(files);
+  expect(files, repository.path(),
+         {{"ignored", [&] { repository.write("d/file", "2"); }, false, {}},
+          {"other rules", [&] { repository.write(".git/info/exclude", ""); }, true, {}},
+          {"no more ignored", [&] { repository.write("d/file", "3"); }, false, {"d/file"}}});
+}
+
 TEST(WatchFiles, KnowsLinkedTreesApart) {
   const TestRepository repository;
   repository.write("file", "1");

@@ -105,8 +105,14 @@ void WorkspaceOverlayIndex::claim_directory() {
       directory_ = config_.storage_root / "workspace-overlay";
       if (number > 1) directory_ += "-" + std::to_string(number);
       lock_ = FileLock::try_acquire(lock_path());
+      if (lock_ && !lock_->is_at(lock_path())) lock_.reset(), --number;  // deleted just now
     }
   });
+}
+
+bool WorkspaceOverlayIndex::holds_place() const {
+  std::error_code error;
+  return lock_ && lock_->is_at(lock_path()) && fs::exists(directory_, error);
 }
 
 std::shared_ptr<WorkspaceOverlayIndex::Engine> WorkspaceOverlayIndex::open_engine() const {
@@ -127,10 +133,24 @@ void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
   if (with_io_errors([&] { return !fs::exists(config_.repo_path); })) {
     throw io_error(config_.repo_path, ENOENT);
   }
-  // Somebody may have deleted the storage root.
-  if (with_io_errors([&] { return !fs::exists(lock_path()) || !fs::exists(directory_); })) {
+  if (!holds_place()) start_anew();
+  try {
+    refresh_from(base_reader, *commit, scope);
+  } catch (const AppError& error) {
+    const bool is_damaged = error.kind == AppError::Kind::unsupported_index_format ||
+                            error.error == ENOENT;  // one of its files is gone
+    if (!is_damaged || !fs::exists(config_.repo_path)) throw;
+    std::clog << fill_in("quarrix[overlay][warn] workspace overlay starts anew: {}\n",
+                         error.what());
     start_anew();
+    refresh_from(base_reader, *commit, std::nullopt);
   }
+}
+
+void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
+                                         const GitBase& commit,
+                                         std::optional<std::vector<std::string>> scope) {
+  const Manifest& base = base_reader.manifest();
   auto known = snapshot();
   if (source_.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
   if (source_.base_manifest_id != base.manifest_id) base_paths_.clear();
@@ -141,7 +161,7 @@ void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
   }
 
   const GitCommitDiff differing =
-      probe_worktree(config_.repo_path, commit->head_commit,
+      probe_worktree(config_.repo_path, commit.head_commit,
                      config_.corpus_mode == protocol::CorpusModeConfig::no_ignore, scope)
           .changes;
   std::map<std::string, bool> paths;  // and whether there still may be a file
@@ -163,7 +183,7 @@ void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
   }
   look_up_in_base(base_reader, others);
   for (const std::string_view path : others) paths.emplace(path, base_paths_.find(path)->second);
-  source_ = {base.manifest_id, commit->head_commit, source_.probe_epoch + 1};
+  source_ = {base.manifest_id, commit.head_commit, source_.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(source_);
   take_up(paths, *known);
   // Searches may not have seen what was known from the start here.
@@ -217,7 +237,7 @@ bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& known) const {
 void WorkspaceOverlayIndex::start_anew() {
   const auto turn = merge_turn_.lock();
   *snapshot_.lock() = nullptr;
-  if (with_io_errors([&] { return !fs::exists(lock_path()); })) claim_directory();
+  if (!lock_ || !lock_->is_at(lock_path())) claim_directory();
   with_io_errors([&] { fs::remove_all(directory_); });
   *engine_.lock() = open_engine();
 }

@@ -63,8 +63,13 @@ class WorkspaceOverlayIndex {
   WorkspaceOverlayIndex(const BuildConfig& config, std::string repo_id,
                         OverlayOptions options = {});
 
+  // Whether the overlay's files are where they were, and still its own. If not, somebody has
+  // deleted them, or is about to delete all around them; refresh() makes new ones.
+  bool holds_place() const;
+
   // Looks at everything that differs from the commit of `base`, and takes up what has changed.
-  // Fails, and creates nothing, when the repository itself is gone.
+  // Fails, and creates nothing, when the repository itself is gone. Starts anew when the overlay is
+  // damaged.
   // What was found before and is still the same isn't read again. With a scope, absolute paths
   // of files and folders, only what is there is looked at, if `base` is the same as last time.
   void refresh(const IndexSnapshotReader& base, std::optional<std::vector<std::string>> scope = {});
@@ -99,6 +104,8 @@ class WorkspaceOverlayIndex {
 
   std::filesystem::path lock_path() const { return std::filesystem::path(directory_) += ".lock"; }
   void claim_directory();
+  void refresh_from(const IndexSnapshotReader& base, const GitBase& commit,
+                    std::optional<std::vector<std::string>> scope);
   std::shared_ptr<Engine> open_engine() const;
   std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;

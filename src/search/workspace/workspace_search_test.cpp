@@ -205,6 +205,38 @@ TEST(WorkspaceSearch, ForgetsWhatIsGoneHoweverMuchItWas) {
   EXPECT_EQ(repository.search("beta", false), LineCounts());
 }
 
+// Another server has begun to write there since.
+TEST(WorkspaceSearch, SharesNoOverlayAfterItsFilesWereDeleted) {
+  namespace fs = std::filesystem;
+  SearchedRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.refresh();
+  const fs::path place = repository.config.storage_root / "workspace-overlay";
+  fs::remove_all(place);
+  fs::remove(fs::path(place) += ".lock");
+  EXPECT_FALSE(repository.overlay->holds_place());
+  WorkspaceOverlayIndex other(repository.config, "repo", {.max_uncommitted_ops = 10});
+  EXPECT_FALSE(repository.overlay->holds_place());
+  for (int round = 0; round < 3; ++round) {
+    for (int file = 0; file < 30; ++file) {
+      repository.write(std::to_string(file), "beta " + std::to_string(round));
+    }
+    other.refresh(*repository.base.open_committed());
+    repository.refresh();
+    EXPECT_EQ(repository.search("beta").size(), 30U);
+  }
+  EXPECT_TRUE(other.holds_place());
+  EXPECT_TRUE(repository.overlay->holds_place());
+  // One that is damaged is made anew.
+  fs::remove_all(place / "segments");
+  repository.write("31", "beta");
+  other.refresh(*repository.base.open_committed());
+  EXPECT_EQ(other.dirty_files().new_files, 31U);
+}
+
 TEST(WorkspaceSearch, FindsWhatCouldNotBeWrittenAtFirst) {
   namespace fs = std::filesystem;
   SearchedRepository repository;

@@ -117,10 +117,8 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
   const auto program = find_server_program();
   try {
     // The server would ignore its own folder only, and a second line would follow later.
-    if (fs::exists(root / ".gitignore") || fs::exists(root / ".git")) {
-      add_ignore_line(root / ".gitignore", ".brask/");
-    }
-  } catch (const std::system_error& error) {
+    ignore_folder(root, ".brask/");
+  } catch (const std::exception& error) {
     log_warning("quarrix",
                 "Failed to ensure workspace .gitignore ignores .brask before search "
                 "warmup: path=" +

@@ -14,6 +14,7 @@
 #include "memory/memory_extension.h"
 #include "models/providers/search_settings.h"
 #include "settings/config/installer_handoff.h"
+#include "workspaces/catalog/assistants.h"
 
 namespace brask {
 
@@ -47,8 +48,16 @@ void connect_conversations(Services& services) {
         if (scope.is_remote) scope.connection_id = config.metadata_value("connection_id");
         // Only an id tells a directory from one of the same path on this machine.
         if (scope.is_remote && workspace_id.empty()) return;
+        // An assistant may give itself another identity.
+        const auto heard = [&services, events](const std::filesystem::path& file) {
+          try {
+            sync_identity_for_file_path(services.workspaces, file, events);
+          } catch (const Failure& failure) {
+            log_warning("workspaces", failure.what());
+          }
+        };
         ports.mutations = std::make_shared<ChangeRecorder>(services.reviews, std::move(scope),
-                                                           config.workdir.text, events);
+                                                           config.workdir.text, events, heard);
         if (const auto directory = config.workdir.here()) {
           ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
               services.checkpoints, services.workspaces, workspace_id, *directory);

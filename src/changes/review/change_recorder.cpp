@@ -119,13 +119,15 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
 void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) {
   // Such as a link to nothing that was deleted.
   if (!mutation.before.exists && !mutation.after.exists) return;
+  const std::filesystem::path file = (root_ / mutation.path).lexically_normal();
+  if (!scope_.is_remote) heard_(file);
   OpenReview review = store_.open(scope_);
   record_edit(review,
               {.session_id = by.session_id,
                .turn_id = by.turn_id,
                .turn_index = by.turn_number - 1,
                .tool = by.tool,
-               .file_path = (root_ / mutation.path).lexically_normal(),
+               .file_path = file,
                .before = mutation.before,
                .after = mutation.after},
               events_);

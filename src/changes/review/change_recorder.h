@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,12 +40,18 @@ Json summary_of(const OperationRecord& operation);
 // What the agents of one session change.
 class ChangeRecorder final : public FileMutationPort {
  public:
+  // Hears of each file of this machine that has changed.
+  using Heard = std::function<void(const std::filesystem::path& file)>;
+
   // `root` is where relative paths begin. The store has to outlive it.
-  ChangeRecorder(ReviewStore& store, ReviewScope scope, std::filesystem::path root, EventBus events)
+  ChangeRecorder(
+      ReviewStore& store, ReviewScope scope, std::filesystem::path root, EventBus events,
+      Heard heard = [](const auto&) {})
       : store_(store),
         scope_(std::move(scope)),
         root_(std::move(root)),
-        events_(std::move(events)) {}
+        events_(std::move(events)),
+        heard_(std::move(heard)) {}
 
   void record(const TurnOfTool& by, const FileMutation& mutation) override;
 
@@ -53,6 +60,7 @@ class ChangeRecorder final : public FileMutationPort {
   const ReviewScope scope_;
   const std::filesystem::path root_;
   const EventBus events_;
+  const Heard heard_;
 };
 
 }  // namespace brask

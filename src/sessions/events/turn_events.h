@@ -7,9 +7,9 @@
 #include <string>
 
 #include "models/ai_error.h"
-#include "sessions/background_delivery.h"
 #include "sessions/events/event_ids.h"
 #include "sessions/events/workspace_binding.h"
+#include "sessions/records/background_delivery.h"
 
 namespace brask {
 

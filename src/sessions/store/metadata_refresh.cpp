@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sessions/records/background_delivery.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/turn_files.h"
 
@@ -36,6 +37,18 @@ SessionLastTurn summary(const DialogTurnData& turn) {
           .end_time = turn.end_time};
 }
 
+// How the result of a scheduled run was to reach the user, as the latest turn says it.
+void note_delivery(SessionMetadata& session, const DialogTurnData& turn) {
+  constexpr const char* kMember = "lastBackgroundDelivery";
+  const auto delivery =
+      BackgroundDelivery::from_metadata(turn.user_message.metadata.value_or(Json()), turn.turn_id);
+  if (!delivery && session.custom(kMember).is_null()) return;
+  JsonObject custom = session.custom_members();
+  custom.erase(kMember);
+  if (delivery) custom.set(kMember, to_json(*delivery));
+  session.custom_metadata = std::move(custom);
+}
+
 // What a turn changes whatever came before it.
 void observe(SessionMetadata& session, const DialogTurnData& turn) {
   if (const auto finished = finish_time(turn)) {
@@ -44,6 +57,7 @@ void observe(SessionMetadata& session, const DialogTurnData& turn) {
   if (turn.kind == DialogTurnKind::user_dialog &&
       (!session.last_turn || turn.turn_index >= session.last_turn->turn_index)) {
     session.last_turn = summary(turn);
+    note_delivery(session, turn);
   }
   if (session.has_default_title()) {
     if (auto title = title_from(turn)) session.session_name = *std::move(title);

@@ -67,7 +67,13 @@ TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
   save(first);
   auto second = turn(1, kCompleted);
   second.end_time = 4000;
+  second.user_message.metadata = {{"backgroundDelivery",
+                                   {{"schemaVersion", 1},
+                                    {"source", "scheduled_job"},
+                                    {"taskId", "backup"},
+                                    {"runId", second.turn_id}}}};
   save(second);
+  EXPECT_EQ(session().custom("lastBackgroundDelivery")["taskId"], "backup");
   EXPECT_EQ(session().turn_count, 2);
   EXPECT_EQ(session().message_count, 3);
   EXPECT_EQ(session().tool_call_count, 1);

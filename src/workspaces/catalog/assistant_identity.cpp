@@ -64,7 +64,10 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
   }
   const auto name = trimmed_text(after["name"]);
   const Json metadata = record.metadata.value_or(Json());
-  if (name && metadata["assistantNameSource"].text() != "custom" && trim(record.name) != *name) {
+  // What the user has chosen holds until the assistant gets another name than it had then.
+  const bool may_change =
+      metadata["assistantNameSource"].text() != "custom" || trimmed_text(before["name"]) != name;
+  if (name && may_change && trim(record.name) != *name) {
     record.name = *name;
     if (metadata.object()) (*record.metadata)["assistantNameSource"] = "identity";
     if (std::ranges::find(changed, "name") == changed.end()) changed.push_back("name");
@@ -80,9 +83,9 @@ void emit_workspace_identity_changed(const EventBus& events, const WorkspaceInfo
                   {"name", record.name},
                   {"identity", record.identity},
                   {"changedFields", JsonArray(changed_fields.begin(), changed_fields.end())}};
-  const Json& number = first_member(
-      record.metadata.value_or(Json()),
-      {"defaultNameNumber", "default_name_number", "assistantNameNumber", "assistant_name_number"});
+  const Json metadata = record.metadata.value_or(Json());
+  const Json& number = first_member(metadata, {"defaultNameNumber", "default_name_number",
+                                               "assistantNameNumber", "assistant_name_number"});
   if (number.natural()) payload["defaultNameNumber"] = number;
   events.emit("workspace-identity-changed", std::move(payload));
 }

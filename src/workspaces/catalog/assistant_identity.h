@@ -25,7 +25,7 @@ bool is_identity_markdown_path(const std::filesystem::path& path);
 
 // Takes the identity over, and gives the names of the members that have changed. Only for
 // assistants. An identity whose file is gone stays, and so does a name that the user chose in
-// the application.
+// the application, unless the identity has another one since.
 std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& record,
                                                           const IdentityFile& file);
 

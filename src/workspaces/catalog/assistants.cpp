@@ -15,6 +15,7 @@
 #include "settings/assistant_workspaces.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/assistant_identity.h"
+#include "workspaces/catalog/assistant_names.h"
 
 namespace brask {
 
@@ -54,31 +55,44 @@ IdentityFile read_identity(const WorkspaceInfoDto& record) {
   }
 }
 
-std::vector<WorkspaceInfoDto> discover_assistant_workspaces(const path& base) {
-  constexpr std::string_view kPrefix = "workspace-";
+std::vector<WorkspaceInfoDto> discover_assistant_workspaces(const StorageRoots& roots) {
+  const path base = assistant_workspace_base_dir(roots);
   std::vector<WorkspaceInfoDto> found;
   std::error_code error;
   std::filesystem::directory_iterator entry(base, error);
   for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-    const std::string name = entry->path().filename();
-    const bool is_first = name == "workspace";
-    const bool is_other = name.starts_with(kPrefix) && !is_blank(name.substr(kPrefix.size()));
     std::error_code ignored;
-    if (!is_utf8(name) || !(is_first || is_other) || !entry->is_directory(ignored)) continue;
-    const std::string id = is_other ? name.substr(kPrefix.size()) : "";
-    found.push_back(is_first ? new_record(entry->path(), "Assistant", {}, "Inactive")
-                             : new_record(entry->path(), "Assistant " + id, id, "Inactive"));
+    if (!entry->is_directory(ignored)) continue;
+    if (auto record = assistant_in(roots, entry->path())) found.push_back(*std::move(record));
   }
   if (error && error != std::errc::no_such_file_or_directory) {
     throw Failure(
         fill_in("Failed to list assistant workspaces '{}': {}", base.string(), os_error(error)));
   }
+  std::ranges::sort(found, {}, &WorkspaceInfoDto::root_path);
   return found;
 }
 
 }  // namespace
 
-WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssistant& wanted) {
+std::optional<WorkspaceInfoDto> assistant_in(const StorageRoots& roots, const path& directory) {
+  constexpr std::string_view kPrefix = "workspace-";
+  const std::string name = directory.filename();
+  const bool is_first = name == "workspace";
+  const bool is_other = name.starts_with(kPrefix) && !is_blank(name.substr(kPrefix.size()));
+  std::error_code error;
+  if (!is_utf8(name) || !(is_first || is_other) ||
+      !std::filesystem::equivalent(directory.parent_path(), assistant_workspace_base_dir(roots),
+                                   error)) {
+    return std::nullopt;
+  }
+  return new_record(directory, "Assistant",
+                    is_other ? std::optional(name.substr(kPrefix.size())) : std::nullopt,
+                    "Inactive");
+}
+
+WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssistant& wanted,
+                                            std::string_view language) {
   const std::string id = new_hex_id().substr(0, 8);
   const path directory = resolve_assistant_workspace_dir(store.roots(), id);
   std::error_code error;
@@ -92,7 +106,9 @@ WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssi
   WorkspaceInfoDto record =
       new_record(directory, filled(wanted.name).value_or("Assistant"), id, "Active");
   record.description = filled(wanted.description);
+  if (filled(wanted.name)) note_chosen_name(record);
   CatalogUpdate update = store.begin_catalog_update();
+  name_assistant(update.catalog, record, language);
   update.catalog.workspaces[record.id] = record;
   update.catalog.add_opened(record.id);
   update.catalog.record_recent(record.id);
@@ -101,9 +117,8 @@ WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssi
   return record;
 }
 
-void find_assistants(WorkspaceStore& store) {
-  const auto discovered =
-      discover_assistant_workspaces(assistant_workspace_base_dir(store.roots()));
+void find_assistants(WorkspaceStore& store, std::string_view language) {
+  const auto discovered = discover_assistant_workspaces(store.roots());
 
   CatalogUpdate update = store.begin_catalog_update();
   auto& workspaces = update.catalog.workspaces;
@@ -112,12 +127,14 @@ void find_assistants(WorkspaceStore& store) {
     if (!record.has_remote_identity()) roots.insert(workspace_path_key(record.root_path));
   }
   for (const WorkspaceInfoDto& record : discovered) {
-    if (workspaces.contains(record.id)) continue;
+    const auto& deleted = update.catalog.deleted_assistants;
+    if (workspaces.contains(record.id) || std::ranges::count(deleted, record.id) > 0) continue;
     if (roots.insert(workspace_path_key(record.root_path)).second) workspaces[record.id] = record;
   }
   for (auto& [id, record] : workspaces) {
     if (!record.is_assistant() || record.has_remote_identity()) continue;
     apply_disk_identity_to_workspace(record, read_identity(record));
+    name_assistant(update.catalog, record, language);
   }
   update.commit();
 }

@@ -18,12 +18,18 @@ struct NewAssistant {
   std::optional<std::string> system_prompt;  // becomes its "SOUL.md"
 };
 
-// Makes the directory, and opens it. Throws Failure.
-WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssistant& wanted);
+// Makes the directory, and opens it. Without a name it gets the usual one in that language. Throws
+// Failure.
+WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssistant& wanted,
+                                            std::string_view language = "en-US");
 
-// Adds the assistants that have a directory but no record, and reads the identities of all.
-// Throws Failure.
-void find_assistants(WorkspaceStore& store);
+// Adds the assistants that have a directory but no record, unless the user has deleted them. Reads
+// the identities of all, and names those that have none. Throws Failure.
+void find_assistants(WorkspaceStore& store, std::string_view language = "en-US");
+
+// The record of an assistant that lives in that directory; nothing for any other directory.
+std::optional<WorkspaceInfoDto> assistant_in(const StorageRoots& roots,
+                                             const std::filesystem::path& directory);
 
 // After somebody has written a file: if it is the identity of an assistant, the catalogue gets
 // it, and the application hears what has changed. Throws Failure.

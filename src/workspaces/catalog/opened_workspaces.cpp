@@ -7,7 +7,10 @@
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "settings/workspace_keys.h"
+#include "workspaces/catalog/assistant_names.h"
+#include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/availability.h"
+#include "workspaces/catalog/worktree_facts.h"
 
 namespace brask {
 
@@ -62,6 +65,28 @@ WorkspaceInfoDto& record_of(WorkspaceCatalog& catalog, const path& directory,
   return record;
 }
 
+WorkspaceInfoDto& named_record_of(WorkspaceCatalog& catalog, const path& directory,
+                                  const std::string& root) {
+  WorkspaceInfoDto& record = record_of(catalog, directory, root);
+  const std::string name = path(root).filename();
+  record.root_path = root;
+  if (is_blank(record.name)) record.name = name.empty() ? root : name;
+  return record;
+}
+
+// The main working tree gets a record, and is neither opened nor among the recent ones by that.
+void note_worktree(WorkspaceCatalog& catalog, WorkspaceInfoDto& record,
+                   std::optional<WorktreeFacts> facts) {
+  record.worktree.reset();
+  if (!facts) return;
+  std::error_code error;
+  if (!facts->is_main && std::filesystem::is_directory(facts->main_repo_path, error)) {
+    const std::string& root = facts->main_repo_path;
+    facts->main_workspace_id = named_record_of(catalog, root, root).id;
+  }
+  record.worktree = to_json(*facts);
+}
+
 }  // namespace
 
 WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& text) {
@@ -76,12 +101,19 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& t
     throw Failure(fill_in("Workspace path is not a directory: '{}'", directory.native()));
   }
   const std::string root = to_utf8(std::filesystem::canonical(directory).native());
-  const std::string name = path(root).filename();
+  const auto worktree = look_at_worktree(root);
+  const auto assistant = assistant_in(store.roots(), root);
 
   CatalogUpdate update = store.begin_catalog_update();
-  WorkspaceInfoDto& record = record_of(update.catalog, directory, root);
-  record.root_path = root;
-  if (is_blank(record.name)) record.name = name.empty() ? root : name;
+  WorkspaceInfoDto& record = named_record_of(update.catalog, directory, root);
+  if (assistant && !record.is_assistant()) {
+    const std::string id = record.id;
+    record = *assistant;
+    record.id = id;
+    name_assistant(update.catalog, record, "en-US");
+    std::erase(update.catalog.deleted_assistants, id);
+  }
+  note_worktree(update.catalog, record, worktree);
   const WorkspaceInfoDto opened = open(update.catalog, record.id);
   update.commit();
   return opened;
@@ -132,7 +164,10 @@ WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string&
   WorkspaceInfoDto* record = update.catalog.find(id);
   if (!record) throw not_found(id);
 
-  record->name = trimmed_text(request["name"]).value_or(record->name);
+  if (const auto name = trimmed_text(request["name"])) {
+    record->name = *name;
+    note_chosen_name(*record);
+  }
   if (const Json* description = request.find("description")) {
     record->description.reset();
     if (const auto text = description->text()) record->description = *text;

@@ -10,7 +10,8 @@
 
 namespace brask {
 
-// Opens a directory, known so far or not, and makes it the current workspace.
+// Opens a directory, known so far or not, and makes it the current workspace. A linked working tree
+// of git shares the data of its main one, which gets a record as well.
 WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& path);
 // The same for a known workspace, which may be on another machine.
 WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id);

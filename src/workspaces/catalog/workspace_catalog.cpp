@@ -165,6 +165,7 @@ void WorkspaceCatalog::forget(const std::string& id) {
     if (primary_assistant_key && matches_primary_assistant_key(*primary_assistant_key, *record)) {
       primary_assistant_key.reset();
     }
+    if (record->is_assistant()) deleted_assistants.push_back(id);
     workspaces.erase(id);
   }
   std::erase(recent_workspaces, id);

@@ -25,6 +25,8 @@ struct WorkspaceCatalog {
   std::vector<std::string> recent_assistant_workspaces;
   std::optional<Json> primary_assistant_key;
   std::uint64_t assistant_name_sequence = 0;
+  // Their directories are still there, and aren't to be found again.
+  std::vector<std::string> deleted_assistants;
   std::string saved_at;
   JsonObject others;
 
@@ -63,6 +65,7 @@ struct WorkspaceCatalog {
     f("recent_assistant_workspaces", it.recent_assistant_workspaces);
     f("primary_assistant_key", it.primary_assistant_key, null_when_absent);
     f("assistant_name_sequence", it.assistant_name_sequence);
+    f("deleted_assistants", it.deleted_assistants, omit_if(it.deleted_assistants.empty()));
     f("saved_at", it.saved_at);
     f.others(it.others);
   }

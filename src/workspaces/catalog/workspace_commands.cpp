@@ -66,7 +66,8 @@ Json cleanup_invalid_workspaces(const WorkspaceStore& store) {
 
 }  // namespace
 
-void add_workspace_commands(Router& router, WorkspaceStore& store) {
+void add_workspace_commands(Router& router, WorkspaceStore& store,
+                            std::function<std::string()> language) {
   using Records = std::vector<const WorkspaceInfoDto*>;
   const auto add_list = [&](const char* name, Records (WorkspaceCatalog::*list)() const) {
     router.add(name, [&store, list](Call&) {
@@ -100,16 +101,18 @@ void add_workspace_commands(Router& router, WorkspaceStore& store) {
   });
   router.add("cleanup_invalid_workspaces",
              [&](Call&) { return cleanup_invalid_workspaces(store); });
-  router.add("initialize_workspace_startup_state", [&](Call&) {
-    find_assistants(store);
+  router.add("initialize_workspace_startup_state", [&store, language](Call&) {
+    find_assistants(store, language());
     return startup_state(*store.catalog_snapshot());
   });
 
-  router.add("create_assistant_workspace", [&](Call& call) {
+  router.add("create_assistant_workspace", [&store, language](Call& call) {
     const auto created = create_assistant_workspace(
-        store, {.name = call.optional_text("name"),
-                .description = call.optional_text("description"),
-                .system_prompt = call.optional_text("systemPrompt", "system_prompt")});
+        store,
+        {.name = call.optional_text("name"),
+         .description = call.optional_text("description"),
+         .system_prompt = call.optional_text("systemPrompt", "system_prompt")},
+        language());
     emit_workspace_identity_changed(call.events(), created, {"name", "identity"});
     return to_json(created);
   });

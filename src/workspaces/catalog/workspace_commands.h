@@ -1,11 +1,17 @@
 // Commands on the catalogue: opening, closing and describing workspaces, and the assistants.
 #pragma once
 
+#include <functional>
+#include <string>
+
 #include "base/rpc/router.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
-void add_workspace_commands(Router& router, WorkspaceStore& store);
+// `language` gives the user's, such as "en-US".
+void add_workspace_commands(
+    Router& router, WorkspaceStore& store,
+    std::function<std::string()> language = [] { return std::string("en-US"); });
 
 }  // namespace brask

@@ -9,8 +9,10 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
 #include "settings/workspace_directories.h"
+#include "workspaces/catalog/assistants.h"
 
 namespace brask {
 namespace {
@@ -178,18 +180,29 @@ TEST_F(WorkspaceCommandsTest, AssistantsAreFoundByTheirDirectories) {
   for (const Json& record : *state["assistantWorkspaces"].array()) {
     found[std::string(*record["name"].text())] = record["id"];
   }
-  EXPECT_EQ(found.size(), 3u);
+  EXPECT_EQ(found.size(), 2u);  // without the deleted one
   EXPECT_TRUE(found.contains("Rex"));
-  EXPECT_TRUE(found.contains("Assistant x"));
-  EXPECT_EQ(found["Assistant " + std::string(*made["assistantId"].text())], made["id"]);
+  EXPECT_TRUE(found.contains("Assistant 3"));
   const std::string saved = *read_file(catalog());
   daemon_.call("initialize_workspace_startup_state");
   EXPECT_EQ(*read_file(catalog()), saved);  // nothing new, nothing written
 
   EXPECT_EQ(daemon_.store.find_assistant_workspace("assistant-default")->name, "Rex");
   EXPECT_EQ(daemon_.store.find_assistant_workspace(" rex ")->name, "Rex");
-  EXPECT_EQ(daemon_.store.find_assistant_workspace("x")->name, "Assistant x");
+  EXPECT_EQ(daemon_.store.find_assistant_workspace("x")->name, "Assistant 3");
   EXPECT_FALSE(daemon_.store.find_assistant_workspace("y"));
+
+  // A name that the user gives stays, until the assistant calls itself otherwise.
+  const auto name_of_rex = [&] {
+    Daemon later(files_ / "user");
+    later.call("initialize_workspace_startup_state");
+    return later.store.find_workspace_any(std::string(*found["Rex"].text()))->name;
+  };
+  daemon_.call("update_workspace_info", {{"workspaceId", found["Rex"]}, {"name", "Mina"}});
+  EXPECT_EQ(name_of_rex(), "Mina");
+  std::ofstream(base / "workspace/IDENTITY.md") << "---\nname: Tyro\n---\n";
+  EXPECT_EQ(name_of_rex(), "Tyro");
+  EXPECT_EQ(create_assistant_workspace(daemon_.store, {}, "zh-TW").name, "助理 4");
 }
 
 TEST_F(WorkspaceCommandsTest, AWorktreeSharesTheDataOfItsProject) {
@@ -208,6 +221,21 @@ TEST_F(WorkspaceCommandsTest, AWorktreeSharesTheDataOfItsProject) {
   const std::string unknown = project_of_tree({{"isMain", false}, {"mainRepoPath", "/r"}});
   EXPECT_EQ(unknown, project_of_tree({{"isMain", false}, {"main_repo_path", " /r "}}));
   EXPECT_NE(unknown, tree);
+}
+
+TEST_F(WorkspaceCommandsTest, KnowsTheProjectOfALinkedWorktree) {
+  const TestRepository repository;
+  repository.commit();
+  const std::string tree = place("tree");
+  repository.git({"worktree", "add", "-q", "-b", "side", tree});
+  const Json opened = daemon_.call("open_workspace", {{"path", tree}});
+  EXPECT_EQ(opened["worktree"]["isMain"], false);
+  EXPECT_EQ(opened["worktree"]["branch"], "side");
+  const auto project =
+      daemon_.store.resolve_project_storage_info(std::string(*opened["id"].text()));
+  EXPECT_EQ(project->root_path, repository.path());
+  EXPECT_EQ(Json(project->id), opened["worktree"]["mainWorkspaceId"]);
+  EXPECT_EQ(daemon_.call("get_opened_workspaces").array()->size(), 1U);
 }
 
 TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {

@@ -4,8 +4,9 @@
 #include <system_error>
 #include <utility>
 
-#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/save_with_backup.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -71,7 +72,9 @@ void CatalogUpdate::commit() {
   if (catalog == *before_) return;
   catalog.repair();
   catalog.saved_at = current_iso8601_utc();
-  atomic_write_json(store_.path_, to_json(catalog));
+  constexpr std::size_t kMostBackups = 5;
+  save_with_backup(store_.path_.parent_path(), store_.path_.stem(),
+                   write_json_pretty(to_json(catalog)) + "\n", kMostBackups);
   before_ = std::make_shared<const WorkspaceCatalog>(catalog);
   *store_.known_.lock() = {json_file_stamp(store_.path_), before_};
   store_.revision_.update([](std::uint64_t& revision) { ++revision; });

@@ -1,4 +1,4 @@
-#include "sessions/background_delivery.h"
+#include "sessions/records/background_delivery.h"
 
 #include "base/json/record_code.h"
 #include "base/text/trim.h"

@@ -1,4 +1,4 @@
-#include "sessions/background_delivery.h"
+#include "sessions/records/background_delivery.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,36 @@
+#include "workspaces/catalog/worktree_facts.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/git/run_git.h"
+#include "base/git/worktree_list.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+
+template struct brask::RecordCode<brask::WorktreeFacts>;
+
+namespace brask {
+
+std::optional<WorktreeFacts> look_at_worktree(const std::filesystem::path& root) {
+  std::error_code error;
+  if (!std::filesystem::exists(root / ".git", error)) return std::nullopt;
+  try {
+    const Output output =
+        run_git(root, kListWorktrees, {.shell_path = false, .time = std::chrono::seconds(5)});
+    if (!output.status.success()) return std::nullopt;
+    const auto all = read_worktree_list(output.text);
+    const auto own = std::ranges::find(all, root.native(), &GitWorktreeInfo::path);
+    if (own == all.end()) return std::nullopt;
+    return WorktreeFacts{.path = own->path,
+                         .branch = own->branch,
+                         .main_repo_path = all.front().path,
+                         .is_main = own->is_main};
+  } catch (const std::exception& failure) {
+    log_warning("workspaces",
+                "Can't look at the working tree " + root.string() + ": " + failure.what());
+    return std::nullopt;
+  }
+}
+
+}  // namespace brask

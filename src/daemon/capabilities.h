@@ -6,20 +6,23 @@
 #include "daemon/background_work.h"
 #include "daemon/desktop_services.h"
 #include "daemon/devices.h"
+#include "daemon/external_agents.h"
 
 namespace brask {
 
 struct Capabilities {
   explicit Capabilities(Services& services)
-      : work(services), desktop(services), devices(services) {}
+      : external_agents(services), work(services), desktop(services), devices(services) {}
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
+    external_agents.connect(router, lifecycle);
     work.connect(router, lifecycle);
     desktop.connect(router, lifecycle);
     devices.connect(router, lifecycle);
   }
 
+  ExternalAgentServices external_agents;
   BackgroundWork work;
   DesktopServices desktop;
   Devices devices;

@@ -28,6 +28,15 @@ AgentFailure busy() {
   return {AgentFault::service, "ACP session is still executing its previous turn"};
 }
 
+// Side by side, so that it takes no longer for many.
+void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::string_view reason) {
+  TaskGroup<> stopping;
+  for (const auto& agent : agents) {
+    if (agent->is_running()) stopping.spawn([&agent, reason] { agent->stop(reason); });
+  }
+  while (!stopping.empty()) wait_for(stopping.next()).join();
+}
+
 AgentFailure no_record(const std::string& session_id) {
   return {AgentFault::not_found, "ACP session record not found: " + session_id};
 }
@@ -71,13 +80,16 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
                     }});
 }
 
-ExternalSessions::~ExternalSessions() {
+void ExternalSessions::end() {
   const CancelShield shield;
-  const auto chats = *chats_.lock();
+  std::map<std::string, std::shared_ptr<Chat>> chats;
+  chats.swap(*chats_.lock());
   for (const auto& [id, chat] : chats) {
     if (chat->task) chat->task.cancel();
   }
-  stop_agents(std::nullopt, "shutdown");
+  std::vector<std::shared_ptr<AgentSession>> agents;
+  for (const auto& [id, chat] : chats) agents.push_back(chat->agent);
+  stop_all(agents, "shutdown");
   for (const auto& [id, chat] : chats) chat->task = {};
 }
 
@@ -512,13 +524,14 @@ std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {
 
 void ExternalSessions::stop_agents(const std::optional<std::string>& client_id,
                                    std::string_view reason) {
-  const auto chats = *chats_.lock();
-  TaskGroup<> stopping;
-  for (const auto& [id, chat] : chats) {
-    if (client_id && chat->agent->client_id != *client_id) continue;
-    if (chat->agent->is_running()) stopping.spawn([chat, reason] { chat->agent->stop(reason); });
+  std::vector<std::shared_ptr<AgentSession>> agents;
+  {
+    const auto chats = chats_.lock();
+    for (const auto& [id, chat] : *chats) {
+      if (!client_id || chat->agent->client_id == *client_id) agents.push_back(chat->agent);
+    }
   }
-  while (!stopping.empty()) wait_for(stopping.next()).join();
+  stop_all(agents, reason);
 }
 
 void ExternalSessions::stop_idle_agents() {

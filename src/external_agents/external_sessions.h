@@ -74,8 +74,10 @@ struct ExternalParts {
 class ExternalSessions {
  public:
   explicit ExternalSessions(ExternalParts parts);
-  // Ends all agents.
-  ~ExternalSessions();
+  ~ExternalSessions() { end(); }
+
+  // Ends all turns and all agents. What has been said stays; whoever comes next settles it.
+  void end();
 
   // Returns when the turn is accepted, and will survive a crash. False when that very turn was
   // accepted before. Throws Failure when it can't run.
@@ -111,6 +113,7 @@ class ExternalSessions {
   PermissionRequests& questions() { return questions_; }
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
+  // Ends the agents of a client, or all.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
   // Ends those that nobody has spoken with for a while, and more if there are too many.
   void stop_idle_agents();

@@ -1,0 +1,85 @@
+#include "daemon/external_agents.h"
+
+#include <chrono>
+
+#include "agent/workspace/command_safety.h"
+#include "agent/workspace/local_workspace.h"
+#include "base/async/ticker.h"
+#include "changes/review/change_recorder.h"
+#include "external_agents/corvale/corvale_server.h"
+#include "external_agents/external_conversation.h"
+#include "external_agents/external_session_commands.h"
+
+namespace brask {
+
+namespace {
+
+// Keeps what an agent changes on this machine. It writes by itself: what it does elsewhere nobody
+// can see.
+std::shared_ptr<FileMutationPort> changes(Services& services, const ExecutionPlace& place,
+                                          const SessionScope& scope) {
+  const auto directory = place.root.here();
+  if (!directory) return nullptr;
+  ReviewScope review = services.reviews.scope_of(scope.workspace_id, directory->native());
+  return std::make_shared<ChangeRecorder>(services.reviews, std::move(review), *directory,
+                                          services.events);
+}
+
+bool reads_only(const ExecutionPlace& place, const std::string& command) {
+  const auto directory = place.root.here();
+  return directory && classify_command_safety(command) == CommandSafety::read_only &&
+         !LocalWorkspacePort(*directory).may_do_more_than_read(command, *directory);
+}
+
+}  // namespace
+
+ExternalAgentServices::ExternalAgentServices(Services& all)
+    : services(all),
+      corvale{.models = all.models,
+              .settings = all.config,
+              .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
+      sessions(
+          {.store = all.sessions,
+           .journals = all.chats.journals(),
+           .idle = all.chats.idle(),
+           .permissions = all.chats.permissions(),
+           .usage = all.usage,
+           .events = all.events,
+           .place =
+               [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
+                      const std::filesystem::path& scratch) {
+                 return execution_place(all.workspaces, all.file_routing, scope, session, scratch);
+               },
+           .launch =
+               [this](const AgentLaunch& launch) {
+                 if (launch.client_id == "corvale") return corvale_in_process(corvale);
+                 throw AgentFailure(AgentFault::not_found,
+                                    "ACP client not found: " + launch.client_id);
+               },
+           .reads_only = reads_only,
+           .changes = [&all](const ExecutionPlace& place,
+                             const SessionScope& scope) { return changes(all, place, scope); }}) {
+  all.conversations.add(external_conversations(sessions, all.sessions));
+  all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
+    return sessions.active_turn(session) == turn;
+  });
+  all.sessions.add_closer([this](const std::string& session) { return sessions.close(session); });
+}
+
+void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
+  add_external_session_commands(router, sessions, services.sessions);
+  lifecycle.start.push_back({"The external agents", [this] {
+                               caretaker = spawn([this] {
+                                 for (Ticker ticker(std::chrono::minutes(1));;) {
+                                   wait_for(ticker);
+                                   sessions.stop_idle_agents();
+                                 }
+                               });
+                             }});
+  lifecycle.stop.push_back({"The external agents", [this] {
+                              caretaker = {};
+                              sessions.end();
+                            }});
+}
+
+}  // namespace brask

@@ -1,0 +1,24 @@
+// ExternalAgentServices: chats with the agents of other programs, and with our own small one.
+#pragma once
+
+#include "base/async/task.h"
+#include "base/rpc/router.h"
+#include "daemon/lifecycle.h"
+#include "daemon/services.h"
+#include "external_agents/corvale/corvale_session.h"
+#include "external_agents/external_sessions.h"
+
+namespace brask {
+
+struct ExternalAgentServices {
+  explicit ExternalAgentServices(Services& services);
+
+  void connect(Router& router, Lifecycle& lifecycle);
+
+  Services& services;
+  const CorvaleHost corvale;
+  ExternalSessions sessions;
+  Task<> caretaker;  // ends agents that nobody speaks with
+};
+
+}  // namespace brask

@@ -1,0 +1,75 @@
+// Chats that the agents of other programs answer in, and our own small one.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/read_file.h"
+#include "chat_fixture.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+struct ExternalAgentTest : ChatTest {
+  std::string client = "corvale";
+  std::string chat;
+
+  Json place() const { return {{"workspacePath", workspace.string()}}; }
+  Json request(Json more) const {
+    more["sessionId"] = chat;
+    more["clientId"] = client;
+    more["workspacePath"] = workspace.string();
+    return more;
+  }
+  void create() {
+    const Json created = daemon->answer(daemon->call(
+        "create_acp_flow_session", {{"clientId", client}, {"workspacePath", workspace.string()}}));
+    ASSERT_TRUE(created["result"]["sessionId"].text()) << write_json(created);
+    chat = created["result"]["sessionId"].text().value();
+  }
+  std::string begin(const std::string& text) {
+    const std::string turn = "turn-" + std::to_string(++turns);
+    const Json answer = daemon->answer(
+        daemon->call("start_acp_dialog_turn", request({{"turnId", turn}, {"userInput", text}})));
+    EXPECT_FALSE(answer.find("error")) << write_json(answer);
+    return turn;
+  }
+  std::string end() { return std::string(final_text().text().value_or("none")); }
+  void allow_next() {
+    const Json asked = daemon->event("backend-event-acppermissionrequest");
+    daemon->call("submit_acp_permission_response",
+                 {{"permissionId", asked["permissionId"]}, {"approve", true}});
+  }
+  Json final_text() {
+    for (;;) {
+      const Json end = daemon->event("agentic://dialog-turn-completed");
+      if (end.is_null() || end["sessionId"] == chat) return end["finalText"];
+    }
+  }
+};
+
+TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {
+  create();
+  model.reply(
+      tool_call("call_1", "bash", {{"command", "echo x > a.txt"}, {"description", "Write"}}));
+  model.reply(text({"Done", "."}));
+  begin("Write a file");
+  allow_next();
+  EXPECT_EQ(end(), "Done.");
+  EXPECT_EQ(read_file(workspace / "a.txt"), "x\n");
+  const Json view = daemon->result("restore_session_view", request({}));
+  EXPECT_THAT(write_json(view), HasSubstr("Write a file"));
+
+  // The next process goes on where this one was.
+  daemon.reset();
+  start();
+  model.request();
+  model.request();
+  model.reply(text({"Yes."}));
+  begin("Still there?");
+  EXPECT_EQ(end(), "Yes.");
+  EXPECT_THAT(write_json(model.request().body()), HasSubstr("Write a file"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -6,7 +6,6 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/async/ticker.h"
 #include "changes/review/change_recorder.h"
-#include "external_agents/corvale/corvale_server.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
 
@@ -35,9 +34,11 @@ bool reads_only(const ExecutionPlace& place, const std::string& command) {
 
 ExternalAgentServices::ExternalAgentServices(Services& all)
     : services(all),
+      clients(all.config),
       corvale{.models = all.models,
               .settings = all.config,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
+      launcher(clients, corvale, all.ssh),
       sessions(
           {.store = all.sessions,
            .journals = all.chats.journals(),
@@ -50,11 +51,15 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                       const std::filesystem::path& scratch) {
                  return execution_place(all.workspaces, all.file_routing, scope, session, scratch);
                },
-           .launch =
-               [this](const AgentLaunch& launch) {
-                 if (launch.client_id == "corvale") return corvale_in_process(corvale);
-                 throw AgentFailure(AgentFault::not_found,
-                                    "ACP client not found: " + launch.client_id);
+           .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
+           .default_model = [this](const std::string& client) -> std::optional<std::string> {
+             const auto config = clients.find(client);
+             return config ? config->default_model : std::nullopt;
+           },
+           .usual_permission =
+               [this](const std::string& client) {
+                 const auto config = clients.find(client);
+                 return config ? config->permission_mode : AcpClientPermissionMode::ask;
                },
            .reads_only = reads_only,
            .changes = [&all](const ExecutionPlace& place,

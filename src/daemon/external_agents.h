@@ -5,7 +5,7 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
-#include "external_agents/corvale/corvale_session.h"
+#include "external_agents/agents/agent_launcher.h"
 #include "external_agents/external_sessions.h"
 
 namespace brask {
@@ -16,7 +16,9 @@ struct ExternalAgentServices {
   void connect(Router& router, Lifecycle& lifecycle);
 
   Services& services;
+  AgentClients clients;
   const CorvaleHost corvale;
+  const AgentLauncher launcher;
   ExternalSessions sessions;
   Task<> caretaker;  // ends agents that nobody speaks with
 };

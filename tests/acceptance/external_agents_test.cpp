@@ -48,6 +48,37 @@ struct ExternalAgentTest : ChatTest {
   }
 };
 
+// An agent of another program, that does what it's told.
+struct StubAgentTest : ExternalAgentTest {
+  StubAgentTest() {
+    client = "stub";
+    daemon->result("set_config", {{"path", "acp_clients"},
+                                  {"value",
+                                   {{"stub",
+                                     {{"command", "python3"},
+                                      {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions",
+                                                         files.path().string()}}}}}}});
+    create();
+  }
+  Json queue(const std::string& text) {
+    return daemon->result("submit_session_input", request({{"userInput", text}}));
+  }
+};
+
+TEST_F(StubAgentTest, IsAChatLikeAnyOther) {
+  const std::string turn =
+      begin("say Hello\nrun echo hi > a.txt\nsleep 0.3\nwrite b.txt one\nsay Done");
+  allow_next();
+  // A window that opens now sees the turn.
+  const Json view = daemon->result("restore_session_view", request({}));
+  EXPECT_THAT(write_json(view), HasSubstr("Hello"));
+  EXPECT_EQ(end(), "Done");
+  EXPECT_EQ(read_file(workspace / "a.txt"), "hi\n");
+  EXPECT_EQ(read_file(workspace / "b.txt"), "one");
+  EXPECT_THAT(write_json(daemon->result("get_session_operations", request({}))),
+              HasSubstr("b.txt"));
+}
+
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {
   create();
   model.reply(

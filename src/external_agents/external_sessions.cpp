@@ -11,6 +11,7 @@
 #include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/edit_recorder.h"
+#include "external_agents/turns/history_repair.h"
 #include "external_agents/turns/prompt_turn.h"
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
@@ -314,6 +315,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       .limit = prompt.limit,
       .settle_place =
           [&] {
+            mend_history(agent, place.scope);
             if (!std::exchange(has_place, true)) place_pending(place.scope, stream.turn());
             auto changes = parts_.changes ? parts_.changes(place.at, place.scope) : nullptr;
             if (!changes) return;
@@ -389,6 +391,14 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   agent.touch();
   report.tell(std::move(result));
   parts_.idle.send(agent.id);
+}
+
+// What the agent remembers, and isn't stored here, comes before the turn that is about to begin.
+void ExternalSessions::mend_history(AgentSession& agent, const SessionScope& scope) {
+  const ReplayedUpdates replay = agent.take_replay();
+  if (replay.empty()) return;
+  const auto alone = gates_.lock(agent.id);
+  repair_history(parts_.store, scope, agent.id, ReplayedHistory(agent.id, agent.client_id, replay));
 }
 
 void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {

@@ -127,6 +127,7 @@ class ExternalSessions {
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
   void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
            Admitted admitted);
+  void mend_history(AgentSession& agent, const SessionScope& scope);
   void save_progress(const DialogTurnData& turn, const SessionScope& scope);
   void save(Chat& chat, const SessionScope& scope, DialogTurnData turn);
   void place_pending(const SessionScope& scope, DialogTurnData& turn);

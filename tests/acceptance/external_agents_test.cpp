@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include "base/files/read_file.h"
 #include "chat_fixture.h"
 
@@ -60,9 +62,6 @@ struct StubAgentTest : ExternalAgentTest {
                                                          files.path().string()}}}}}}});
     create();
   }
-  Json queue(const std::string& text) {
-    return daemon->result("submit_session_input", request({{"userInput", text}}));
-  }
 };
 
 TEST_F(StubAgentTest, IsAChatLikeAnyOther) {
@@ -77,6 +76,32 @@ TEST_F(StubAgentTest, IsAChatLikeAnyOther) {
   EXPECT_EQ(read_file(workspace / "b.txt"), "one");
   EXPECT_THAT(write_json(daemon->result("get_session_operations", request({}))),
               HasSubstr("b.txt"));
+  daemon->result("reject_file", request({{"filePath", (workspace / "b.txt").string()}}));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "b.txt"));
+}
+
+TEST_F(StubAgentTest, TakesPromptsFromTheQueue) {
+  begin("sleep 1\nsay first");
+  daemon->result("brask_turn_enqueue_or_steer", request({{"content", "history"}}));
+  EXPECT_EQ(end(), "first");
+  EXPECT_EQ(end(), "sleep 1\nsay first");
+}
+
+TEST_F(StubAgentTest, LosesNothingThatWasShown) {
+  begin("say one");
+  EXPECT_EQ(end(), "one");
+  begin("say half\nsleep 60");
+  while (daemon->event("agentic://text-chunk")["text"] != "half") {
+  }
+  kill(daemon->id(), SIGKILL);
+  start();
+  begin("history");
+  EXPECT_EQ(end(), "say one | say half\nsleep 60");
+  const std::string view = write_json(daemon->result("restore_session_view", request({})));
+  EXPECT_THAT(view, HasSubstr(R"("content":"half")"));
+  const Json options = daemon->result("get_acp_session_options", request({}));
+  EXPECT_EQ(options["currentModelId"], "small");
+  EXPECT_FALSE(options.find("agentDisconnected"));
 }
 
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {

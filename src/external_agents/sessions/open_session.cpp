@@ -197,6 +197,7 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   for (const Json& params : replay_) {
     if (const auto update = acp::read_session_update(params)) apply(update->update);
   }
+  if (!stored.wants_repair) replay_.clear();
   models_ = std::move(answer.models);
   if (!answer.config_options.empty()) config_options_ = std::move(answer.config_options);
   // Most agents tell their commands right behind the answer.

@@ -1,0 +1,97 @@
+#include "external_agents/turns/history_repair.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/temporary_directory.h"
+#include "external_agents/sessions/custom_fields.h"
+#include "external_agents/sessions/transcript.h"
+
+namespace brask {
+namespace {
+
+// "A", "B!" or "C?": what was said in a turn that is complete, was cancelled, or was never sent.
+// "B!be" has the beginning of an answer.
+DialogTurnData stored_turn(const std::string& words, std::uint64_t index) {
+  const std::size_t mark = words.find_first_of("!?");
+  DialogTurnData turn =
+      start_turn("chat", "t" + std::to_string(index), index, "stub", words.substr(0, mark), {});
+  turn.status = mark == words.npos ? TurnStatus::completed : TurnStatus::cancelled;
+  if (mark == words.npos) return turn;
+  if (words[mark] == '?') turn.finish_reason = kNotSent;
+  if (mark + 1 < words.size()) {
+    start_round(turn, "r", 0, 1);
+    append_chunk(turn.model_rounds[0], words.substr(mark + 1), false, 1);
+  }
+  return turn;
+}
+
+// "A>answer": a message of the user, and the reply. Without ">" the message goes on with the next.
+std::vector<Json> replay(const std::vector<std::string>& told) {
+  std::vector<Json> updates;
+  const auto add = [&](const char* kind, std::string_view text) {
+    updates.push_back(
+        {{"sessionId", "remote"},
+         {"update", {{"sessionUpdate", kind}, {"content", {{"type", "text"}, {"text", text}}}}}});
+  };
+  for (const std::string& each : told) {
+    const std::size_t reply = each.find('>');
+    add("user_message_chunk", std::string_view(each).substr(0, reply));
+    if (reply != each.npos) add("agent_message_chunk", std::string_view(each).substr(reply + 1));
+  }
+  return updates;
+}
+
+TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
+  using enum RepairOutcome;
+  const struct {
+    std::vector<std::string> stored, told;
+    RepairOutcome outcome;
+    std::string result;  // all turns afterwards
+  } cases[] = {
+      {{"A", "B!be"}, {"A>a", "B>better"}, settled, "A: B:better "},
+      {{"A", "B!be"}, {"A>a", "B>other"}, inconclusive, "A: B:be "},
+      {{"A", "B"}, {"A>a", "B>b", "C>c"}, settled, "A: B: C:c "},
+      {{"A", "B", "C?"}, {"A>a", "B>b", "D>d"}, inconclusive, "A: B: C: "},
+      // The same was said again: nobody can tell which turn is the one that is stored.
+      {{"A", "B"}, {"A>a", "B>b", "B>c"}, unrepairable, "A: B: "},
+      // Two prompts that the agent has got as one.
+      {{"A", "B!"}, {"A", "B>b", "C>c"}, settled, "A: B:b C:c "},
+      {{"A!", "B"}, {"A", "B>b"}, inconclusive, "A: B: "},
+      {{"A"}, {}, inconclusive, "A: "},
+      // It has forgotten the beginning.
+      {{"A", "B!"}, {"B>b"}, inconclusive, "A: B:b "},
+  };
+  for (const auto& [stored, told, outcome, result] : cases) {
+    const TemporaryDirectory files;
+    const EventBus events(32);
+    WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+    SessionStore store(workspaces);
+    const SessionScope scope{.workspace_id = "w", .workspace_path = files / "project"};
+    SessionMetadata wanted{.session_id = "chat", .agent_type = "acp:stub"};
+    wanted.custom_metadata = Json{{kHistoryGap, true}, {"acpRemoteSessionId", "remote"}};
+    store.create_session(scope, wanted, events);
+    for (std::size_t at = 0; at < stored.size(); ++at) {
+      store.save_external_turn(stored_turn(stored[at], at), scope);
+    }
+
+    const std::string shown = testing::PrintToString(stored) + testing::PrintToString(told);
+    const ReplayedHistory history("chat", "stub", replay(told));
+    EXPECT_EQ(repair_history(store, scope, "chat", history), outcome) << shown;
+    std::string now;
+    for (const DialogTurnData& turn : store.load_whole_turns("chat", scope)) {
+      now += turn.user_message.content + ':';
+      for (const auto& round : turn.model_rounds) {
+        for (const auto& item : round.text_items) now += item.content;
+      }
+      now += ' ';
+    }
+    EXPECT_EQ(now, result) << shown;
+    const auto metadata = store.find_metadata("chat", scope);
+    const AgentFields fields(*metadata);
+    EXPECT_EQ(fields.has_history_gap(), outcome != settled) << shown;
+    EXPECT_EQ(fields.repair_was_tried(), outcome == unrepairable) << shown;
+  }
+}
+
+}  // namespace
+}  // namespace brask

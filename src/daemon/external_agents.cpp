@@ -6,8 +6,10 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/async/ticker.h"
 #include "changes/review/change_recorder.h"
+#include "chat/live/permission_modes.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
+#include "external_agents/session_context.h"
 
 namespace brask {
 
@@ -39,31 +41,39 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
               .settings = all.config,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
       launcher(clients, corvale, all.ssh),
-      sessions(
-          {.store = all.sessions,
-           .journals = all.chats.journals(),
-           .idle = all.chats.idle(),
-           .permissions = all.chats.permissions(),
-           .usage = all.usage,
-           .events = all.events,
-           .place =
-               [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
-                      const std::filesystem::path& scratch) {
-                 return execution_place(all.workspaces, all.file_routing, scope, session, scratch);
-               },
-           .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
-           .default_model = [this](const std::string& client) -> std::optional<std::string> {
-             const auto config = clients.find(client);
-             return config ? config->default_model : std::nullopt;
-           },
-           .usual_permission =
-               [this](const std::string& client) {
-                 const auto config = clients.find(client);
-                 return config ? config->permission_mode : AcpClientPermissionMode::ask;
-               },
-           .reads_only = reads_only,
-           .changes = [&all](const ExecutionPlace& place,
-                             const SessionScope& scope) { return changes(all, place, scope); }}) {
+      sessions({.store = all.sessions,
+                .journals = all.chats.journals(),
+                .idle = all.chats.idle(),
+                .permissions = all.chats.permissions(),
+                .usage = all.usage,
+                .events = all.events,
+                .place =
+                    [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
+                           const std::filesystem::path& scratch) {
+                      return execution_place(all.workspaces, all.file_routing, scope, session,
+                                             scratch);
+                    },
+                .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
+                .default_model = [this](const std::string& client) -> std::optional<std::string> {
+                  const auto config = clients.find(client);
+                  return config ? config->default_model : std::nullopt;
+                },
+                .usual_permission =
+                    [this](const std::string& client) {
+                      const auto config = clients.find(client);
+                      return config ? config->permission_mode : AcpClientPermissionMode::ask;
+                    },
+                .reads_only = reads_only,
+                .changes = [&all](const ExecutionPlace& place,
+                                  const SessionScope& scope) { return changes(all, place, scope); },
+                .restore_permissions =
+                    [&all](const std::string& session, const SessionScope& scope) {
+                      all.chats.permission_modes().restore(session, scope);
+                    },
+                .context = {[&all](const SessionMetadata& session, const AgentPlace& place,
+                                   const AgentPrompt& prompt) {
+                  return session_context(all.workspaces, all.memory, session, place, prompt.text);
+                }}}) {
   all.conversations.add(external_conversations(sessions, all.sessions));
   all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;

@@ -59,8 +59,9 @@ class ExternalConversation : public Conversation {
   std::optional<std::string> steer(UserInput input, const SessionScope&) override {
     // Agents take words only. A turn of its own has room for images.
     if (!input.images.empty()) return std::nullopt;
-    if (!sessions_.steer(id_, input.text)) return std::nullopt;
-    return input.id.empty() ? new_hex_id() : input.id;
+    const std::string id = input.id.empty() ? new_hex_id() : input.id;
+    if (!sessions_.steer(id_, input.text, id)) return std::nullopt;
+    return id;
   }
 
   DialogCancelStatus cancel(const std::string& turn_id) override {

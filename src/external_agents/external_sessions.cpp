@@ -183,6 +183,8 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   auto admitted = admit(*chat, place, prompt);
   if (!admitted) return false;
 
+  if (parts_.restore_permissions) parts_.restore_permissions(session_id, scope);
+
   // From here on the turn runs, whoever is cancelled meanwhile.
   const CancelShield shield;
   chat->agent->prefer(prompt.overrides);
@@ -480,7 +482,8 @@ DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
   return DialogCancelStatus::cancelled;
 }
 
-bool ExternalSessions::steer(const std::string& session_id, const std::string& text) {
+bool ExternalSessions::steer(const std::string& session_id, const std::string& text,
+                             const std::string& steering_id) {
   constexpr auto kPatience = std::chrono::seconds(5);
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
@@ -496,7 +499,18 @@ bool ExternalSessions::steer(const std::string& session_id, const std::string& t
           "The ACP agent did not confirm steering; check the active turn before resending.");
     }
     const auto outcome = std::get<0>(won)["outcome"].text();
-    if (outcome == "injected" || outcome == "startedNewTurn") return true;
+    if (outcome == "injected" || outcome == "startedNewTurn") {
+      if (steering_id.empty()) return true;
+      auto told =
+          project_agentic_frontend_event(events::UserSteeringInjected{.session_id = session_id,
+                                                                      .turn_id = running->id,
+                                                                      .steering_id = steering_id,
+                                                                      .content = text,
+                                                                      .display_content = text});
+      record_and_attach(*parts_.journals.get_or_create(session_id), told->name, told->payload);
+      parts_.events.emit(told->name, std::move(told->payload));
+      return true;
+    }
     if (outcome == "promptRequired") return false;
     throw AgentFailure(AgentFault::unknown_outcome,
                        "The ACP agent returned an unrecognized steering receipt.");

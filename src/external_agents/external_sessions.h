@@ -64,6 +64,9 @@ struct ExternalParts {
   // Keeps what the agent changes there; null where nobody does.
   std::function<std::shared_ptr<FileMutationPort>(const ExecutionPlace&, const SessionScope&)>
       changes = nullptr;
+  // Takes what the user has allowed and forbidden in a session, also in other processes.
+  std::function<void(const std::string& session_id, const SessionScope&)> restore_permissions =
+      nullptr;
   // Texts for the beginning of a conversation: who the agent is, and what is remembered.
   std::vector<std::function<std::optional<std::string>(const SessionMetadata&, const AgentPlace&,
                                                        const AgentPrompt&)>>
@@ -87,8 +90,9 @@ class ExternalSessions {
   bool has_taken(const std::string& session_id, const std::string& turn_id);
 
   // Says something to the running turn. False when no turn takes it. Throws AgentFailure when
-  // nobody knows whether it does.
-  bool steer(const std::string& session_id, const std::string& text);
+  // nobody knows whether it does. Windows hear of it under `steering_id`, if there is one.
+  bool steer(const std::string& session_id, const std::string& text,
+             const std::string& steering_id = {});
   // Without a turn's id: whatever runs there.
   DialogCancelStatus cancel(const std::string& session_id,
                             const std::optional<std::string>& turn_id);

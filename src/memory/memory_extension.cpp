@@ -15,8 +15,10 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kHeader = R"(## Brask Persistent Memory (Memory 2.0)
+constexpr std::chrono::seconds kPatience{5};
 
+constexpr std::string_view kTitle = "## Brask Persistent Memory (Memory 2.0)\n";
+constexpr std::string_view kTools = R"(
 You have access to Brask's persistent Markdown memory across global and workspace/assistant scopes via MCP/built-in tools:
 - Call `memory_search` before guessing user preferences, prior decisions, infrastructure setup, or historical context.
 - Call `memory_remember` to persist durable preferences, decisions, or facts that will matter in future sessions (never store secrets or credentials).
@@ -136,31 +138,12 @@ class MemoryExtension final : public KernelExtension {
   }
 
  private:
-  static constexpr std::chrono::seconds kPatience{5};
-
-  // What matters most, and what fits the first message.
   std::string introduce(const std::string& message, const MemoryView& memory,
                         const MemorySnapshot& snapshot) {
-    constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
-    const MemorySummary summary = summarize_memories(snapshot, kSummary);
-    told_.insert(summary.ids.begin(), summary.ids.end());
+    MemoryIntroduction introduction = introduce_memories(memory, snapshot, message);
+    told_.merge(introduction.ids);
     terms_ = terms_of(message);
-
-    std::string recalled;
-    if (!is_blank(message)) {
-      const auto found =
-          within(kPatience, [&] { return memory.search({.query = message, .limit = kHits}); });
-      for (const auto& hit : found.value_or(MemorySearchResponse()).hits) {
-        if (!told_.insert(hit.entry.id).second) continue;
-        recalled += label(hit.entry) + hit.entry.title + ": " +
-                    cut_characters(one_line(hit.entry.text), kLongest) + "\n";
-      }
-    }
-    if (summary.empty() && recalled.empty()) return "";
-    std::string text(kHeader);
-    if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";
-    if (!recalled.empty()) text += "\n" + std::string(kRecalled) + "\n" + recalled;
-    return text;
+    return std::move(introduction.text);
   }
 
   // At most two that fit the new message and weren't told yet.
@@ -201,6 +184,32 @@ class MemoryExtension final : public KernelExtension {
 };
 
 }  // namespace
+
+MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
+                                      const std::string& message, bool has_tools) {
+  constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
+  const MemorySummary summary = summarize_memories(snapshot, kSummary);
+  MemoryIntroduction introduction;
+  introduction.ids.insert(summary.ids.begin(), summary.ids.end());
+
+  std::string recalled;
+  if (!is_blank(message)) {
+    const auto found =
+        within(kPatience, [&] { return memory.search({.query = message, .limit = kHits}); });
+    for (const auto& hit : found.value_or(MemorySearchResponse()).hits) {
+      if (!introduction.ids.insert(hit.entry.id).second) continue;
+      recalled += label(hit.entry) + hit.entry.title + ": " +
+                  cut_characters(one_line(hit.entry.text), kLongest) + "\n";
+    }
+  }
+  if (summary.empty() && recalled.empty()) return introduction;
+  std::string& text = introduction.text;
+  text = kTitle;
+  if (has_tools) text += kTools;
+  if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";
+  if (!recalled.empty()) text += "\n" + std::string(kRecalled) + "\n" + recalled;
+  return introduction;
+}
 
 std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine) {
   return std::make_shared<MemoryExtension>(engine);

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <memory>
+#include <set>
+#include <string>
 
 #include "agent/turn/kernel_extension.h"
 #include "memory/memory_engine.h"
@@ -11,5 +13,14 @@ namespace brask {
 
 // For one session.
 std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine);
+
+// What matters most, and what fits the first message. `ids` are those of the memories in it.
+struct MemoryIntroduction {
+  std::string text = {};  // empty when there is nothing to tell
+  std::set<std::string> ids = {};
+};
+// Without the tools an agent isn't told of them either.
+MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
+                                      const std::string& message, bool has_tools = true);
 
 }  // namespace brask

@@ -1,0 +1,68 @@
+#include "external_agents/session_context.h"
+
+#include <chrono>
+#include <vector>
+
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "chat/live/assistant_context.h"
+#include "memory/memory_extension.h"
+#include "workspaces/look/persona_prompt.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kPersona =
+    "{}\n\nIMPORTANT: You are operating as this Brask assistant inside `{}`.\nAdopt the name, "
+    "persona, tone, boundaries, and user preferences defined in `IDENTITY.md`, `SOUL.md`, and "
+    "`USER.md` above (instead of your generic underlying engine identity) when interacting with "
+    "the user.";
+constexpr std::string_view kEnvelope =
+    "<brask_session_context>\n{}\n</brask_session_context>\n\nRespond directly to the user's "
+    "message below using the persona and memory context above. Do not quote or mention the "
+    "`<brask_session_context>` wrapper itself.";
+
+}  // namespace
+
+std::optional<std::string> session_context(const WorkspaceStore& workspaces, MemoryEngine& memory,
+                                           const SessionMetadata& session, const AgentPlace& place,
+                                           const std::string& prompt) {
+  const auto here = place.at.root.here();
+  if (!here) return std::nullopt;
+  std::vector<std::string> parts;
+  MemoryEngine::Place remembered{.session_id = session.session_id};
+  try {
+    const auto workspace =
+        place.scope.workspace_id ? place.scope.workspace_id : session.workspace_id;
+    const AssistantContext assistant = assistant_context(workspaces, {}, workspace, *here);
+    if (assistant.root) {
+      remembered.assistant = *assistant.root;
+      if (const auto persona = persona_prompt(*assistant.root)) {
+        parts.push_back(fill_in(kPersona, *persona, *assistant.root));
+      }
+    }
+    if (!assistant.works_there) remembered.workspace = *here;
+  } catch (const Failure& failure) {
+    log_warning("acp", fill_in("Failed to build ACP assistant persona prompt: path={} error={}",
+                               here->native(), failure.what()));
+  }
+  try {
+    const MemoryView view = memory.view(memory.roots_for(remembered));
+    // Others may be in the middle of a change.
+    const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
+    // These agents have no tools for it.
+    auto known =
+        snapshot ? introduce_memories(view, *snapshot, prompt, false) : MemoryIntroduction();
+    if (!known.text.empty()) parts.push_back(std::move(known.text));
+  } catch (const Failure& failure) {
+    log_warning("acp",
+                fill_in("Failed to build ACP Memory 2.0 prompt context: session_id={} error={}",
+                        session.session_id, failure.what()));
+  }
+  if (parts.empty()) return std::nullopt;
+  return fill_in(kEnvelope, joined(parts, "\n\n"));
+}
+
+}  // namespace brask

@@ -108,7 +108,12 @@ void RemoteFiles::write(const std::string& path, const std::string& content,
       path, {.size = content.size(), .expected_hash = expected_hash, .make_parents = true});
   // Others who have read the same text wait, and are refused then.
   static auto& writers = *new KeyedMutex<std::string>();
-  const auto turn = writers.lock((target_.ssh ? target_.ssh->host : "") + ":" + path);
+  std::string place;
+  if (const auto& ssh = target_.ssh) {
+    place = ssh->username + "@" + ssh->host + ":" + std::to_string(ssh->port);
+  }
+  if (target_.container) place += "/" + target_.container->name;
+  const auto turn = writers.lock(place + ":" + path);
   const Output output = target_.run(script, content, std::chrono::seconds(120));
   switch (output.status.code) {
     case 0:

@@ -80,6 +80,8 @@ void ReviewStore::forget(const std::string& session_id) {
   for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
        entry.increment(error)) {
     try {
+      std::error_code ignored;
+      if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions.
       const auto index = read_json_file<ReviewIndex>(entry->path() / "index.json");
       if (!index || !index->sessions.contains(session_id)) continue;

@@ -173,6 +173,20 @@ std::vector<std::string> tracked_ignored_paths(const fs::path& root) {
   return paths;
 }
 
+std::vector<std::string> marked_paths(const fs::path& root) {
+  const std::string output = look_at_worktree(root, {"ls-files", "-z", "--cached", "-v"});
+  std::vector<std::string> paths;
+  for (std::string_view rest = output; !rest.empty();) {
+    // "H {path}": small letters are taken for unchanged, "S" is left out.
+    const std::string_view record = take_until('\0', rest);
+    if (record.size() < 3 || (record[0] != 'S' && (record[0] < 'a' || record[0] > 'z'))) continue;
+    const std::string_view path = record.substr(2);
+    std::error_code gone;
+    if (fs::is_regular_file(fs::symlink_status(root / path, gone))) paths.push_back(to_utf8(path));
+  }
+  return paths;
+}
+
 GitCommitDiff commit_diff_paths(const fs::path& root, const std::string& old_commit,
                                 const std::string& new_commit) {
   const Output output = git_look(root, diff_arguments({old_commit, new_commit}), {"."});

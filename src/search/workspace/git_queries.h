@@ -43,6 +43,10 @@ GitCommitDiff commit_diff_paths(const std::filesystem::path& root, const std::st
 // The files that git tracks although its rules ignore them.
 std::vector<std::string> tracked_ignored_paths(const std::filesystem::path& root);
 
+// The files that git was told to take for unchanged, or to leave out of the working tree, though
+// they are there. It tells of no change in them; many people keep their own settings so.
+std::vector<std::string> marked_paths(const std::filesystem::path& root);
+
 struct WorktreeProbe {
   GitCommitDiff changes;
   std::string mode;  // how git was asked, for the log

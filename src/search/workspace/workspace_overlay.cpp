@@ -168,6 +168,10 @@ void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
   for (const std::string& path : differing.added) paths[path] = true;
   for (const std::string& path : differing.modified) paths[path] = true;
   for (const std::string& path : differing.deleted) paths[path] = false;
+  if (!scope) marked_ = marked_paths(config_.repo_path);
+  for (const std::string& path : marked_) {
+    if (!scope || is_in(*scope, (config_.repo_path / path).native())) paths.try_emplace(path, true);
+  }
   std::erase_if(paths, [&](const auto& path) { return !is_indexed_path(config_, path.first); });
 
   if (!scope && known->paths().size() > 2 * paths.size() + options_.max_files_in_vain) {

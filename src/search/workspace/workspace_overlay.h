@@ -128,6 +128,7 @@ class WorkspaceOverlayIndex {
   FairMutex merge_turn_;
   WorkspaceOverlay source_;                              // of the last refresh
   std::map<std::string, bool, std::less<>> base_paths_;  // whether that base has them
+  std::vector<std::string> marked_;                      // as marked_paths() had them
   enum class Difference { added, modified, deleted };
   Guarded<std::map<std::string, Difference>> differing_;  // by path
   Guarded<std::shared_ptr<Engine>> engine_;

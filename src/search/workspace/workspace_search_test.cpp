@@ -256,6 +256,22 @@ TEST(WorkspaceSearch, FindsWhatCouldNotBeWrittenAtFirst) {
   EXPECT_EQ(repository.search("beta"), repository.scan("beta"));
 }
 
+// Git says nothing of these.
+TEST(WorkspaceSearch, FindsTheUsersOwnSettings) {
+  SearchedRepository repository;
+  for (const char* name : {"conf", "more"}) repository.write(name, "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.git({"update-index", "--skip-worktree", "conf"});
+  repository.git({"update-index", "--assume-unchanged", "more"});
+  repository.refresh();
+  for (const char* name : {"conf", "more"}) repository.write(name, "beta");
+  repository.refresh({{repository / "conf", repository / "more"}});
+  EXPECT_EQ(repository.search("beta"), (LineCounts{{"conf", 1}, {"more", 1}}));
+  EXPECT_EQ(repository.search("alpha"), LineCounts());
+}
+
 TEST(WorkspaceSearch, DoesWithoutFilesThatItMayNotRead) {
   SearchedRepository repository;
   for (const char* name : {"a", "b"}) repository.write(name, "alpha");

@@ -1,5 +1,7 @@
 #include "ssh/ssh_hosts.h"
 
+#include <algorithm>
+
 #include "base/text/fill_in.h"
 #include "ssh/remote_files.h"
 
@@ -19,14 +21,22 @@ std::vector<OpenedRemoteDirectory> SshHosts::opened() const {
       throw Failure(fill_in("Cannot verify workspace ownership in '{}': {}",
                             workspaces_.path().string(), failure.what()));
     }
+    return {};
   }
   std::vector<OpenedRemoteDirectory> all;
+  const auto saved = connections_.saved();
   const auto add = [&](const RemoteWorkspace& it, bool is_active) {
+    const bool is_connected = connections_.find(it.connection_id).has_value();
+    // Nobody can mean what the user has forgotten.
+    if (!is_active && !is_connected &&
+        std::ranges::find(saved, it.connection_id, &SavedConnection::id) == saved.end()) {
+      return;
+    }
     all.push_back({.workspace_id = it.workspace_id,
                    .connection = it.connection_id,
                    .path = it.remote_path,
                    .is_active = is_active,
-                   .is_connected = connections_.find(it.connection_id).has_value()});
+                   .is_connected = is_connected});
   };
   if (known->active) add(*known->active, true);
   for (const RemoteWorkspace& it : known->entries) {

@@ -283,10 +283,11 @@ FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& o
     std::vector<const OpenedRemoteDirectory*> innermost;
     for (const OpenedRemoteDirectory& it : opened) {
       const std::string root = ownership_key(it.path);
-      // One that was opened long ago isn't meant where there is a workspace on this machine.
+      // One that was opened long ago isn't meant in a workspace of this machine.
       const bool is_here =
-          !it.is_connected && std::ranges::any_of(registrations_, [&](auto& known) {
-            return !known->known_remote && known->root_key == root;
+          !it.is_connected && std::ranges::any_of(registrations_, [&](const auto& known) {
+            return !known->known_remote && !has_ssh_identity(known->record) &&
+                   is_within(root, known->root_key);
           });
       if (is_here || (connection && it.connection != connection) || !is_within(path, root) ||
           root.size() < depth) {
@@ -295,6 +296,10 @@ FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& o
       if (root.size() > depth) innermost.clear();
       depth = root.size();
       innermost.push_back(&it);
+    }
+    // Who is connected now comes before those who were once.
+    if (std::ranges::any_of(innermost, &OpenedRemoteDirectory::is_connected)) {
+      std::erase_if(innermost, [](const auto* it) { return !it->is_connected && !it->is_active; });
     }
     if (innermost.size() > 1) {
       std::erase_if(innermost, [&](const auto* it) {

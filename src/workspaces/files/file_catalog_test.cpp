@@ -98,11 +98,11 @@ TEST(FileCatalog, KnowsWhatIsOpenedOnOtherMachines) {
       {.connection = "c2", .path = "/srv/app/", .is_connected = true},
       {.connection = "c3", .path = "/home", .is_connected = true},
       {.connection = "c4", .path = "/gone"},
-      {.connection = "c4", .path = "/w"}};
+      {.connection = "c4", .path = "/w/inside"}};
   EXPECT_EQ(owner_with(opened, R"({"path": "/srv/app/main.rs"})"), "ssh c2");
   EXPECT_EQ(owner_with(opened, R"({"path": "/srv/application"})"), "ssh c1");
   EXPECT_EQ(owner_with(opened, R"({"workspaceId": "r", "path": "x"})"), "ssh c1 /srv");
-  EXPECT_EQ(owner_with(opened, R"({"path": "/w/x"})"), "local");
+  EXPECT_EQ(owner_with(opened, R"({"path": "/w/inside/x"})"), "local");
   // Nobody has used that connection since the start.
   EXPECT_EQ(owner_with(opened, R"({"path": "/gone/x"})"), "ssh c4");
   EXPECT_EQ(owner_with(opened, R"({"path": "/home/assistants/x"})"), "local");

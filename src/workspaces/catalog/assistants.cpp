@@ -129,7 +129,9 @@ void find_assistants(WorkspaceStore& store, std::string_view language) {
   for (const WorkspaceInfoDto& record : discovered) {
     const auto& deleted = update.catalog.deleted_assistants;
     if (workspaces.contains(record.id) || std::ranges::count(deleted, record.id) > 0) continue;
-    if (roots.insert(workspace_path_key(record.root_path)).second) workspaces[record.id] = record;
+    if (!roots.insert(workspace_path_key(record.root_path)).second) continue;
+    workspaces[record.id] = record;
+    name_assistant(update.catalog, workspaces[record.id], language);  // numbers in their order
   }
   for (auto& [id, record] : workspaces) {
     if (!record.is_assistant() || record.has_remote_identity()) continue;

@@ -104,6 +104,29 @@ TEST_F(StubAgentTest, LosesNothingThatWasShown) {
   EXPECT_FALSE(options.find("agentDisconnected"));
 }
 
+TEST_F(StubAgentTest, WorksWhereNobodyLooks) {
+  const Json worker = daemon->result("brask_worker_start",
+                                     {{"prompt", "run echo x > a.txt\nsay All done"},
+                                      {"workspaceRoot", workspace.string()},
+                                      {"engine", "acp:stub"}});
+  for (;;) {
+    const Json now = daemon->event("brask://worker-updated");
+    ASSERT_NE(now["status"], "failed") << write_json(now);
+    if (now["status"] != "completed") continue;
+    EXPECT_EQ(now["lastReport"], "All done");
+    break;
+  }
+  EXPECT_EQ(read_file(workspace / "a.txt"), "x\n");
+}
+
+TEST_F(StubAgentTest, MayDoAfterARestartWhatItMightBefore) {
+  daemon->result("set_session_permission_mode", request({{"mode", "read_only"}}));
+  start();
+  begin("run touch a.txt\nask ls\nsay .");
+  EXPECT_EQ(end(), "yes.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+}
+
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {
   create();
   model.reply(

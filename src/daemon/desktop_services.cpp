@@ -26,7 +26,8 @@ DesktopServices::DesktopServices(Services& services)
       pellwick(services.roots.user_data_dir / "pellwick", own_program(), services.config),
       external_control(services.roots.user_root / "desktop_external_control.json",
                        services.workspaces),
-      character_packs(services.roots.user_root) {}
+      character_packs(services.roots.user_root),
+      dictation(services.roots.user_data_dir, services.roots.user_root, services.config) {}
 
 // How everything is, for diagnostics.
 JsonObject DesktopServices::state() const {
@@ -64,6 +65,7 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
                        .helper = [this] { return pellwick.helper(); }});
   add_browser_commands(router, browsers);
   add_pellwick_commands(router, pellwick);
+  add_voice_commands(router, dictation);
   add_character_pack_commands(router, character_packs);
   add_diagnostics_commands(router, services.roots.user_root, config, [this] { return state(); });
   add_host_commands(router, host, config);
@@ -76,6 +78,7 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
   lifecycle.stop.push_back({"The control by other programs", [&] { external_control.close(); }});
   lifecycle.stop.push_back({"Browsers", [&] { browsers.close(); }});
   lifecycle.stop.push_back({"A download of an update", [&] { updates.close(); }});
+  lifecycle.stop.push_back({"Downloads of speech models", [&] { dictation.models.close(); }});
 }
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include "desktop/host_commands.h"
 #include "desktop/pellwick/pellwick.h"
 #include "desktop/updates/app_updates.h"
+#include "desktop/voice/voice_commands.h"
 
 namespace brask {
 
@@ -28,6 +29,7 @@ struct DesktopServices {
   ControlSurface control_surface;
   HostControls host;
   const CharacterPacks character_packs;
+  Dictation dictation;
 };
 
 }  // namespace brask

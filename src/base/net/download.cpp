@@ -73,7 +73,6 @@ class Downloading {
   Downloaded run() {
     if (file_.size() > 0 && !may_grow() && !is_right()) file_.start_anew();
     if (file_.size() == 0 || may_grow()) fetch();
-    if (what_.verifying) what_.verifying(file_.size());
     if (what_.size && file_.size() != *what_.size) {
       refuse(Kind::wrong_size, "it has " + std::to_string(file_.size()) + " bytes instead of " +
                                    std::to_string(*what_.size));
@@ -153,7 +152,7 @@ class Downloading {
   [[noreturn]] void refuse(Kind kind, const std::string& text) {
     std::error_code ignored;
     fs::remove(path_, ignored);
-    throw DownloadError(kind, text);
+    throw DownloadError(kind, text, 0, file_.digest());
   }
 
   const HttpClient& client_;

@@ -25,8 +25,6 @@ struct Download {
   // Hears of each piece that is in the file, often thousands of times a second, with the size of
   // the whole if the server has told.
   std::function<void(std::uint64_t done, std::optional<std::uint64_t> total)> progress = {};
-  // Called when all is there, before the digest is compared.
-  std::function<void(std::uint64_t size)> verifying = {};
 };
 
 struct Downloaded {
@@ -44,10 +42,11 @@ struct DownloadError : Failure {
     wrong_size,
     wrong_digest,
   };
-  DownloadError(Kind kind, const std::string& text, int status = 0)
-      : Failure(text), kind(kind), status(status) {}
+  DownloadError(Kind kind, const std::string& text, int status = 0, std::string sha256 = {})
+      : Failure(text), kind(kind), status(status), sha256(std::move(sha256)) {}
   const Kind kind;
   const int status;
+  const std::string sha256;  // of what came, when the digest is wrong
 };
 
 // Follows redirects, but none from https to http. The client's `read_timeout` limits how long the

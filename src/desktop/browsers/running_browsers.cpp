@@ -113,10 +113,9 @@ RunningBrowserInstance RunningBrowsers::launch(const std::string& profile, const
       }
     }
     if (is_new) {
-      const UseToken use(work->token);
-      keep(spawn([this, profile, work, start, old = std::move(old)]() mutable {
+      tasks_.start(work->token, [this, profile, work, start, old = std::move(old)]() mutable {
         run_launch(profile, work, std::move(old), start);
-      }));
+      });
     }
     work->wait();
     if (!work->launched) continue;  // the profile is free again
@@ -235,12 +234,11 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
     log(LogLevel::info, "browsers",
         fill_in("Recycling idle fingerprint browser profile '{}' after {}s without use",
                 each.profile, idle_limit.count()));
-    const CancelShield shield;  // nobody waits for it
-    keep(spawn([this, each = std::move(each)]() mutable {
+    tasks_.start([this, each = std::move(each)]() mutable {
       end(*each.browser);
       each.browser.reset();
       finish(each.profile, each.work, nullptr, "");
-    }));
+    });
   }
   return running;
 }
@@ -250,16 +248,6 @@ std::optional<RunningBrowserInstance> RunningBrowsers::find(const std::string& p
   const auto slot = slots->find(profile);
   if (slot == slots->end() || !slot->second.browser) return std::nullopt;
   return slot->second.browser->instance;
-}
-
-void RunningBrowsers::keep(Task<> task) {
-  std::vector<Task<>> ended;  // dropped when nothing is locked
-  const auto tasks = tasks_.lock();
-  for (Task<>& each : *tasks) {
-    if (each.finished()) ended.push_back(std::move(each));
-  }
-  std::erase_if(*tasks, [](const Task<>& each) { return !each; });
-  tasks->push_back(std::move(task));
 }
 
 std::uint16_t new_browser_port() {

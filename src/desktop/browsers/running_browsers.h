@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "base/async/background_tasks.h"
 #include "base/async/guarded.h"
-#include "base/async/task.h"
 #include "base/async/watched.h"
 #include "base/files/file_lock.h"
 #include "base/json/record.h"
@@ -129,10 +129,9 @@ class RunningBrowsers {
                   std::unique_ptr<OwnedBrowser> old, const Start& start);
   void finish(const std::string& profile, const std::shared_ptr<Work>& work,
               std::unique_ptr<OwnedBrowser> browser, const std::string& fault);
-  void keep(Task<> task);
 
   Guarded<std::map<std::string, Slot>> slots_;
-  Guarded<std::vector<Task<>>> tasks_;
+  BackgroundTasks tasks_;
 };
 
 // A free port on this machine. Whoever asks next gets another, though nobody uses it yet. Throws

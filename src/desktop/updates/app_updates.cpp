@@ -232,11 +232,8 @@ Json AppUpdates::start_download(const std::optional<std::string>& tag, const Eve
   }
   tell(events, [](State&) {});
   const Json answer = status();
-  const UseToken use(running);
-  auto task =
-      spawn([this, release, tag, events] { run_download(release, tag.value_or(""), events); });
-  // The one before it has ended, or is about to.
-  std::swap(*task_.lock(), task);
+  tasks_.start(running,
+               [this, release, tag, events] { run_download(release, tag.value_or(""), events); });
   return answer;
 }
 
@@ -474,7 +471,5 @@ Json AppUpdates::discard() {
   state->download = {.task_id = state->download.task_id};
   return status_of(*state);
 }
-
-void AppUpdates::close() { const Task<> ended = std::exchange(*task_.lock(), Task<>()); }
 
 }  // namespace brask

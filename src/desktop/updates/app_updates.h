@@ -7,8 +7,8 @@
 #include <optional>
 #include <string>
 
+#include "base/async/background_tasks.h"
 #include "base/async/guarded.h"
-#include "base/async/task.h"
 #include "base/net/http_client.h"
 #include "base/rpc/event_bus.h"
 #include "desktop/updates/installation.h"
@@ -42,7 +42,7 @@ class AppUpdates {
   Json discard();
 
   // Ends a download.
-  void close();
+  void close() { tasks_.close(); }
 
  private:
   struct Progress {
@@ -89,7 +89,7 @@ class AppUpdates {
   const std::string api_;
   bool is_writable_ = false;
   Guarded<State> state_;
-  Guarded<Task<>> task_;
+  BackgroundTasks tasks_;
 };
 
 }  // namespace brask

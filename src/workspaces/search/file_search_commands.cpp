@@ -186,17 +186,9 @@ Json start_stream(const Call& call, const StreamedKind& kind, FileSearches& sear
                     new_uuid());
   Json answer{{"searchId", id}, {"limit", search.limit}};
   auto running = searches.running.begin(id, false);
-  const CancelShield shield;  // it goes on when the command has answered
-  auto task = spawn(
+  searches.streamed.start(
       [kind, search = std::move(search), id, running = std::move(running),
        events = call.events()]() mutable { stream(kind, search, id, std::move(running), events); });
-  std::vector<Task<>> ended;  // they go when nothing is locked
-  const auto streamed = searches.streamed.lock();
-  for (Task<>& other : *streamed) {
-    if (other.finished()) ended.push_back(std::move(other));
-  }
-  std::erase_if(*streamed, [](const Task<>& other) { return !other; });
-  streamed->push_back(std::move(task));
   return answer;
 }
 

@@ -1,8 +1,7 @@
 // The commands that search files by name and by content, without an index.
 #pragma once
 
-#include "base/async/guarded.h"
-#include "base/async/task.h"
+#include "base/async/background_tasks.h"
 #include "base/rpc/router.h"
 #include "workspaces/files/file_routing.h"
 #include "workspaces/search/running_searches.h"
@@ -13,7 +12,7 @@ namespace brask {
 struct FileSearches {
   RunningSearches running;
   // Those that tell of their hits by events.
-  Guarded<std::vector<Task<>>> streamed;
+  BackgroundTasks streamed;
 };
 
 void add_file_search_commands(Router& router, FileSearches& searches, const FileRouting& routing);

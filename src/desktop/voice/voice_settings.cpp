@@ -1,0 +1,43 @@
+#include "desktop/voice/voice_settings.h"
+
+#include "base/json/first_member.h"
+
+namespace brask {
+
+VoiceSettings parse_voice_settings(const Json& document) {
+  VoiceSettings settings;
+  const Json& experience = first_member(document["app"], {"ai_experience", "aiExperience"});
+  const Json& voice = first_member(experience, {"voice_input", "voiceInput"});
+  const auto take = [&](std::string& setting, MemberNames names) {
+    const Json& value = first_member(voice, names);
+    if (trimmed_text(value)) setting = *value.text();
+  };
+  const auto any = [&](MemberNames names) {
+    const auto text = first_member(voice, names).text();
+    return text ? std::optional(std::string(*text)) : std::nullopt;
+  };
+  take(settings.provider, {"provider"});
+  take(settings.model_id, {"model_id", "modelId"});
+  take(settings.language, {"default_language", "defaultLanguage"});
+  take(settings.download_source, {"download_source", "downloadSource"});
+  settings.cloud_base_url = any({"cloud_base_url", "cloudBaseUrl"});
+  settings.cloud_api_key = any({"cloud_api_key", "cloudApiKey"}).value_or("");
+  settings.cloud_model_id = any({"cloud_model_id", "cloudModelId"});
+  const Json& proxy = document["ai"]["proxy"];
+  if (proxy["enabled"] == Json(true)) settings.proxy = trimmed_text(proxy["url"]);
+  return settings;
+}
+
+VoiceSettings load_voice_settings(const ConfigStore& config) {
+  return parse_voice_settings(*config.document());
+}
+
+HttpClient voice_client(const VoiceSettings& settings, Duration patience) {
+  HttpSettings http{.user_agent = "Brask-Desktop-Voice/1.0",
+                    .connect_timeout = std::chrono::seconds(20),
+                    .read_timeout = patience};
+  if (settings.proxy) http.proxy = HttpSettings::Proxy{.url = *settings.proxy};
+  return HttpClient(http);
+}
+
+}  // namespace brask

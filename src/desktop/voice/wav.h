@@ -1,0 +1,31 @@
+// Recordings as the application sends them: WAV files with 16 bits a sample.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace brask {
+
+inline constexpr std::size_t kLargestRecording = 12 << 20;
+inline constexpr std::uint32_t kLongestRecording = 300;  // seconds
+
+struct Recording {
+  std::vector<std::int16_t> samples;  // of all channels in turn
+  std::uint32_t sample_rate = 0;
+  std::uint16_t channels = 1;
+
+  double seconds() const;
+};
+
+// Throws Failure for what is no such recording, or is too long.
+Recording parse_wav(std::string_view bytes);
+
+// With one channel.
+std::string encode_wav(const std::int16_t* samples, std::size_t count, std::uint32_t sample_rate);
+
+// WAV files of at most that length, cut where it is quiet. Several channels become one.
+std::vector<std::string> split_recording(const Recording& recording, double longest);
+
+}  // namespace brask

@@ -11,6 +11,7 @@
 #include "base/async/descriptor.h"
 #include "base/crypto/encoding.h"
 #include "base/failure.h"
+#include "base/files/digest_of.h"
 #include "base/files/is_within.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -59,12 +60,7 @@ std::optional<std::string> digest_of(const fs::path& path) {
     if (errno == ENOENT) return std::nullopt;
     throw std::system_error(errno, std::generic_category(), path);
   }
-  Sha256 digest;
-  std::string block(64 << 10, '\0');
-  while (const std::size_t count = read_some(file.get(), block)) {
-    digest.add(std::string_view(block).substr(0, count));
-  }
-  return to_hex(digest.digest());
+  return digest_of(file.get());
 }
 
 }  // namespace

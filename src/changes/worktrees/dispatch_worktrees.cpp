@@ -1,0 +1,332 @@
+#include "changes/worktrees/dispatch_worktrees.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+#include <map>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/crypto/random.h"
+#include "base/files/is_within.h"
+#include "base/files/saved_document.h"
+#include "base/git/worktree_list.h"
+#include "base/json/record_code.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "changes/git/panel_git.h"
+#include "changes/worktrees/local_changes.h"
+#include "changes/worktrees/project_git.h"
+#include "changes/worktrees/unsaved_work.h"
+#include "changes/worktrees/worktree_commands.h"
+#include "settings/workspace_directories.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+struct ClaimedWorktree {
+  std::string worktree_id;
+  std::string path;
+  std::optional<std::string> base_ref;
+  std::string base_commit;
+  std::optional<std::string> branch;
+  WorktreeLifecycle lifecycle = WorktreeLifecycle::managed;
+  std::uint64_t created_at_ms = 0;
+  std::optional<std::string> claimed_by;
+  JsonObject others;
+
+  static void fields(auto& f, auto& it) {
+    f("worktreeId", it.worktree_id, required);
+    f("path", it.path, required);
+    f("baseRef", it.base_ref, null_when_absent);
+    f("baseCommit", it.base_commit, required);
+    f("branch", it.branch, null_when_absent);
+    f("lifecycle", it.lifecycle, required);
+    f("createdAtMs", it.created_at_ms, required);
+    f("claimedBy", it.claimed_by);
+    f.others(it.others);
+  }
+};
+
+struct ClaimedWorktrees {
+  static constexpr std::uint32_t kVersion = 1;
+  std::uint32_t version = kVersion;
+  std::string project_workspace_path;
+  std::vector<ClaimedWorktree> worktrees;
+  std::map<std::string, Json> receipts;  // what requests have asked for and got, by their ids
+  JsonObject others;
+
+  static void fields(auto& f, auto& it) {
+    f("version", it.version, required);
+    f("projectWorkspacePath", it.project_workspace_path, required);
+    f("worktrees", it.worktrees);
+    f("receipts", it.receipts);
+    f.others(it.others);
+  }
+
+  ClaimedWorktree* find(const std::string& id) {
+    const auto found = std::ranges::find(worktrees, id, &ClaimedWorktree::worktree_id);
+    return found == worktrees.end() ? nullptr : &*found;
+  }
+  void forget(const std::string& id) {
+    std::erase_if(worktrees, [&](const auto& it) { return it.worktree_id == id; });
+    std::erase_if(receipts, [&](const auto& it) { return it.second["worktree_id"] == id; });
+  }
+};
+
+template struct RecordCode<ClaimedWorktree>;
+template struct RecordCode<ClaimedWorktrees>;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Registry = SavedDocument<ClaimedWorktrees>;
+
+std::string git_line(const std::string& directory, std::vector<std::string> arguments) {
+  return std::string(trim(git_text(directory, std::move(arguments))));
+}
+
+std::string commit_of(const std::string& checkout, const std::string& revision) {
+  return git_line(checkout,
+                  {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+}
+
+std::string short_hash(std::string_view text) { return to_hex(sha256(text)).substr(0, 16); }
+
+Registry registry_of(const SessionStore& sessions, const std::string& project) {
+  const fs::path runtime = project_runtime_root(sessions.workspaces().roots(), project);
+  return Registry(runtime / "config" / "worktrees.json");
+}
+
+// Lets `change` work on it, alone among all daemons.
+auto change(Registry& registry, const std::string& project, auto change) {
+  return registry.change([&](ClaimedWorktrees& all) {
+    if (all.version != ClaimedWorktrees::kVersion) {
+      throw Failure(fill_in("Unsupported worktree registry version: {}", all.version));
+    }
+    if (all.project_workspace_path.empty()) all.project_workspace_path = project;
+    return change(all);
+  });
+}
+
+fs::path managed_root(const WorktreeSettings& settings, const StorageRoots& roots) {
+  std::string path(trim(settings.root_path));
+  std::ranges::replace(path, '\\', '/');
+  if (path.empty() || path == WorktreeSettings().root_path) return worktrees_root(roots);
+  if (path.starts_with('/')) return path;
+  const char* home = std::getenv("HOME");
+  if (home && path == "~") return home;
+  if (home && path.starts_with("~/")) return fs::path(home) / path.substr(2);
+  throw Failure("Worktree root must be an absolute path or start with ~/");
+}
+
+// The project's name as a part of a file name.
+std::string label_of(const std::string& project) {
+  constexpr std::size_t kLongest = 48;
+  std::string label;
+  for (const char32_t c : characters_of(to_utf8(fs::path(project).filename().native()))) {
+    const bool is_plain = c >= 0xA0 || (c >= ' ' && c < 0x7F && !std::strchr("\"*/:<>?\\|", int(c)));
+    if (is_plain) {
+      append_utf8(label, c);
+    } else if (!label.empty() && !label.ends_with('-')) {
+      label += '-';
+    }
+  }
+  label = first_characters(label, kLongest);
+  constexpr const char* kEdges = " -.";
+  label.erase(0, label.find_first_not_of(kEdges));
+  label.erase(label.find_last_not_of(kEdges) + 1);
+  return label.empty() ? "workspace" : label;
+}
+
+// A directory of our own in the root, where it can't be a link to elsewhere.
+fs::path new_place(const fs::path& root, const std::string& repository, const std::string& name) {
+  fs::create_directories(root);
+  const fs::path directory = fs::canonical(root) / short_hash(repository);
+  fs::create_directory(directory);
+  if (!fs::is_directory(fs::symlink_status(directory))) {
+    throw Failure("Managed repository worktree root must be a regular directory");
+  }
+  return directory / name;
+}
+
+// Made step by step: what isn't kept goes again, with its branch.
+class UnfinishedWorktree {
+ public:
+  UnfinishedWorktree(std::string project, const std::string& path, const std::string& commit)
+      : project_(std::move(project)), path_(path) {
+    git_text(project_, {"worktree", "add", "--detach", "--", path_, commit}, {.changes = true});
+  }
+  UnfinishedWorktree(const UnfinishedWorktree&) = delete;
+  ~UnfinishedWorktree() {
+    if (is_kept_) return;
+    const CancelShield shield;
+    try {
+      git_text(project_, {"worktree", "remove", "--force", "--", path_}, {.changes = true});
+      if (!branch_.empty()) {
+        git_text(project_, {"branch", "-D", "--", branch_}, {.changes = true});
+      }
+    } catch (const std::exception& failure) {
+      log_warning("changes", "The working tree " + path_ + " stays: " + failure.what());
+    }
+  }
+
+  void begin_branch(const std::string& name) {
+    const CancelShield shield;  // it is known whether there is one
+    git_text(path_, {"switch", "--no-track", "-c", name}, {.changes = true});
+    branch_ = name;
+  }
+  void keep() { is_kept_ = true; }
+
+ private:
+  const std::string project_, path_;
+  std::string branch_;
+  bool is_kept_ = false;
+};
+
+// Those that have more newer ones than are kept, and that nobody has claimed for a day.
+std::vector<ClaimedWorktree> old_ones(std::vector<ClaimedWorktree> all, std::uint64_t kept,
+                                      const std::string& newest) {
+  constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  std::erase_if(all, [](const auto& it) { return it.lifecycle != WorktreeLifecycle::managed; });
+  std::ranges::stable_sort(all, std::greater(), &ClaimedWorktree::created_at_ms);
+  all.erase(all.begin(), all.begin() + std::min<std::uint64_t>(std::max<std::uint64_t>(kept, 1),
+                                                               all.size()));
+  std::erase_if(all, [&](const ClaimedWorktree& it) {
+    return it.worktree_id == newest || it.claimed_by || it.created_at_ms + kDay > now;
+  });
+  return all;
+}
+
+// What an earlier request has made, if it is still there.
+ClaimedWorktree* find_earlier(ClaimedWorktrees& all, const DispatchWorktreeWish& wish,
+                              const Json& receipt) {
+  const auto known = all.receipts.find(wish.request_id);
+  if (known == all.receipts.end()) return nullptr;
+  Json asked = known->second;
+  const std::string id(asked["worktree_id"].text().value_or(""));
+  asked.object()->erase("worktree_id");
+  if (asked != receipt) {
+    throw Failure("The requestId was already used with different worktree creation parameters");
+  }
+  ClaimedWorktree* const made = all.find(id);
+  if (!made || is_missing(made->path)) {
+    all.forget(id);
+    return nullptr;
+  }
+  if (made->claimed_by.value_or(wish.claim) != wish.claim) {
+    throw Failure("The idempotent worktree claim no longer matches its creation receipt");
+  }
+  return made;
+}
+
+}  // namespace
+
+DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
+                                           const EventBus& events) const {
+  if (is_missing(wish.project)) throw Failure("Project workspace path does not exist");
+  const std::string source = git_line(wish.project, {"rev-parse", "--show-toplevel"});
+  const auto checkouts = read_worktree_list(git_text(source, kListWorktrees));
+  const std::string project =
+      canonical_workspace_root_norm(checkouts.empty() ? source : checkouts.front().path);
+  const std::string base = filled(wish.base_ref).value_or("HEAD");
+  const Json receipt = {{"operation", "create"},
+                        {"source_workspace_path", canonical_workspace_root_norm(source)},
+                        {"base_ref", base},
+                        {"copy_local_changes", wish.copy_local_changes},
+                        {"claimed_by", wish.claim},
+                        {"task_slug", wish.task}};
+  const WorktreeSettings settings = config_.config()->app.worktrees;
+
+  std::optional<UnfinishedWorktree> unfinished;
+  Registry registry = registry_of(sessions_, project);
+  const ClaimedWorktree made = change(registry, project, [&](ClaimedWorktrees& all) {
+    if (ClaimedWorktree* const earlier = find_earlier(all, wish, receipt)) {
+      earlier->claimed_by = wish.claim;
+      return *earlier;
+    }
+    const std::string commit = commit_of(source, base);
+    if (wish.copy_local_changes && commit != commit_of(source, "HEAD")) {
+      throw Failure(
+          "Local changes can only be copied when the selected base resolves to source HEAD");
+    }
+    const std::string id = new_hex_id();
+    const std::string repository =
+        git_line(source, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+    const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
+                                       repository, label_of(project) + "-" + id.substr(0, 8));
+    const std::string branch =
+        free_name(std::string(trim(settings.branch_prefix)) + wish.task,
+                  [&](const std::string& name) { return branch_exists(project, name); });
+    unfinished.emplace(project, path, commit);
+    unfinished->begin_branch(branch);
+    if (wish.copy_local_changes) copy_local_changes(source, path, commit);
+
+    Json kept = receipt;
+    kept["worktree_id"] = id;
+    all.receipts[wish.request_id] = std::move(kept);
+    return all.worktrees.emplace_back(
+        ClaimedWorktree{.worktree_id = id,
+                        .path = path,
+                        .base_ref = base,
+                        .base_commit = commit,
+                        .branch = branch,
+                        .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+                        .claimed_by = wish.claim});
+  });
+  if (unfinished) {
+    unfinished->keep();
+    if (settings.auto_delete_enabled) {
+      remove_old(project, settings.auto_delete_limit, made.worktree_id);
+    }
+    announce_worktrees(events, project);
+  }
+  return {made.worktree_id, project, made.path, made.branch.value_or("")};
+}
+
+void DispatchWorktrees::release(const std::string& project, const std::string& id,
+                                const std::string& claim) const {
+  Registry registry = registry_of(sessions_, project);
+  change(registry, project, [&](ClaimedWorktrees& all) {
+    ClaimedWorktree* const found = all.find(id);
+    if (found && found->claimed_by == claim) found->claimed_by.reset();
+  });
+}
+
+void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kept,
+                                   const std::string& newest) const {
+  try {
+    Registry registry = registry_of(sessions_, project);
+    if (old_ones(registry.get()->worktrees, kept, newest).empty()) return;
+    change(registry, project, [&](ClaimedWorktrees& all) {
+      for (const ClaimedWorktree& old : old_ones(all.worktrees, kept, newest)) {
+        if (is_missing(old.path) || is_in_use(old.path) || has_unsaved_work(old.path)) continue;
+        const Output removed = project_git(project, {"worktree", "remove", "--", old.path}, true);
+        if (removed.status.success()) all.forget(old.worktree_id);
+      }
+    });
+  } catch (const std::exception& failure) {
+    log_warning("changes",
+                "Old working trees of " + project + " may have stayed: " + failure.what());
+  }
+}
+
+bool DispatchWorktrees::is_in_use(const std::string& path) const {
+  const auto is_there = [&](const std::optional<std::string>& workspace) {
+    return workspace && is_within(*workspace, path);
+  };
+  const auto catalogs = sessions_.catalogs();
+  return std::ranges::any_of(catalogs, [&](const SessionCatalog& catalog) {
+    return std::ranges::any_of(catalog.sessions, [&](const SessionRecord& session) {
+      return is_there(session->workspace_path) || is_there(catalog.scope.workspace_path);
+    });
+  });
+}
+
+}  // namespace brask

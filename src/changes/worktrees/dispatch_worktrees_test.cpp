@@ -1,0 +1,138 @@
+#include "changes/worktrees/dispatch_worktrees.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/async/parallel.h"
+#include "base/failure_of.h"
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "settings/workspace_directories.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+class DispatchWorktreesTest : public testing::Test {
+ protected:
+  DispatchWorktreesTest() {
+    project_.write("kept", "1\n");
+    project_.write("changed", "1\n");
+    project_.write("both", "1\n");
+    project_.write(".gitignore", "*.local\n");
+    project_.write(".worktreeinclude", "# what the tests need\nsettings.local\n");
+    commit_ = project_.commit();
+  }
+
+  DispatchWorktree create(const std::string& job, bool with_changes = false) {
+    return worktrees_.create({.request_id = job,
+                              .project = project_.path(),
+                              .claim = "dispatch:" + job,
+                              .task = "dispatch-" + job,
+                              .copy_local_changes = with_changes},
+                             EventBus(8));
+  }
+  fs::path registry() const {
+    return project_runtime_root(roots_, project_.path()) / "config" / "worktrees.json";
+  }
+
+  const TemporaryDirectory files_;
+  const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
+  const WorkspaceStore workspaces_{roots_};
+  SessionStore sessions_{workspaces_};
+  ConfigStore config_{files_ / "app.json"};
+  const DispatchWorktrees worktrees_{config_, sessions_};
+  const TestRepository project_;
+  std::string commit_;
+};
+
+TEST_F(DispatchWorktreesTest, HoldWhatTheUserHasAtWork) {
+  // How he likes to read differences is of no use to git itself.
+  for (const char* taste : {"diff.noprefix=true", "diff.external=false", "diff.context=0",
+                            "diff.mnemonicPrefix=true", "color.ui=always"}) {
+    const std::string_view text = taste;
+    const std::size_t end = text.find('=');
+    project_.git({"config", std::string(text.substr(0, end)), std::string(text.substr(end + 1))});
+  }
+  project_.write("changed", "1\n2\n");
+  project_.write("both", "staged\n");
+  project_.write("image", std::string("\0\1\2\xFF", 4));
+  project_.git({"add", "both", "image"});
+  project_.write("both", "staged\nand more\n");
+  project_.write("deep/er/new", "new\n");
+  project_.write("settings.local", "secret\n");
+  project_.write("cache.local", "heavy\n");
+  const std::string before = project_.git({"status", "--porcelain"});
+
+  const DispatchWorktree made = create("j1", true);
+  EXPECT_EQ(project_.git({"-C", made.path, "status", "--porcelain"}), before);
+  EXPECT_EQ(project_.git({"status", "--porcelain"}), before);
+  EXPECT_EQ(project_.git({"-C", made.path, "show", ":both"}), "staged");
+  EXPECT_EQ(read_file(made.path + "/both"), "staged\nand more\n");
+  EXPECT_EQ(read_file(made.path + "/image"), std::string("\0\1\2\xFF", 4));
+  EXPECT_EQ(read_file(made.path + "/deep/er/new"), "new\n");
+  EXPECT_EQ(read_file(made.path + "/settings.local"), "secret\n");
+  EXPECT_FALSE(fs::exists(made.path + "/cache.local"));
+  EXPECT_EQ(made.branch, "brask/dispatch-j1");
+  EXPECT_EQ(made.project, project_.path());
+  EXPECT_TRUE(made.path.starts_with((roots_.product_home_dir / "worktrees").native()));
+
+  // Without them it shows the commit, also where a branch of that name is in the way.
+  project_.git({"branch", "brask/dispatch-j2"});
+  const DispatchWorktree clean = create("j2");
+  EXPECT_EQ(clean.branch, "brask/dispatch-j2-2");
+  EXPECT_EQ(project_.git({"-C", clean.path, "status", "--porcelain"}), "");
+}
+
+TEST_F(DispatchWorktreesTest, AreMadeOnceForEachRequest) {
+  Guarded<std::set<std::string>> paths;
+  in_parallel(6, [&] {
+    const std::string path = create("j1").path;
+    paths.lock()->insert(path);
+  });
+  ASSERT_EQ(paths.lock()->size(), 1u);
+  EXPECT_EQ(failure_of([&] { create("j1", true); }),
+            "The requestId was already used with different worktree creation parameters");
+
+  // One that somebody has removed is made again.
+  const std::string path = *paths.lock()->begin();
+  fs::remove_all(path);
+  EXPECT_EQ(read_file(create("j1").path + "/kept"), "1\n");
+}
+
+TEST_F(DispatchWorktreesTest, LeaveNothingBehindWhenTheyFail) {
+  fs::create_symlink("/etc/passwd", project_ / "link");
+  EXPECT_EQ(failure_of([&] { create("j1", true); }),
+            "Worktree copy only accepts regular files: link");
+  EXPECT_EQ(project_.git({"branch", "--format=%(refname:short)"}), "main");
+  EXPECT_THAT(project_.git({"worktree", "list"}), testing::Not(HasSubstr("\n")));
+  fs::remove(project_ / "link");
+  EXPECT_TRUE(fs::exists(create("j1", true).path));
+}
+
+TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
+  config_.set("app.worktrees", {{"autoDeleteLimit", 1}}, EventBus(8));
+  std::map<std::string, std::string> paths;
+  for (const std::string job : {"free", "claimed", "changed", "used", "young"}) {
+    const DispatchWorktree made = create(job);
+    paths[job] = made.path;
+    if (job != "claimed") worktrees_.release(made.project, made.id, "dispatch:" + job);
+    worktrees_.release(made.project, made.id, "dispatch:somebody else");
+  }
+  std::ofstream(paths["changed"] + "/kept") << "2\n";
+  sessions_.create_session({.workspace_path = paths["used"]}, {.session_id = "s1"}, EventBus(8));
+  Json stored = *read_json_file(registry());
+  for (Json& worktree : *stored["worktrees"].array()) {
+    if (worktree["path"] != paths["young"]) worktree["createdAtMs"] = 1;
+  }
+  write_json_file(registry(), stored);
+
+  paths["new"] = create("new").path;
+  for (const auto& [job, path] : paths) EXPECT_EQ(fs::exists(path), job != "free") << job;
+}
+
+}  // namespace
+}  // namespace brask

@@ -24,6 +24,11 @@ void Devices::connect(Router& router, Lifecycle& lifecycle) {
   add_remote_connect_commands(router, *relay);
   add_account_device_commands(router, *relay);
   add_peer_commands(router, device);
+  jobs_elsewhere.emplace(jobs, job_worktrees, services.ssh, *relay, services.events);
+  add_dispatch_commands(router,
+                        {jobs, jobs_here, *jobs_elsewhere, services.ssh, *relay, services.usage});
+  lifecycle.start.push_back({"Jobs", [this] { jobs_here.recover(); }});
+  lifecycle.stop.push_back({"Jobs", [this] { jobs_here.close(); }});
   lifecycle.start.push_back({"The relay", [this] {
                                if (may_restore_session()) relay->restore();
                              }});

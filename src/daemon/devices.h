@@ -1,4 +1,4 @@
-// Devices: the user's other machines, and this one among them.
+// Devices: the user's other machines, and this one among them; and jobs that he sends to any.
 #pragma once
 
 #include <optional>
@@ -8,18 +8,28 @@
 #include "daemon/services.h"
 #include "relay/device_record.h"
 #include "remote/control/relay_bridge.h"
+#include "remote/dispatch/dispatch_commands.h"
 
 namespace brask {
 
 struct Devices {
   explicit Devices(Services& services)
-      : services(services), device(services.roots.product_home_dir) {}
+      : services(services),
+        device(services.roots.product_home_dir),
+        jobs(services.roots.user_root),
+        job_worktrees(services.config, services.sessions),
+        jobs_here(jobs, services.sessions, services.chats, services.conversations,
+                  services.events) {}
 
   void connect(Router& router, Lifecycle& lifecycle);
 
   Services& services;
   const DeviceRecord device;
   std::optional<RelayBridge> relay;
+  DispatchJobStore jobs;
+  const DispatchWorktrees job_worktrees;
+  LocalJobs jobs_here;
+  std::optional<RemoteJobs> jobs_elsewhere;
 };
 
 }  // namespace brask

@@ -74,16 +74,19 @@ std::string write_script(const std::string& path, const WriteRules& rules) {
   // is killed, so that comes last.
   return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
-         "\nm=" + (rules.make_parents ? "y" : "n") + R"sh(
+         "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
 case "$p" in */*) ;; *) p="./$p" ;; esac
 r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
 [ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
 d=${p%/*}
+[ $o = n ] || umask 077
 [ $m = n ] || mkdir -p -- "${d:-/}" || exit
 t=$(mktemp "$d/.brask-transfer.XXXXXXXX") || exit
 leave() { rm -f -- "$t"; [ -z "$2" ] || echo "$2" >&2; exit "$1"; }
 trap 'leave 1' HUP INT TERM PIPE
-if [ -e "$p" ]; then
+if [ $o = y ]; then
+  chmod 600 "$t"
+elif [ -e "$p" ]; then
   cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t"
 else
   chmod =rw "$t"
@@ -104,8 +107,22 @@ mv -f -- "$t" "$p" || leave 1
 
 void RemoteFiles::write(const std::string& path, const std::string& content,
                         const std::optional<std::string>& expected_hash) const {
-  const std::string script = write_script(
-      path, {.size = content.size(), .expected_hash = expected_hash, .make_parents = true});
+  put(path, content,
+      {.size = content.size(), .expected_hash = expected_hash, .make_parents = true});
+}
+
+void RemoteFiles::write_secret(const std::string& path, const std::string& content,
+                               const std::optional<std::string>& expected_hash) const {
+  put(path, content,
+      {.size = content.size(),
+       .expected_hash = expected_hash,
+       .make_parents = true,
+       .owner_only = true});
+}
+
+void RemoteFiles::put(const std::string& path, const std::string& content,
+                      const WriteRules& rules) const {
+  const std::string script = write_script(path, rules);
   // Others who have read the same text wait, and are refused then.
   static auto& writers = *new KeyedMutex<std::string>();
   std::string place;

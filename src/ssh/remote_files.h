@@ -14,6 +14,8 @@ struct WriteRules {
   std::uint64_t size = 0;
   std::optional<std::string> expected_hash = std::nullopt;
   bool make_parents = false;
+  // The file, and directories that are made for it, are for their owner alone, whatever was there.
+  bool owner_only = false;
 };
 // Reads a file from its input, and puts it into its place when all of it is there. A file that was
 // there keeps its mode and owner, and a link stays one.
@@ -28,6 +30,9 @@ class RemoteFiles : public RemoteHost {
   void write(const std::string& path, const std::string& content,
              const std::optional<std::string>& expected_hash = std::nullopt) const override;
   void create(const std::string& path, const std::string& content) const override;
+  // The same as write() for what holds secrets: nobody but its owner can read it.
+  void write_secret(const std::string& path, const std::string& content,
+                    const std::optional<std::string>& expected_hash) const;
 
   bool exists(const std::string& path) const override;
   std::optional<RemoteFileEntry> look_at(const std::string& path) const override;
@@ -42,6 +47,8 @@ class RemoteFiles : public RemoteHost {
   void rename(const std::string& from, const std::string& to) const override;
 
  private:
+  void put(const std::string& path, const std::string& content, const WriteRules& rules) const;
+
   const CommandTarget target_;
 };
 

@@ -4,6 +4,8 @@
 
 #include "base/files/json_file.h"
 #include "base/files/vault.h"
+#include "base/git/test_repository.h"
+#include "base/text/lines.h"
 #include "model_server.h"
 #include "relay/test_relay.h"
 #include "running_daemon.h"
@@ -145,6 +147,51 @@ TEST(Devices, AnswerForEachOther) {
   home.daemon->event("agentic://dialog-turn-completed");
   EXPECT_TRUE(std::filesystem::exists(workspace + "/a.txt"));
   phone.daemon->result("account_unsubscribe_session", {{"subscription_id", news}});
+}
+
+TEST(Devices, WorkForEachOther) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  const TestRepository project;
+  project.write("a", "1");
+  const std::string commit = project.commit();
+  const auto answer = [](const Json& value) -> Json {
+    return {{"resp", "host_invoke_result"}, {"ok", true}, {"value", value}};
+  };
+  const Json target{{"kind", "device"}, {"deviceId", TestRelay::kDevice}, {"workspacePath", ""}};
+  Json able{{"productId", "brask"}, {"dataNamespace", "brask"}, {"protocolVersion", 6}};
+  able["capabilities"] = JsonArray();
+  relay("answers", {{"answers", JsonArray{answer(able)}}});
+  const Json probe = machine.daemon->result("dispatch_probe_target", {{"target", target}});
+  const std::string lacks(probe["protocolError"].text().value_or(""));
+  EXPECT_THAT(lacks, HasSubstr("missing required capabilities"));
+
+  for (std::string_view rest = std::string_view(lacks).substr(lacks.find(": ") + 1);
+       !rest.empty();) {
+    able["capabilities"].array()->push_back(trim(take_until(',', rest)));
+  }
+  const Json receipt{{"accepted", true}, {"jobId", "j"}, {"sessionId", "s"}, {"state", "running"}};
+  const Json place{{"provisioned", true}, {"workspacePath", "/there"}};
+  relay("answers", {{"answers", JsonArray{answer(able), answer(place), answer(receipt)}}});
+  EXPECT_EQ(
+      machine.daemon->result("dispatch_submit", {{"target", target},
+                                                 {"jobId", "j"},
+                                                 {"sessionId", "s"},
+                                                 {"agentType", "Standard"},
+                                                 {"prompt", "Water the plants"},
+                                                 {"approvalPolicy", "auto"},
+                                                 {"sourceWorkspacePath", project.path().string()}}),
+      receipt);
+  const auto asked = [&](const std::string& name) {
+    for (;;) {
+      const Json heard = relay("heard")["command"];
+      if (heard["command"] == "dispatch_target_" + name) return heard["args"];
+    }
+  };
+  EXPECT_EQ(asked("workspace_provision")["baseCommit"], commit);
+  EXPECT_EQ(asked("submit")["workspacePath"], "/there");
+  EXPECT_EQ(relay.passed("plants"), 0);
 }
 
 }  // namespace

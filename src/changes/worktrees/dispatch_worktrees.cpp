@@ -92,8 +92,7 @@ std::string git_line(const std::string& directory, std::vector<std::string> argu
 }
 
 std::string commit_of(const std::string& checkout, const std::string& revision) {
-  return git_line(checkout,
-                  {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+  return git_line(checkout, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
 }
 
 std::string short_hash(std::string_view text) { return to_hex(sha256(text)).substr(0, 16); }
@@ -130,7 +129,8 @@ std::string label_of(const std::string& project) {
   constexpr std::size_t kLongest = 48;
   std::string label;
   for (const char32_t c : characters_of(to_utf8(fs::path(project).filename().native()))) {
-    const bool is_plain = c >= 0xA0 || (c >= ' ' && c < 0x7F && !std::strchr("\"*/:<>?\\|", int(c)));
+    const bool is_plain =
+        c >= 0xA0 || (c >= ' ' && c < 0x7F && !std::strchr("\"*/:<>?\\|", int(c)));
     if (is_plain) {
       append_utf8(label, c);
     } else if (!label.empty() && !label.ends_with('-')) {
@@ -196,8 +196,8 @@ std::vector<ClaimedWorktree> old_ones(std::vector<ClaimedWorktree> all, std::uin
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   std::erase_if(all, [](const auto& it) { return it.lifecycle != WorktreeLifecycle::managed; });
   std::ranges::stable_sort(all, std::greater(), &ClaimedWorktree::created_at_ms);
-  all.erase(all.begin(), all.begin() + std::min<std::uint64_t>(std::max<std::uint64_t>(kept, 1),
-                                                               all.size()));
+  all.erase(all.begin(),
+            all.begin() + std::min<std::uint64_t>(std::max<std::uint64_t>(kept, 1), all.size()));
   std::erase_if(all, [&](const ClaimedWorktree& it) {
     return it.worktree_id == newest || it.claimed_by || it.created_at_ms + kDay > now;
   });
@@ -236,12 +236,10 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   const std::string project =
       canonical_workspace_root_norm(checkouts.empty() ? source : checkouts.front().path);
   const std::string base = filled(wish.base_ref).value_or("HEAD");
-  const Json receipt = {{"operation", "create"},
-                        {"source_workspace_path", canonical_workspace_root_norm(source)},
-                        {"base_ref", base},
-                        {"copy_local_changes", wish.copy_local_changes},
-                        {"claimed_by", wish.claim},
-                        {"task_slug", wish.task}};
+  const Json receipt = {
+      {"operation", "create"},    {"source_workspace_path", canonical_workspace_root_norm(source)},
+      {"base_ref", base},         {"copy_local_changes", wish.copy_local_changes},
+      {"claimed_by", wish.claim}, {"task_slug", wish.task}};
   const WorktreeSettings settings = config_.config()->app.worktrees;
 
   std::optional<UnfinishedWorktree> unfinished;

@@ -21,8 +21,8 @@ namespace fs = std::filesystem;
 // A patch that git can apply, whatever the user has set for those that he reads.
 std::string patch(const std::string& directory, std::vector<std::string> of) {
   std::vector<std::string> arguments = kPlainDiff;
-  arguments.insert(arguments.end(), {"--binary", "--unified=3", "--submodule=short",
-                                     "--ignore-submodules=dirty"});
+  arguments.insert(arguments.end(),
+                   {"--binary", "--unified=3", "--submodule=short", "--ignore-submodules=dirty"});
   arguments.insert(arguments.end(), of.begin(), of.end());
   arguments.emplace_back("--");
   return git_bytes(directory, std::move(arguments));
@@ -56,8 +56,8 @@ std::string ignored_but_wanted(const std::string& directory) {
   const auto status = fs::symlink_status(file);
   if (!fs::exists(status)) return "";
   if (!fs::is_regular_file(status)) throw Failure(".worktreeinclude must be a regular file");
-  std::vector<std::string> arguments = {"ls-files", "--others", "--ignored", "--exclude-standard",
-                                        "-z", "--"};
+  std::vector<std::string> arguments = {"ls-files",           "--others", "--ignored",
+                                        "--exclude-standard", "-z",       "--"};
   const std::size_t without_patterns = arguments.size();
   const std::string text = read_file(file).value_or("");
   for (const std::string_view line : split_lines(text)) {
@@ -73,8 +73,7 @@ void copy_local_changes(const std::string& from, const std::string& to, const st
   try {
     apply(to, patch(from, {"--cached", commit}), {"--index"});
     apply(to, patch(from, {}));
-    copy_files(from, to,
-               git_bytes(from, {"ls-files", "--others", "--exclude-standard", "-z"}));
+    copy_files(from, to, git_bytes(from, {"ls-files", "--others", "--exclude-standard", "-z"}));
     copy_files(from, to, ignored_but_wanted(from));
   } catch (const fs::filesystem_error& error) {
     throw Failure(std::string("Failed to copy local changes: ") + error.what());

@@ -14,9 +14,7 @@ constexpr std::size_t kMostSubscriptions = 256;
 
 struct AccountCommands {
   explicit AccountCommands(RelayBridge& relay)
-      : relay(relay),
-        devices(relay.host().workspaces.roots().user_root / "account_devices.json",
-                relay.host().device) {}
+      : relay(relay), devices(relay.host().workspaces.roots(), relay.host().device) {}
 
   RelayBridge& relay;
   const AccountDevices devices;

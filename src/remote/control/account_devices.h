@@ -1,22 +1,23 @@
 // AccountDevices: the user's devices as they were last known here, for when no relay can be asked.
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
 
 #include "base/files/saved_document.h"
 #include "base/json/json.h"
 #include "relay/device_record.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
 // For any number of tasks and daemons.
 class AccountDevices {
  public:
-  // `device` is this one, which is always known. It has to outlive this.
-  AccountDevices(std::filesystem::path file, const DeviceRecord& device)
-      : file_(std::move(file)), device_(device) {}
+  // Lies in "account_devices.json" below the root of the user. `device` is this one, which is
+  // always known. It has to outlive this.
+  AccountDevices(const StorageRoots& roots, const DeviceRecord& device)
+      : file_(roots.user_root / "account_devices.json"), device_(device) {}
 
   // None of them is said to be online.
   JsonArray list() const;

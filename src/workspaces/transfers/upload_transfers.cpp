@@ -11,7 +11,7 @@
 #include "base/async/descriptor.h"
 #include "base/crypto/encoding.h"
 #include "base/failure.h"
-#include "base/files/digest_of.h"
+#include "base/files/file_digest.h"
 #include "base/files/is_within.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -60,7 +60,7 @@ std::optional<std::string> digest_of(const fs::path& path) {
     if (errno == ENOENT) return std::nullopt;
     throw std::system_error(errno, std::generic_category(), path);
   }
-  return digest_of(file.get());
+  return file_digest(file.get());
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// digest_of: the SHA-256 of a file that may be too large for the memory.
+// file_digest: the SHA-256 of a file that may be too large for the memory.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@
 namespace brask {
 
 // Of what the descriptor still has to give, in hexadecimal digits. Throws std::system_error.
-inline std::string digest_of(int descriptor) {
+inline std::string file_digest(int descriptor) {
   Sha256 digest;
   std::string block(64 << 10, '\0');
   while (const std::size_t count = read_some(descriptor, block)) {

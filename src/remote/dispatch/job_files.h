@@ -1,0 +1,34 @@
+// JobFiles: what the application reads of the files that a job on this machine has made.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/async/guarded.h"
+#include "base/containers/bounded_lru_map.h"
+#include "base/files/json_file.h"
+#include "remote/dispatch/dispatch_records.h"
+
+namespace brask {
+
+// For any number of tasks. Paths are relative to the job's workspace and can't lead out of it.
+// Everything throws Failure.
+class JobFiles {
+ public:
+  Json read(const DispatchJob& job, const std::string& path) const;
+  // At most `limit` bytes. With a sum of the whole file, so that its reader notices a change.
+  Json read_part(const DispatchJob& job, const std::string& path, std::uint64_t offset,
+                 std::uint64_t limit) const;
+
+ private:
+  std::string digest(const std::string& path, int file) const;
+
+  struct Known {
+    JsonFileStamp stamp;
+    std::string digest;
+  };
+  mutable Guarded<BoundedLruMap<std::string, Known>> digests_{
+      BoundedLruMap<std::string, Known>(64)};
+};
+
+}  // namespace brask

@@ -1,0 +1,250 @@
+#include "remote/dispatch/local_jobs.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "base/text/filled.h"
+#include "base/text/utf8.h"
+#include "chat/live/unattended_turn.h"
+#include "remote/dispatch/job_rules.h"
+#include "remote/dispatch/remote_jobs.h"
+
+namespace brask {
+
+namespace {
+
+SessionScope scope_of(const DispatchJob& job) {
+  return {.workspace_id = filled(job.source_workspace_id),
+          .workspace_path = filled(job.source_workspace_path)};
+}
+
+// What its turns may do without asking. Nothing where the user is to be asked.
+std::optional<DaemonPermissionMode> permission_of(const DispatchJob& job) {
+  if (job.approval_policy == "auto") return DaemonPermissionMode::full_access;
+  if (job.approval_policy == "reject-and-report") return DaemonPermissionMode::read_only;
+  return std::nullopt;
+}
+
+Json receipt_of(const DispatchJob& job) {
+  return {{"accepted", true},
+          {"jobId", job.job_id},
+          {"sessionId", job.session_id},
+          {"state", job.last_state}};
+}
+
+}  // namespace
+
+void LocalJobs::recover() {
+  for (const Json& stored : jobs_.list()) {
+    try {
+      const auto job = from_json<DispatchJob>(stored);
+      if (!job.target.is_local() || is_final_state(job.last_state)) continue;
+      // Whoever runs it holds the lock.
+      if (!FileLock::try_acquire(jobs_.lock_file(job.job_id))) continue;
+      tell(job.job_id, "failed", "The daemon ended before the job did");
+    } catch (const std::exception& failure) {
+      log_warning("dispatch", std::string("A job stays as it is: ") + failure.what());
+    }
+  }
+}
+
+void LocalJobs::close() {
+  const std::list<Run> runs = std::exchange(*runs_.lock(), {});
+  for (const Run& run : runs) run.task.cancel();
+}
+
+Json LocalJobs::submit(const DispatchSubmitRequest& request) {
+  const auto turn = changing_.lock(request.job_id);
+  const std::string fingerprint = submit_fingerprint(request);
+  const auto known = jobs_.find(request.job_id);
+  if (known && known->submit_fingerprint == fingerprint && !is_final_state(known->last_state)) {
+    return receipt_of(*known);  // somebody hasn't heard that it has begun
+  }
+  DispatchJob job = DispatchJob::of(request);
+  job.submit_fingerprint = fingerprint;
+  job.workspace_path = request.source_workspace_path.value_or("");
+  job.base_commit = request.base_ref;
+  job.last_cursor = 1;
+  job.last_state = "queued";
+  jobs_.put(job);
+  jobs_.note_state(job.job_id, job.last_state, "Job submitted to daemon dispatch queue");
+  announce_job(events_, job.job_id, job.last_state);
+  start(job, "dispatch_" + new_hex_id(),
+        {.text = request.prompt,
+         .images = extract_image_parts({{"attachments", request.attachments}})});
+  return receipt_of(job);
+}
+
+void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input) {
+  (*latest_turns_.lock())[job.job_id] = turn_id;
+  ConversationPrompt prompt{.turn_id = turn_id,
+                            .input = std::move(input),
+                            .scope = scope_of(job),
+                            .agent_type = filled(job.agent_type),
+                            .model = filled(job.model),
+                            .reasoning_preset = filled(job.reasoning_preset),
+                            .permission = permission_of(job)};
+  const CancelShield shield;  // it outlives the request that wants it
+  std::list<Run> ended;
+  const auto runs = runs_.lock();
+  for (auto it = runs->begin(); it != runs->end();) {
+    const auto run = it++;
+    if (run->task.finished()) ended.splice(ended.end(), *runs, run);
+  }
+  runs->push_back({job.job_id, spawn([this, job, prompt = std::move(prompt)]() mutable {
+                     run(job, std::move(prompt));
+                   })});
+}
+
+void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
+  const std::string turn_id = prompt.turn_id;
+  const auto tell = [&](const char* state, const std::optional<std::string>& message = {}) {
+    tell_of_turn(job.job_id, turn_id, state, message);
+  };
+  try {
+    // Several turns of a job may be waiting for each other.
+    const FileLock lock = FileLock::acquire(jobs_.lock_file(job.job_id), FileLockMode::shared);
+    constexpr std::size_t kLongestName = 60;
+    sessions_.create_session(prompt.scope,
+                             {.session_id = job.session_id,
+                              .session_name = filled(job.title).value_or(
+                                  std::string(first_characters(job.prompt_preview, kLongestName))),
+                              .agent_type = prompt.agent_type.value_or("Standard"),
+                              .model_name = prompt.model.value_or("")},
+                             events_);
+    const TurnResult result = run_unattended(find_, job.session_id, std::move(prompt), std::nullopt,
+                                             [&] { tell("running"); });
+    switch (result.end) {
+      case TurnResult::End::completed:
+        return tell("succeeded");
+      case TurnResult::End::failed:
+        return tell("failed", result.text);
+      case TurnResult::End::cancelled:
+        return tell("cancelled");
+    }
+  } catch (const Cancelled&) {
+    const CancelShield shield;
+    tell("failed", "The daemon ended before the job did");
+    throw;
+  } catch (const std::exception& failure) {
+    tell("failed", failure.what());
+  }
+}
+
+void LocalJobs::tell_of_turn(const std::string& job_id, const std::string& turn_id,
+                             const std::string& state, const std::optional<std::string>& message) {
+  const auto turn = changing_.lock(job_id);
+  if ((*latest_turns_.lock())[job_id] == turn_id) tell(job_id, state, message);
+}
+
+void LocalJobs::tell(const std::string& job_id, const std::string& state,
+                     const std::optional<std::string>& message) {
+  const auto changed = jobs_.change(job_id, [&](DispatchJob& job) {
+    if (is_final_state(job.last_state)) return false;
+    job.last_state = state;
+    return true;
+  });
+  if (!changed) return;
+  jobs_.note_state(job_id, state, message);
+  jobs_.set_error(job_id, state == "failed" ? message : std::nullopt);
+  announce_job(events_, job_id, state);
+}
+
+Json LocalJobs::status(const DispatchJob& job, std::uint64_t cursor) const {
+  const DispatchJobEventLog log = jobs_.log(job.job_id);
+  const bool is_reset = cursor > log.events.size();
+  const auto first = log.events.begin() + static_cast<std::ptrdiff_t>(is_reset ? 0 : cursor);
+  JsonArray pending;
+  for (const auto& request : chats_.permissions().pending(job.session_id)) {
+    pending.push_back(request.to_flowchat_value());
+  }
+  return {{"state", job.last_state},
+          {"cursor", log.events.size()},
+          {"events", JsonArray(first, log.events.end())},
+          {"pendingPermissions", std::move(pending)},
+          {"cursorReset", is_reset},
+          {"historyTruncated", false},
+          {"eventLogComplete", true},
+          {"omittedEventCount", 0},
+          {"lastError", log.last_error}};
+}
+
+std::uint64_t LocalJobs::count_turns(const DispatchJob& job) const {
+  const auto session = sessions_.find_metadata(job.session_id, scope_of(job));
+  return session ? session->turn_count : 0;
+}
+
+Json LocalJobs::cancel(const DispatchJob& job) {
+  const auto turn = changing_.lock(job.job_id);
+  const auto now = jobs_.find(job.job_id);
+  if (!now || is_final_state(now->last_state)) return {{"cancelled", false}};
+  tell(job.job_id, "cancelled", "Cancelled by controller");
+  const auto runs = runs_.lock();
+  for (const Run& run : *runs) {
+    if (run.job_id == job.job_id) run.task.cancel();
+  }
+  return {{"cancelled", true}};
+}
+
+Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
+                       const std::string& reply, const std::optional<std::string>& feedback) {
+  const auto word = parse_permission_reply(reply);
+  const bool resolved = word && chats_.permissions().resolve(request_id, *word,
+                                                             feedback.value_or(""), job.session_id);
+  jobs_.note_action(job.job_id, "permission_reply",
+                    {{"requestId", request_id},
+                     {"reply", reply},
+                     {"feedback", feedback},
+                     {"resolved", resolved}});
+  return {{"resolved", resolved}};
+}
+
+Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
+                       const UserInput& message) {
+  jobs_.note_action(job.job_id, "append_message",
+                    {{"messageId", message_id}, {"content", message.text}});
+  const auto conversation = find_(job.session_id, job.agent_type.value_or(""));
+  if (!conversation->steer(message, scope_of(job))) {
+    const auto turn = changing_.lock(job.job_id);
+    begin_turn(job.job_id, "dispatch_" + new_hex_id(), message);
+  }
+  return {{"accepted", true}, {"messageId", message_id}};
+}
+
+Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
+  constexpr std::size_t kPreview = 120;
+  const auto turn = changing_.lock(job.job_id);
+  jobs_.change(job.job_id, [&](DispatchJob& it) {
+    if (next.model) it.model = next.model;
+    if (next.reasoning_preset == "auto") {
+      it.reasoning_preset.reset();
+    } else if (next.reasoning_preset) {
+      it.reasoning_preset = next.reasoning_preset;
+    }
+    if (next.approval_policy) it.approval_policy = next.approval_policy;
+    return true;
+  });
+  jobs_.note_action(
+      job.job_id, "continue_turn",
+      {{"turnId", next.id}, {"promptPreview", first_characters(next.prompt, kPreview)}});
+  Json receipt = receipt_of(begin_turn(job.job_id, next.id, {.text = next.prompt}));
+  receipt["turnId"] = next.id;
+  return receipt;
+}
+
+DispatchJob LocalJobs::begin_turn(const std::string& job_id, const std::string& turn_id,
+                                  UserInput input) {
+  const auto job = jobs_.change(job_id, [](DispatchJob& it) {
+    it.last_state = "queued";
+    return true;
+  });
+  if (!job) throw Failure("Dispatch job '" + job_id + "' not found");
+  jobs_.note_state(job_id, "queued");
+  jobs_.set_error(job_id, std::nullopt);
+  announce_job(events_, job_id, "queued");
+  start(*job, turn_id, std::move(input));
+  return *job;
+}
+
+}  // namespace brask

@@ -1,0 +1,80 @@
+// LocalJobs: jobs that the user has given this machine. Each is a session whose turns nobody has to
+// wait for; the job's log says what becomes of them.
+#pragma once
+
+#include <list>
+#include <map>
+#include <string>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/task.h"
+#include "chat/live/conversation.h"
+#include "chat/live/live_sessions.h"
+#include "remote/dispatch/job_store.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+// For any number of tasks. Everything throws Failure.
+class LocalJobs {
+ public:
+  // All have to outlive it.
+  LocalJobs(DispatchJobStore& jobs, SessionStore& sessions, LiveSessions& chats,
+            FindConversation find, const EventBus& events)
+      : jobs_(jobs), sessions_(sessions), chats_(chats), find_(std::move(find)), events_(events) {}
+  ~LocalJobs() { close(); }
+
+  // Those that a process has left unfinished that is gone have failed.
+  void recover();
+  // Stops those that run.
+  void close();
+
+  Json submit(const DispatchSubmitRequest& request);
+  // With the events from `cursor` on: as many as the caller has seen.
+  Json status(const DispatchJob& job, std::uint64_t cursor) const;
+  std::uint64_t count_turns(const DispatchJob& job) const;
+  Json cancel(const DispatchJob& job);
+  // To a permission that the job waits for.
+  Json answer(const DispatchJob& job, const std::string& request_id, const std::string& reply,
+              const std::optional<std::string>& feedback);
+  // Says something to the agent, at once if it's at work.
+  Json append(const DispatchJob& job, const std::string& message_id, const UserInput& message);
+
+  struct NextTurn {
+    std::string id;
+    std::string prompt;
+    // What the job has from now on.
+    std::optional<std::string> model;
+    std::optional<std::string> reasoning_preset;  // "auto" for none
+    std::optional<std::string> approval_policy;
+  };
+  Json continue_job(const DispatchJob& job, const NextTurn& turn);
+
+ private:
+  struct Run {
+    std::string job_id;
+    Task<> task;
+  };
+
+  // With the job locked.
+  DispatchJob begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input);
+  void start(const DispatchJob& job, const std::string& turn_id, UserInput input);
+  void tell(const std::string& job_id, const std::string& state,
+            const std::optional<std::string>& message = {});
+
+  void run(const DispatchJob& job, ConversationPrompt prompt);
+  // Unless the user has cancelled the job meanwhile, or begun another turn.
+  void tell_of_turn(const std::string& job_id, const std::string& turn_id, const std::string& state,
+                    const std::optional<std::string>& message = {});
+
+  DispatchJobStore& jobs_;
+  SessionStore& sessions_;
+  LiveSessions& chats_;
+  const FindConversation find_;
+  const EventBus events_;
+  KeyedMutex<std::string> changing_;  // the state of a job, and which turn decides on it
+  Guarded<std::map<std::string, std::string>> latest_turns_;  // by job
+  Guarded<std::list<Run>> runs_;
+};
+
+}  // namespace brask

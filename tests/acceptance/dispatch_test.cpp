@@ -1,0 +1,218 @@
+// Jobs that the user sends somewhere.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "base/text/lines.h"
+#include "chat_fixture.h"
+#include "ssh/test_machine.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+std::string error_of(RunningDaemon& daemon, const std::string& method, const Json& params) {
+  const Json answer = daemon.answer(daemon.call(method, params));
+  return std::string(answer["error"]["message"].text().value_or(""));
+}
+
+// A machine with the program that runs jobs.
+struct DispatchTest : testing::Test {
+  TestMachine machine;
+  const fs::path there = machine.files / "jobs";
+  const TemporaryDirectory files;
+  std::optional<RunningDaemon> daemon;
+
+  DispatchTest() {
+    fs::create_directories(there);
+    fs::create_directories(machine.files / ".local/bin");
+    fs::copy_file(fs::path(STAND_INS) / "dispatch_client/client.py",
+                  machine.files / ".local/bin/brask");
+    start();
+    const Json connection{
+        {"id", "c1"},
+        {"name", "Big"},
+        {"host", "127.0.0.1"},
+        {"port", machine.port},
+        {"username", machine.config().username},
+        {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
+    while (daemon->result("ssh_connect", connection)["success"] != true) {
+      sleep_for(std::chrono::milliseconds(50));
+    }
+  }
+
+  void start() {
+    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                                      {"BRASK_HOME_DIR", files / "home"}});
+  }
+
+  // What the machine was asked since the last time.
+  std::vector<std::string> calls() const {
+    const std::string text = read_file(there / "calls").value_or("");
+    fs::remove(there / "calls");
+    const auto lines = split_lines(text);
+    return {lines.begin(), lines.end()};
+  }
+};
+
+TEST_F(DispatchTest, AJobBeginsWithWhatTheUserHasAtWork) {
+  const TestRepository project;
+  project.write("notes", "one\n");
+  std::string noise;
+  for (std::uint32_t at = 0, number = 1; at < 200'000; ++at) {
+    noise += static_cast<char>((number = number * 1664525 + 1013904223) >> 24);
+  }
+  project.write("noise", noise);  // so that it takes several pieces
+  project.commit();
+  project.write("notes", "two\n");
+  project.write("new/idea", "!\n");
+  const std::string before = project.git({"status", "--porcelain"});
+
+  const Json target{{"kind", "ssh"}, {"connectionId", "c1"}, {"workspacePath", ""}};
+  Json probe = daemon->result("dispatch_probe_target", {{"target", target}});
+  EXPECT_EQ(probe["cliPath"], (machine.files / ".local/bin/brask").string());
+  EXPECT_TRUE(probe.find("protocolError") && probe["protocolError"].is_null()) << write_json(probe);
+  calls();
+
+  // The link breaks after the first piece.
+  const Json job{{"target", target},
+                 {"jobId", "job-1"},
+                 {"sessionId", "s1"},
+                 {"agentType", "Standard"},
+                 {"prompt", "Finish it"},
+                 {"approvalPolicy", "auto"},
+                 {"sourceWorkspacePath", project.path().string()},
+                 {"includeUncommitted", true}};
+  std::ofstream(there / "refuse-__workspace_bundle_chunk") << 1;
+  EXPECT_EQ(error_of(*daemon, "dispatch_submit", job),
+            "SSH target 'c1' rejected dispatch __workspace_bundle_chunk (exit 3): not now");
+  EXPECT_THAT(calls(), ElementsAre("probe", "workspace_provision", "workspace_bundle_begin",
+                                   "workspace_bundle_chunk0", "workspace_bundle_chunk98304"));
+
+  // It goes on there. Then the daemon dies, and nobody knows whether the machine has the job.
+  std::ofstream(there / "hold-submit") << "";
+  daemon->call("dispatch_submit", job);
+  while (!fs::exists(there / "holding")) sleep_for(std::chrono::milliseconds(20));
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  EXPECT_THAT(calls(), ElementsAre("probe", "workspace_provision", "workspace_bundle_begin",
+                                   "workspace_bundle_chunk98304", "workspace_bundle_chunk196608",
+                                   "workspace_bundle_commit", "workspace_provision", "submit"));
+  fs::remove(there / "hold-submit");
+  start();
+  EXPECT_EQ(daemon->result("dispatch_submit", job)["state"], "running");
+  EXPECT_THAT(calls(), ElementsAre("probe", "submit"));
+
+  const Json submitted = *read_json_file(there / "submitted");
+  EXPECT_EQ(submitted["agentType"], "agentic");  // as it is called there
+  EXPECT_EQ(submitted["prompt"], "Finish it");
+  const std::string work(*submitted["workspacePath"].text());
+  EXPECT_EQ(read_file(work + "/notes"), "two\n");
+  EXPECT_EQ(read_file(work + "/new/idea"), "!\n");
+  EXPECT_EQ(project.git({"-C", work, "log", "-1", "--format=%s by %an"}),
+            "Dispatch baseline by Brask Dispatch");
+  EXPECT_EQ(project.git({"status", "--porcelain"}), before);
+
+  // What becomes of it.
+  EXPECT_EQ(daemon->result("dispatch_status", {{"jobId", "job-1"}})["state"], "succeeded");
+  const Json known = daemon->result("dispatch_list_jobs").array()->at(0);
+  EXPECT_EQ(known["lastState"], "succeeded");
+  EXPECT_EQ(known["target"]["displayName"], "Big");
+  EXPECT_EQ(known["workspacePath"], work);
+  Json other = job;
+  other["prompt"] = "Something else";
+  EXPECT_EQ(error_of(*daemon, "dispatch_submit", other),
+            "Dispatch jobId conflicts with the original submission");
+  other["target"] = {{"kind", "local"}};
+  EXPECT_EQ(error_of(*daemon, "dispatch_submit", other),
+            "Dispatch jobId already belongs to another session or target; use a new jobId");
+}
+
+TEST_F(DispatchTest, ModelsAreAllThatChangesInTheSettingsThere) {
+  const Json models = JsonArray{{{"id", "m1"}, {"api_key", "secret"}}};
+  daemon->result("set_config", {{"path", "ai.models"}, {"value", models}});
+  const fs::path settings = machine.files / ".config/brask/config/app.json";
+  const auto sync = [&] {
+    return error_of(*daemon, "dispatch_sync_model_config", {{"connectionId", "c1"}});
+  };
+  EXPECT_EQ(sync(), "");
+  EXPECT_EQ(read_json_file(settings), (Json{{"ai", {{"models", models}}}}));
+
+  write_json_file(settings, Json{{"app", {{"language", "de"}}},
+                                 {"ai", {{"proxy", "p"}, {"models", JsonArray()}}}});
+  fs::permissions(settings, fs::perms(0644));
+  EXPECT_EQ(sync(), "");
+  EXPECT_EQ(read_json_file(settings),
+            (Json{{"app", {{"language", "de"}}}, {"ai", {{"proxy", "p"}, {"models", models}}}}));
+  EXPECT_EQ(fs::status(settings).permissions(), fs::perms(0600));
+
+  std::ofstream(settings) << "{ mine";
+  EXPECT_THAT(sync(), HasSubstr("refusing to overwrite it"));
+  EXPECT_EQ(read_file(settings), "{ mine");
+}
+
+// A job for this machine, which its own agent does.
+TEST_F(ChatTest, JobsRunHereAsWell) {
+  const auto state = [&](const std::string& wanted) {
+    for (;;) {
+      const Json told = daemon->event("dispatch://job-updated");
+      if (told.is_null() || told["state"] == wanted) return told["jobId"];
+    }
+  };
+  const Json id{{"jobId", "here"}};
+  Json job{{"target", {{"kind", "local"}}},
+           {"jobId", "here"},
+           {"sessionId", "job-session"},
+           {"agentType", "Standard"},
+           {"prompt", "Write it down"},
+           {"approvalPolicy", "remote"},
+           {"model", "m1"},
+           {"title", "Notes"},
+           {"sourceWorkspacePath", workspace.string()}};
+  model.reply(tool_call("call_1", "Write", {{"path", "notes"}, {"content", "done\n"}}));
+  model.reply(text({"Written."}));
+  EXPECT_EQ(daemon->result("dispatch_submit", job)["state"], "queued");
+  Json asked;
+  while (!asked.array() || asked.array()->empty()) {
+    asked = daemon->result("dispatch_status", id)["pendingPermissions"];
+  }
+  const Json request = asked.array()->front()["requestId"];
+  EXPECT_EQ(daemon->result("dispatch_answer",
+                           {{"jobId", "here"}, {"requestId", request}, {"reply", "once"}}),
+            (Json{{"resolved", true}}));
+  EXPECT_EQ(state("succeeded"), "here");
+  EXPECT_EQ(
+      daemon->result("dispatch_query",
+                     {{"jobId", "here"}, {"kind", "readFile"}, {"filePath", "notes"}})["content"],
+      "done\n");
+
+  // What goes wrong is told as well, and the user can go on.
+  model.reply(status(400, {}, R"({"error":{"message":"No such model"}})"));
+  daemon->result("dispatch_continue", {{"jobId", "here"}, {"turnId", "t2"}, {"prompt", "More"}});
+  EXPECT_EQ(state("failed"), "here");
+  const Json failed = daemon->result("dispatch_status", id);
+  EXPECT_THAT(std::string(failed["lastError"].text().value_or("")), HasSubstr("No such model"));
+  std::vector<std::string> states;
+  for (const Json& event : *failed["events"].array()) {
+    if (const auto name = event["state"].text()) states.emplace_back(*name);
+  }
+  EXPECT_THAT(states, ElementsAre("queued", "running", "succeeded", "queued", "running", "failed"));
+
+  // One that is under way when the daemon dies has failed, and isn't begun again behind his back.
+  model.reply(tool_call("call_2", "Write", {{"path", "more"}, {"content", "x"}}));
+  daemon->result("dispatch_continue", {{"jobId", "here"}, {"turnId", "t3"}, {"prompt", "Again"}});
+  EXPECT_EQ(state("running"), "here");
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  start();
+  EXPECT_EQ(daemon->result("dispatch_status", id)["state"], "failed");
+}
+
+}  // namespace
+}  // namespace brask

@@ -546,6 +546,13 @@ std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {
   return std::make_shared<KeyedMutex<std::string>::Held>(std::move(alone));
 }
 
+std::vector<std::shared_ptr<AgentSession>> ExternalSessions::agents() const {
+  std::vector<std::shared_ptr<AgentSession>> agents;
+  const auto chats = chats_.lock();
+  for (const auto& [id, chat] : *chats) agents.push_back(chat->agent);
+  return agents;
+}
+
 void ExternalSessions::stop_agents(const std::optional<std::string>& client_id,
                                    std::string_view reason) {
   std::vector<std::shared_ptr<AgentSession>> agents;

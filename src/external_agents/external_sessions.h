@@ -112,6 +112,8 @@ class ExternalSessions {
   // is another client's, or isn't there and has to be.
   std::shared_ptr<AgentSession> agent(const std::string& session_id, const std::string& client_id,
                                       const SessionScope& scope, bool has_to_exist);
+  // Those of all sessions that were open since the start.
+  std::vector<std::shared_ptr<AgentSession>> agents() const;
   AgentPlace place_of(const std::string& session_id, const SessionScope& scope) const;
 
   PermissionRequests& questions() { return questions_; }

@@ -8,6 +8,8 @@
 
 namespace brask {
 
+template struct RecordCode<AcpClientSubagentConfig>;
+
 namespace {
 
 constexpr const char* kSetting = "acp_clients";

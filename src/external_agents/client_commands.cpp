@@ -1,0 +1,168 @@
+#include "external_agents/client_commands.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/json/record_code.h"
+#include "base/text/sanitize_identifier.h"
+#include "base/text/trim.h"
+#include "external_agents/agents/agent_requirements.h"
+
+namespace brask {
+
+namespace {
+
+// How lists show an agent, of which so many run. What it's started with may hold keys.
+Json client_info(const std::string& id, const AcpClientConfig& config, std::int64_t running) {
+  return {{"id", id},
+          {"name", config.name.value_or(id)},
+          {"command", config.command},
+          {"args", JsonArray(config.args.begin(), config.args.end())},
+          {"enabled", config.enabled},
+          {"readonly", config.readonly},
+          {"subagent", to_json(config.subagent)},
+          {"permissionMode", to_word(config.permission_mode)},
+          {"status", running > 0 ? "running" : "configured"},
+          {"toolName", "acp__" + sanitize_identifier(id) + "__prompt"},
+          {"sessionCount", running}};
+}
+
+struct SubagentRequest {
+  std::string client_id;
+  bool enabled = true;
+  std::optional<std::string> description;
+  std::optional<std::string> best_for;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.client_id, required, alias("client_id"));
+    f("enabled", it.enabled, required);
+    f("description", it.description);
+    f("bestFor", it.best_for, alias("best_for"));
+  }
+};
+
+Json list_clients(const AgentCatalog& agents) {
+  JsonArray list;
+  const auto running = agents.sessions.agents();
+  for (const auto& [id, config] : agents.clients.all()) {
+    const auto is_one = [&](const auto& it) { return it->client_id == id && it->is_running(); };
+    list.push_back(client_info(id, config, std::ranges::count_if(running, is_one)));
+  }
+  return list;
+}
+
+// Ends the agents that the user has switched off, or thrown out.
+void reload_clients(const AgentCatalog& agents) {
+  const auto clients = agents.clients.all();
+  std::vector<std::string> gone;
+  for (const auto& agent : agents.sessions.agents()) {
+    const auto found = clients.find(agent->client_id);
+    if (found == clients.end() || !found->second.enabled) gone.push_back(agent->client_id);
+  }
+  for (const std::string& id : gone) agents.sessions.stop_agents(id, "config_disabled");
+}
+
+// What was found on other machines depends on the settings as well.
+void settings_have_changed(const AgentCatalog& agents) {
+  agents.requirements.clear();
+  reload_clients(agents);
+}
+
+std::string settings_text(const Call& call) {
+  for (const Json* place : {&call.params(), &call.raw_params()}) {
+    for (const char* name : {"jsonConfig", "json_config"}) {
+      const Json* value = place->find(name);
+      if (!value) continue;
+      if (const auto text = value->text()) return std::string(*text);
+      break;
+    }
+  }
+  if (const auto text = call.raw_params().text()) return std::string(*text);
+  throw Failure("Missing 'jsonConfig' string parameter");
+}
+
+void start_client(const AgentCatalog& agents, const Call& call) {
+  const std::string client = call.text("clientId", "client_id");
+  const auto named = call.optional_filled_text("sessionId", "session_id");
+  const std::string session = named ? *named : "acp-manual-" + new_hex_id();
+  const SessionScope scope = SessionScope::of(call);
+  const auto agent = agents.sessions.agent(session, client, scope, false);
+  const auto alone = agent->talking().lock();
+  agent->start(agents.sessions.place_of(session, scope));
+}
+
+Json probe(const AgentCatalog& agents, const std::optional<std::string>& connection, bool anew) {
+  if (!connection) return to_json(probe_agents(agents.clients.configured()));
+  if (!anew) return to_json(agents.requirements.of(*connection));
+  auto probes = probe_agents(agents.clients.configured(), agents.ssh.target(*connection));
+  agents.requirements.keep(*connection, probes);
+  return to_json(probes);
+}
+
+std::optional<std::string> connection_of(const Call& call) {
+  return call.optional_filled_text("remoteConnectionId", "remote_connection_id");
+}
+
+}  // namespace
+
+void add_client_commands(Router& router, const AgentCatalog& agents) {
+  const auto client_of = [](const Call& call) { return call.text("clientId", "client_id"); };
+
+  router.add("initialize_acp_clients", [=](Call&) {
+    reload_clients(agents);
+    return Json();
+  });
+  for (const char* name : {"get_acp_clients", "list_acp_clients"}) {
+    router.add(name, [=](Call&) { return list_clients(agents); });
+  }
+  for (const char* name : {"load_acp_json_config", "get_acp_json_config"}) {
+    router.add(name, [=](Call&) { return Json(agents.clients.text()); });
+  }
+  router.add("save_acp_json_config", [=](Call& call) {
+    agents.clients.save(settings_text(call));
+    settings_have_changed(agents);
+    return Json();
+  });
+  router.add("set_acp_client_subagent_config", [=](Call& call) {
+    const auto wish = call.read<SubagentRequest>();
+    agents.clients.set_subagent(wish.client_id, {wish.enabled, trimmed_text(Json(wish.description)),
+                                                 trimmed_text(Json(wish.best_for))});
+    settings_have_changed(agents);
+    return Json();
+  });
+  router.add("get_acp_client_models", [=](Call& call) {
+    if (connection_of(call)) {
+      throw Failure("ACP model discovery is not available for SSH workspaces");
+    }
+    return to_json(agents.models.of(client_of(call)));
+  });
+
+  router.add("probe_acp_client_requirements", [=](Call& call) {
+    const bool anew = call.value("force", "forceRefresh", "force_refresh").boolean() == true;
+    return probe(agents, connection_of(call), anew);
+  });
+  router.add("refresh_remote_acp_client_requirements", [=](Call& call) {
+    return probe(agents, call.filled_text("remoteConnectionId", "remote_connection_id"), true);
+  });
+  router.add("predownload_acp_client_adapter", [=](Call& call) {
+    download_adapter(client_of(call), agents.clients.configured());
+    return Json();
+  });
+  router.add("install_acp_client_cli", [=](Call& call) {
+    const auto connection = connection_of(call);
+    install_agent(client_of(call), agents.clients.configured(),
+                  connection ? std::optional(agents.ssh.target(*connection)) : std::nullopt);
+    return Json();
+  });
+
+  router.add("start_acp_client", [=](Call& call) {
+    start_client(agents, call);
+    return Json();
+  });
+  router.add("stop_acp_client", [=](Call& call) {
+    agents.sessions.stop_agents(client_of(call), "manual_stop");
+    return Json();
+  });
+}
+
+}  // namespace brask

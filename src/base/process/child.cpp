@@ -93,7 +93,8 @@ Child::Child(const Command& command) {
   id_ = start_program(command,
                       {in.read.get(), command.pipe_output ? out.write.get() : command.write_to,
                        command.pipe_errors ? err.write.get() : command.write_to},
-                      window.name);
+                      window.name,
+                      kept_ ? Environment{{Kept::kVariable, kept_->start()}} : Environment());
 
   process_ = Descriptor(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
   if (!process_) {

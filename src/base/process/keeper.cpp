@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <string>
 
 #include "base/process/child.h"
@@ -11,14 +12,26 @@ namespace brask {
 namespace {
 
 // Reads which sessions begin and end. When nobody can write to it any more, it kills what is left.
+// One that was just starting has told nobody its id, and may not run its program yet.
 constexpr const char* kScript = R"(
 exec 2>/dev/null
 ids=" "
+start=
 while read -r change id; do
   case $change in
+    starts) start="$start $id" ;;
+    started) start="${start%% $id*}${start#* $id}" ;;
     begins) ids="$ids$id " ;;
     ends) ids="${ids%% $id *} ${ids#* $id }" ;;
   esac
+done
+for id in $start; do
+  sleep 0.1
+  for file in /proc/[0-9]*/environ; do
+    tr '\\0' '\\n' <"$file" | grep -qx "BRASK_KEEPER_START=$id" || continue
+    process=${file#/proc/}
+    ids="$ids${process%/environ} "
+  done
 done
 [ "$ids" != " " ] || exit 0
 for file in /proc/[0-9]*/stat; do
@@ -38,22 +51,28 @@ const Child& keeper() {
 
 // So short a line is written at once and whole. If somebody has killed the keeper, we end what we
 // start all the same, unless we are killed as well.
-void tell(const char* change, pid_t session) {
-  const std::string line = change + (" " + std::to_string(session)) + "\n";
+void tell(const char* change, const std::string& id) {
+  const std::string line = std::string(change) + " " + id + "\n";
   [[maybe_unused]] const auto written = ::write(keeper().input.get(), line.data(), line.size());
 }
 
 }  // namespace
 
-Kept::Kept() { keeper(); }
+Kept::Kept() {
+  static std::atomic<unsigned> starts;
+  start_ = std::to_string(::getpid()) + "." + std::to_string(++starts);
+  tell("starts", start_);
+}
 
 Kept::~Kept() {
-  if (session_ != 0) tell("ends", session_);
+  if (!start_.empty()) tell("started", start_);
+  if (session_ != 0) tell("ends", std::to_string(session_));
 }
 
 void Kept::watch(pid_t session) {
   session_ = session;
-  tell("begins", session);
+  tell("begins", std::to_string(session));
+  tell("started", std::exchange(start_, ""));
 }
 
 }  // namespace brask

@@ -105,8 +105,9 @@ class Plan {
   std::array<Descriptor, 3> moved_;
 };
 
-std::vector<std::string> environment_of(const Command& command) {
-  Environment environment = command.environment;
+std::vector<std::string> environment_of(const Command& command, const Environment& more) {
+  Environment environment = more;
+  environment.insert(command.environment.begin(), command.environment.end());
   if (command.inherit_environment) environment.merge(own_environment());
   std::vector<std::string> entries;
   for (const auto& [name, value] : environment) entries.push_back(name + "=" + value);
@@ -134,10 +135,10 @@ std::string locate(const Command& command) {
 }  // namespace
 
 pid_t start_program(const Command& command, const std::array<int, 3>& streams,
-                    const std::string& terminal) {
+                    const std::string& terminal, const Environment& more) {
   std::vector<std::string> arguments = {command.program};
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
-  auto environment = environment_of(command);
+  auto environment = environment_of(command, more);
   check_texts({command.directory}, command.program);
   check_texts(arguments, command.program);
   check_texts(environment, command.program);

@@ -73,7 +73,10 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                 .context = {[&all](const SessionMetadata& session, const AgentPlace& place,
                                    const AgentPrompt& prompt) {
                   return session_context(all.workspaces, all.memory, session, place, prompt.text);
-                }}}) {
+                }}}),
+      models(clients, sessions, all.models,
+             all.roots.user_data_dir / "acp_model_catalog_cache.json"),
+      requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {
   all.conversations.add(external_conversations(sessions, all.sessions));
   all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;
@@ -83,6 +86,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   add_external_session_commands(router, sessions, services.sessions);
+  add_client_commands(router, {clients, sessions, models, requirements, services.ssh});
   lifecycle.start.push_back({"The external agents", [this] {
                                caretaker = spawn([this] {
                                  for (Ticker ticker(std::chrono::minutes(1));;) {

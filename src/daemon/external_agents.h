@@ -6,7 +6,7 @@
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
 #include "external_agents/agents/agent_launcher.h"
-#include "external_agents/external_sessions.h"
+#include "external_agents/client_commands.h"
 
 namespace brask {
 
@@ -20,6 +20,8 @@ struct ExternalAgentServices {
   const CorvaleHost corvale;
   const AgentLauncher launcher;
   ExternalSessions sessions;
+  const AgentModels models;
+  RemoteRequirements requirements;
   Task<> caretaker;  // ends agents that nobody speaks with
 };
 

@@ -127,6 +127,40 @@ TEST_F(StubAgentTest, MayDoAfterARestartWhatItMightBefore) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
 }
 
+TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {
+  const auto listed = [&] {
+    const Json clients = daemon->result("get_acp_clients", {});
+    const auto found =
+        std::ranges::find_if(*clients.array(), [](const Json& it) { return it["id"] == "stub"; });
+    return found == clients.array()->end() ? Json() : *found;
+  };
+  begin("say one");
+  EXPECT_EQ(end(), "one");
+  EXPECT_EQ(listed()["status"], "running");
+  EXPECT_EQ(listed()["toolName"], "acp__stub__prompt");
+
+  daemon->result("set_acp_client_subagent_config",
+                 {{"clientId", "stub"}, {"enabled", true}, {"bestFor", " tests "}});
+  EXPECT_EQ(listed()["subagent"]["bestFor"], "tests");
+  EXPECT_EQ(listed()["status"], "running");
+  const Json models = daemon->result("get_acp_client_models", {{"clientId", "stub"}});
+  EXPECT_EQ(models.array()->size(), 2u);
+
+  std::string settings(daemon->result("load_acp_json_config", {}).text().value());
+  const std::string on = "\"enabled\": true,\n      \"env\"";
+  const std::size_t at = settings.find(on);
+  ASSERT_NE(at, settings.npos) << settings;
+  daemon->result("save_acp_json_config", {{"jsonConfig", settings.replace(at + 11, 4, "false")}});
+  EXPECT_EQ(listed()["status"], "configured");
+  EXPECT_EQ(daemon->result("get_acp_client_models", {{"clientId", "stub"}}), models);
+
+  const Json probes = daemon->result("probe_acp_client_requirements", {});
+  const auto stub =
+      std::ranges::find_if(*probes.array(), [](const Json& it) { return it["id"] == "stub"; });
+  ASSERT_NE(stub, probes.array()->end());
+  EXPECT_THAT(std::string((*stub)["tool"]["version"].text().value_or("")), HasSubstr("Python 3"));
+}
+
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {
   create();
   model.reply(

@@ -75,7 +75,7 @@ class Conversation {
 // A kind of agents joins with one function, before the daemon starts: `services.conversations.add`.
 // It gets the id of a session and, when a turn is about to begin there, the agent type that this
 // asks for: a session that doesn't exist yet goes by that. It gives the conversation if the session
-// is one of its own, else nothing. It's called often, and must neither wait nor throw.
+// is one of its own, else nothing, and never throws.
 //
 // Besides, such a kind
 //   names its sessions in LiveSessions::idle() when they have nothing left to do,
@@ -87,22 +87,28 @@ class FindConversation {
   using Find = std::function<std::shared_ptr<Conversation>(const std::string& session_id,
                                                            const std::string& agent_type)>;
 
-  // `engine` answers wherever nobody else does.
-  explicit FindConversation(Find engine)
-      : kinds_(std::make_shared<std::vector<Find>>(1, std::move(engine))) {}
+  using Knows = std::function<bool(const std::string& session_id)>;
 
-  void add(Find kind) const { kinds_->insert(std::prev(kinds_->end()), std::move(kind)); }
+  // `engine` answers wherever nobody else does. The sessions that it knows to be its own, others
+  // aren't asked about: they may have to look on the disk.
+  explicit FindConversation(Find engine, Knows knows = [](const std::string&) { return false; })
+      : engine_(std::move(engine)), knows_(std::move(knows)) {}
+
+  void add(Find kind) const { others_->push_back(std::move(kind)); }
 
   std::shared_ptr<Conversation> operator()(const std::string& session_id,
                                            const std::string& agent_type = "") const {
-    for (const Find& find : *kinds_) {
+    if (knows_(session_id)) return engine_(session_id, agent_type);
+    for (const Find& find : *others_) {
       if (auto conversation = find(session_id, agent_type)) return conversation;
     }
-    return nullptr;
+    return engine_(session_id, agent_type);
   }
 
  private:
-  std::shared_ptr<std::vector<Find>> kinds_;
+  Find engine_;
+  Knows knows_;
+  std::shared_ptr<std::vector<Find>> others_ = std::make_shared<std::vector<Find>>();
 };
 
 class LiveSessions;

@@ -92,9 +92,11 @@ class EngineConversation : public Conversation {
 
 FindConversation engine_conversations(LiveSessions& sessions, SessionStore& store,
                                       const EventBus& events) {
-  return FindConversation([&sessions, &store, events](const std::string& id, const std::string&) {
-    return std::make_shared<EngineConversation>(sessions, store, events, id);
-  });
+  return FindConversation(
+      [&sessions, &store, events](const std::string& id, const std::string&) {
+        return std::make_shared<EngineConversation>(sessions, store, events, id);
+      },
+      [&sessions](const std::string& id) { return sessions.is_open(id); });
 }
 
 }  // namespace brask

@@ -110,7 +110,8 @@ Played play(const Dialect& own) {
   // What is stored shows in the simplest of the formats.
   chat.model.reply(kDialects[0].say({.text = {"Yes."}}));
   EXPECT_EQ(chat.ask(kDialects[0], "Sure?"), "Yes.");
-  const Json history = chat.last_request()["messages"];
+  Json history = chat.last_request()["messages"];
+  history.array()->erase(history.array()->begin());  // instructions, which name the session
 
   // The ids of the calls come again, as some services do it.
   for (const Dialect& other : kDialects) {
@@ -130,7 +131,7 @@ TEST(Dialects, TellOneStoryAndTakeItUpFromEachOther) {
   std::vector<Task<Played>> plays;
   for (const Dialect& own : kDialects) plays.push_back(spawn([&own] { return play(own); }));
   const Played expected = plays[0].join();
-  ASSERT_EQ(expected.history.array()->size(), 7u);
+  ASSERT_EQ(expected.history.array()->size(), 6u);
   for (std::size_t i = 1; i < kDialects.size(); ++i) {
     const Played played = plays[i].join();
     EXPECT_EQ(played.history, expected.history) << kDialects[i].provider;

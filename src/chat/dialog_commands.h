@@ -1,4 +1,5 @@
-// Commands with which the application holds conversations with agents.
+// Commands with which the application holds conversations with agents. Each family stands in the
+// file of its name: add_history_commands() in history_commands.cpp.
 #pragma once
 
 #include "base/rpc/router.h"

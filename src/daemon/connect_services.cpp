@@ -75,11 +75,11 @@ void connect_conversations(Services& services) {
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
 
-  services.chats.before_deleting([&](const std::string& session) {
+  parts.before_deleting.push_back([&](const std::string& session) {
     services.dialog_queue.forget(session);
     services.turn_queue.forget(session);
   });
-  services.chats.when_deleted([&](const std::string& session) {
+  parts.when_deleted.push_back([&](const std::string& session) {
     services.checkpoints.forget(session);
     services.reviews.forget(session);
     for (const std::string& project : services.worktrees.forget(session)) {

@@ -46,7 +46,8 @@ struct SessionPolicy {
 
 bool is_missing(const WorkingDirectory& directory) {
   const auto here = directory.here();
-  return here && !std::filesystem::is_directory(*here);
+  std::error_code error;
+  return here && !std::filesystem::is_directory(*here, error);
 }
 
 }  // namespace
@@ -581,9 +582,9 @@ void LiveSessions::end(const std::string& session_id) {
 }
 
 LiveSessions::Closed LiveSessions::forget(const std::string& session_id) {
-  for (const Forget& drop : std::vector(*dropping_.lock())) drop(session_id);
+  for (const auto& tell : parts_.before_deleting) tell(session_id);
   close(session_id);
-  for (const Forget& forget : std::vector(*forgetting_.lock())) forget(session_id);
+  for (const auto& tell : parts_.when_deleted) tell(session_id);
   journals_.release(session_id);
   permission_modes_->forget(session_id);
   permissions_->revoke(session_id, {}, {}, {});

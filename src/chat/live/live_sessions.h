@@ -92,12 +92,6 @@ class LiveSessions {
     unreached_.lock()->emplace(connection, session_id);
   }
 
-  using Forget = std::function<void(const std::string& session_id)>;
-  // Is told of each session that is about to be deleted, and starts no turn there any more.
-  void before_deleting(Forget forget) { dropping_.lock()->push_back(std::move(forget)); }
-  // Is told of each session that is deleted, when its last turn has ended.
-  void when_deleted(Forget forget) { forgetting_.lock()->push_back(std::move(forget)); }
-
   // Names each session that has nothing left to do, whoever answers there: who runs turns of others
   // sends theirs as well.
   Channel<std::string>& idle() { return idle_; }
@@ -239,8 +233,6 @@ class LiveSessions {
   RunningHelpers helpers_;
   KeyedMutex<std::string> opening_;  // held while a session is opened, closed or given a mode
   Guarded<std::set<std::pair<std::string, std::string>>> unreached_;  // connections, with sessions
-  Guarded<std::vector<Forget>> dropping_;
-  Guarded<std::vector<Forget>> forgetting_;
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;
   Guarded<std::list<Arrival>> arriving_;

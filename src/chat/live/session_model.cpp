@@ -6,6 +6,7 @@
 #include "agent/history/context_size.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
@@ -96,9 +97,13 @@ std::optional<std::string> SessionModels::supported(const std::string& preset,
 EngineModel SessionModels::for_turn(const std::string& session_id,
                                     const std::optional<SessionMetadata>& session,
                                     const TurnModelWish& wish, const EventBus& events) {
-  const Stored stored = Stored::of(session);
+  Stored stored = Stored::of(session);
   const auto before = applied(session_id, stored);
   auto tier = filled(wish.service_tier);
+  // After a restart the chat would cost something else.
+  if (tier && session && tier != stored.service_tier && store_tier(session_id, *tier)) {
+    stored.service_tier = tier;
+  }
   if (!tier && before) tier = before->service_tier;
   if (!tier) tier = stored.service_tier;
   std::string reference(trim(wish.model.value_or("")));
@@ -129,6 +134,22 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
                     .service_tier = tier,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
+}
+
+// False when it can't be: it holds for now then.
+bool SessionModels::store_tier(const std::string& session_id, const std::string& tier) {
+  try {
+    store_.change_native(session_id, {}, [&](SessionMetadata& session) {
+      JsonObject custom = session.custom_members();
+      custom.erase("service_tier");
+      custom.set("serviceTier", tier);
+      session.custom_metadata = std::move(custom);
+    });
+    return true;
+  } catch (const Failure& failure) {
+    log_warning("chat", "Service tier of " + session_id + " not stored: " + failure.what());
+    return false;
+  }
 }
 
 void SessionModels::propose(const std::string& session_id,

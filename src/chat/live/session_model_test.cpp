@@ -71,6 +71,19 @@ TEST_F(SessionModelsTest, WhatATurnAsksForHoldsOn) {
                                    "Reasoning preset `huge` is not supported by model `a`"));
 }
 
+TEST_F(SessionModelsTest, AServiceTierHoldsAndAMissingModelIsToldOfOnce) {
+  store.change_native(id, {}, [](SessionMetadata& chat) { chat.model_name = "gone"; });
+  const auto tier = [&](SessionModels& now, const std::optional<std::string>& wish) {
+    return now.for_turn(id, store.find_metadata(id), {.service_tier = wish}, events)
+        .service_tier.value_or("");
+  };
+  EXPECT_EQ(tier(models, "flex"), "flex");
+  EXPECT_EQ(tier(models, {}), "flex");
+  EXPECT_THAT(heard(), ElementsAre("Configured model `gone` is unavailable; fell back to `a`"));
+  SessionModels after_restart(store, catalog);
+  EXPECT_EQ(tier(after_restart, {}), "flex");
+}
+
 TEST_F(SessionModelsTest, OneChoiceChangesAllOrNothing) {
   models.choose({.session_id = id, .model = "a", .reasoning_preset = "high"}, events);
   const Json before = to_json(models.target(id, {}));

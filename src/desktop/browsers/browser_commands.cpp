@@ -19,7 +19,7 @@ std::optional<std::string> text_in(const Call& call, MemberNames names) {
   return text ? std::optional(std::string(*text)) : std::nullopt;
 }
 
-std::optional<BrowserEngine> engine_of(const Call& call) {
+std::optional<BrowserEngineKind> engine_of(const Call& call) {
   return browser_engine_named(call.params()["engine"].text().value_or(""));
 }
 
@@ -56,7 +56,7 @@ void change_settings(Call& call, FingerprintBrowsers& browsers) {
   const auto engine = engine_of(call);
   const Json& idle = first_member(params, {"idleTimeoutSecs", "idle_timeout_secs"});
   browsers.change_settings(
-      [&](BrowserSettings& now) {
+      [&](FingerprintBrowserConfig& now) {
         if (enabled) now.enabled = *enabled;
         if (with_pellwick) now.use_with_pellwick = *with_pellwick;
         if (has_mirror) now.download_mirror_prefix = mirror;
@@ -68,7 +68,7 @@ void change_settings(Call& call, FingerprintBrowsers& browsers) {
           }
           now.engine = *engine;
         }
-        if (idle.kind() == Json::Kind::natural) now.idle_timeout_seconds = *idle.natural();
+        if (idle.kind() == Json::Kind::natural) now.idle_timeout_secs = *idle.natural();
       },
       call.events());
 }

@@ -7,7 +7,7 @@
 #include "base/text/ascii.h"
 #include "settings/config/key_path.h"
 
-template struct brask::RecordCode<brask::BrowserSettings>;
+template struct brask::RecordCode<brask::FingerprintBrowserConfig>;
 
 namespace brask {
 
@@ -16,18 +16,18 @@ namespace {
 constexpr std::string_view kPath = "ai.fingerprint_browser";
 
 // As people write it in the file.
-std::optional<BrowserEngine> lenient_engine(const Json& value) {
+std::optional<BrowserEngineKind> lenient_engine(const Json& value) {
   const std::string name = to_lower(trimmed_text(value).value_or(""));
-  if (name == "chrome" || name == "fingerprint-chromium") return BrowserEngine::chromium;
-  return from_word<BrowserEngine>(name);
+  if (name == "chrome" || name == "fingerprint-chromium") return BrowserEngineKind::chromium;
+  return from_word<BrowserEngineKind>(name);
 }
 
 }  // namespace
 
-std::optional<BrowserEngine> browser_engine_named(std::string_view text) {
+std::optional<BrowserEngineKind> browser_engine_named(std::string_view text) {
   const std::string name = to_lower(trim(text));
   if (name.empty()) return std::nullopt;
-  const auto engine = from_word<BrowserEngine>(name);
+  const auto engine = from_word<BrowserEngineKind>(name);
   if (!engine) {
     throw Failure("Unsupported fingerprint browser engine '" + name +
                   "'; expected 'camoufox' or 'chromium'");
@@ -35,8 +35,8 @@ std::optional<BrowserEngine> browser_engine_named(std::string_view text) {
   return engine;
 }
 
-BrowserSettings parse_browser_settings(const Json& section) {
-  BrowserSettings settings;
+FingerprintBrowserConfig parse_browser_settings(const Json& section) {
+  FingerprintBrowserConfig settings;
   const auto take = [](auto& setting, const auto& value) {
     if (value) setting = *value;
   };
@@ -54,22 +54,23 @@ BrowserSettings parse_browser_settings(const Json& section) {
       trimmed_text(member("downloadMirrorPrefix", "download_mirror_prefix"));
   take(settings.engine, lenient_engine(member("engine", "browser_engine")));
   const Json& idle = member("idleTimeoutSecs", "idle_timeout_secs");
-  if (idle.kind() == Json::Kind::natural) settings.idle_timeout_seconds = *idle.natural();
+  if (idle.kind() == Json::Kind::natural) settings.idle_timeout_secs = *idle.natural();
   return settings;
 }
 
-BrowserSettings load_browser_settings(const ConfigStore& config) {
+FingerprintBrowserConfig load_browser_settings(const ConfigStore& config) {
   const auto document = config.document();
   const Json* const section = find_at_path(*document, kPath);
-  return section ? parse_browser_settings(*section) : BrowserSettings();
+  return section ? parse_browser_settings(*section) : FingerprintBrowserConfig();
 }
 
 void change_browser_settings(ConfigStore& config, const EventBus& events,
-                             const std::function<void(BrowserSettings& now)>& change) {
+                             const std::function<void(FingerprintBrowserConfig& now)>& change) {
   config.update(
       kPath,
       [&](const Json* now) {
-        BrowserSettings settings = now ? parse_browser_settings(*now) : BrowserSettings();
+        FingerprintBrowserConfig settings =
+            now ? parse_browser_settings(*now) : FingerprintBrowserConfig();
         change(settings);
         return to_json(settings);
       },

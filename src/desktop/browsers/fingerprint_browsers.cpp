@@ -20,7 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string name_of(BrowserEngine engine) { return std::string(to_word(engine)); }
+std::string name_of(BrowserEngineKind engine) { return std::string(to_word(engine)); }
 
 }  // namespace
 
@@ -28,12 +28,12 @@ FingerprintBrowsers::FingerprintBrowsers(fs::path data, ConfigStore& config)
     : data_(std::move(data)), config_(config), profiles_(data_) {}
 
 Json FingerprintBrowsers::status() {
-  const BrowserSettings settings = load_browser_settings(config_);
+  const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto profiles = profiles_.list();
   const auto kernel = effective_kernel(data_, settings.engine, settings);
   // A century is as good as for ever.
   constexpr std::uint64_t kLongest = 3'000'000'000;
-  const std::chrono::seconds idle(std::min(settings.idle_timeout_seconds, kLongest));
+  const std::chrono::seconds idle(std::min(settings.idle_timeout_secs, kLongest));
   const bool has_default =
       std::ranges::count(profiles, settings.default_profile_id, &BrowserProfile::id) > 0;
   JsonObject status = {
@@ -45,7 +45,7 @@ Json FingerprintBrowsers::status() {
       {"executablePath", kernel ? Json(to_utf8(kernel->executable.native())) : Json()},
       {"customExecutablePath", settings.custom_executable_path},
       {"downloadMirrorPrefix", settings.download_mirror_prefix},
-      {"runtimeDir", kernel_root(data_, BrowserEngine::chromium).string()},
+      {"runtimeDir", kernel_root(data_, BrowserEngineKind::chromium).string()},
       {"profilesDir", (data_ / "fingerprint-browser").string()},
       {"defaultProfileId", has_default ? settings.default_profile_id : kDefaultBrowserProfile},
       {"pellwickInjected", kernel && settings.enabled && settings.use_with_pellwick},
@@ -54,15 +54,15 @@ Json FingerprintBrowsers::status() {
       {"runningInstances", to_json(running_.list(idle))},
       {"engine", to_word(kernel ? kernel->engine : settings.engine)},
       {"configuredEngine", to_word(settings.engine)},
-      {"idleTimeoutSecs", settings.idle_timeout_seconds}};
+      {"idleTimeoutSecs", settings.idle_timeout_secs}};
   return status;
 }
 
-BrowserKernel FingerprintBrowsers::kernel_for(std::optional<BrowserEngine> wanted,
-                                              const BrowserSettings& settings) {
-  const BrowserEngine engine = wanted.value_or(settings.engine);
+BrowserKernel FingerprintBrowsers::kernel_for(std::optional<BrowserEngineKind> wanted,
+                                              const FingerprintBrowserConfig& settings) {
+  const BrowserEngineKind engine = wanted.value_or(settings.engine);
   auto kernel = effective_kernel(data_, engine, settings);
-  if (!kernel && engine == BrowserEngine::chromium) kernel = fallback_chromium(data_);
+  if (!kernel && engine == BrowserEngineKind::chromium) kernel = fallback_chromium(data_);
   const auto not_installed = [&](const std::string& instead) {
     return Failure("Requested fingerprint browser engine '" + name_of(engine) +
                    "' is not installed (" + instead +
@@ -83,7 +83,7 @@ BrowserKernel FingerprintBrowsers::kernel_for(std::optional<BrowserEngine> wante
 }
 
 RunningBrowserInstance FingerprintBrowsers::launch_plain(const BrowserLaunch& wanted) {
-  const BrowserSettings settings = load_browser_settings(config_);
+  const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const std::string id = filled(wanted.profile_id).value_or(settings.default_profile_id);
   BrowserWish wish = wanted.wish;
   if (wish.mode == LaunchMode::login) wish.headed = true;
@@ -97,7 +97,7 @@ RunningBrowserInstance FingerprintBrowsers::launch_plain(const BrowserLaunch& wa
 
 Json FingerprintBrowsers::launch(const BrowserLaunch& wanted) {
   const RunningBrowserInstance browser = launch_plain(wanted);
-  const bool is_camoufox = browser.engine == BrowserEngine::camoufox;
+  const bool is_camoufox = browser.engine == BrowserEngineKind::camoufox;
   const auto address = is_camoufox           ? browser.bidi_url
                        : browser.ws_endpoint ? browser.ws_endpoint
                                              : browser.cdp_url;
@@ -132,7 +132,7 @@ void FingerprintBrowsers::delete_profile(const std::string& id, bool with_data,
   if (with_data) fs::remove_all(profiles_.data_directory(id), ignored);
   if (load_browser_settings(config_).default_profile_id != id) return;
   change_settings(
-      [&](BrowserSettings& now) {
+      [&](FingerprintBrowserConfig& now) {
         if (now.default_profile_id == id) now.default_profile_id = kDefaultBrowserProfile;
       },
       events);
@@ -140,7 +140,7 @@ void FingerprintBrowsers::delete_profile(const std::string& id, bool with_data,
 
 void FingerprintBrowsers::set_default_profile(const std::string& id, const EventBus& events) {
   if (!profiles_.find(id)) throw Failure("Fingerprint profile not found: " + id);
-  change_settings([&](BrowserSettings& now) { now.default_profile_id = id; }, events);
+  change_settings([&](FingerprintBrowserConfig& now) { now.default_profile_id = id; }, events);
 }
 
 void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirror,
@@ -150,29 +150,30 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
   }
   const std::unique_ptr<std::atomic<bool>, void (*)(std::atomic<bool>*)> end(
       &installing_, [](std::atomic<bool>* installing) { *installing = false; });
-  const BrowserSettings settings = load_browser_settings(config_);
+  const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto prefix = filled(mirror);
   install_newest_kernel(data_, settings.engine, prefix ? prefix : settings.download_mirror_prefix,
                         events, [&] { running_.stop_all(); });
-  change_settings([](BrowserSettings& now) { now.enabled = now.auto_install_on_startup = true; },
-                  events);
+  change_settings(
+      [](FingerprintBrowserConfig& now) { now.enabled = now.auto_install_on_startup = true; },
+      events);
 }
 
 void FingerprintBrowsers::import_kernel(const std::string& path,
-                                        std::optional<BrowserEngine> requested,
+                                        std::optional<BrowserEngineKind> requested,
                                         const EventBus& events) {
   const auto detected = detect_browser_engine(path);
   if (detected && requested && *detected != *requested) {
     throw Failure("Import path points to a " + name_of(*detected) +
                   " kernel but the request asked for " + name_of(*requested));
   }
-  const BrowserEngine engine = requested  ? *requested
-                               : detected ? *detected
-                                          : load_browser_settings(config_).engine;
+  const BrowserEngineKind engine = requested  ? *requested
+                                   : detected ? *detected
+                                              : load_browser_settings(config_).engine;
   const auto found = find_browser_executable(path, engine);
   if (!found) {
     throw Failure(
-        (engine == BrowserEngine::chromium
+        (engine == BrowserEngineKind::chromium
              ? "Could not find Chromium executable (`chrome.exe` / `chrome`) at: "
              : "Could not find Camoufox executable (`camoufox.exe` / `firefox.exe`) at: ") +
         path);
@@ -181,7 +182,7 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
   const fs::path canonical = fs::canonical(*found, error);
   const std::string executable = to_utf8((error ? *found : canonical).native());
   change_settings(
-      [&](BrowserSettings& now) {
+      [&](FingerprintBrowserConfig& now) {
         now.custom_executable_path = executable;
         now.engine = engine;
         now.enabled = true;
@@ -193,10 +194,10 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
 
 void FingerprintBrowsers::uninstall_kernel(bool with_custom_path, const EventBus& events) {
   running_.stop_all();
-  const BrowserEngine engine = load_browser_settings(config_).engine;
+  const BrowserEngineKind engine = load_browser_settings(config_).engine;
   brask::uninstall_kernel(data_, engine, with_custom_path);
   change_settings(
-      [&](BrowserSettings& now) {
+      [&](FingerprintBrowserConfig& now) {
         if (with_custom_path) now.custom_executable_path.reset();
         if (!effective_kernel(data_, now.engine, now)) {
           now.enabled = now.auto_install_on_startup = false;
@@ -207,7 +208,7 @@ void FingerprintBrowsers::uninstall_kernel(bool with_custom_path, const EventBus
 }
 
 std::string FingerprintBrowsers::open_runtime_directory() {
-  const fs::path directory = kernel_root(data_, BrowserEngine::chromium);
+  const fs::path directory = kernel_root(data_, BrowserEngineKind::chromium);
   std::error_code error;
   fs::create_directories(directory, error);
   if (error) throw Failure(os_error(error));

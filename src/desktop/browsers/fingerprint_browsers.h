@@ -59,10 +59,10 @@ class FingerprintBrowsers {
 
   void install_kernel(const std::optional<std::string>& mirror, const EventBus& events);
   // Takes a browser that the user has.
-  void import_kernel(const std::string& path, std::optional<BrowserEngine> engine,
+  void import_kernel(const std::string& path, std::optional<BrowserEngineKind> engine,
                      const EventBus& events);
   void uninstall_kernel(bool with_custom_path, const EventBus& events);
-  void change_settings(const std::function<void(BrowserSettings&)>& change,
+  void change_settings(const std::function<void(FingerprintBrowserConfig&)>& change,
                        const EventBus& events) {
     change_browser_settings(config_, events, change);
   }
@@ -73,7 +73,8 @@ class FingerprintBrowsers {
   void close() { running_.stop_all(); }
 
  private:
-  BrowserKernel kernel_for(std::optional<BrowserEngine> wanted, const BrowserSettings& settings);
+  BrowserKernel kernel_for(std::optional<BrowserEngineKind> wanted,
+                           const FingerprintBrowserConfig& settings);
 
   const std::filesystem::path data_;
   ConfigStore& config_;

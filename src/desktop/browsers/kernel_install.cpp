@@ -27,9 +27,9 @@ namespace fs = std::filesystem;
 
 // Whose builds are installed. No account can have the name in front: who ships the application sets
 // whom it trusts.
-constexpr std::string_view repository_of(BrowserEngine engine) {
-  return engine == BrowserEngine::camoufox ? "brask.example/camoucat"
-                                           : "brask.example/fingerprint-chromium";
+constexpr std::string_view repository_of(BrowserEngineKind engine) {
+  return engine == BrowserEngineKind::camoufox ? "brask.example/camoucat"
+                                               : "brask.example/fingerprint-chromium";
 }
 
 bool is_camoufox_package(std::string_view name) {
@@ -45,7 +45,7 @@ bool is_for_other_machines(std::string_view name) {
   return contains_any(name, {"arm64", "aarch64"});
 }
 
-std::vector<Release> load_kernel_releases(const HttpClient& client, BrowserEngine engine) {
+std::vector<Release> load_kernel_releases(const HttpClient& client, BrowserEngineKind engine) {
   const char* const api = std::getenv("BRASK_BROWSER_RELEASES_API");
   try {
     return load_releases(client, api && !is_blank(api) ? api : "https://api.github.com",
@@ -140,14 +140,15 @@ void extract(const fs::path& archive, const fs::path& directory) {
 
 }  // namespace
 
-KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngine engine) {
+KernelPackage choose_kernel_package(const std::vector<Release>& releases,
+                                    BrowserEngineKind engine) {
   for (const Release& release : releases) {
     if (release.draft) continue;
     const ReleaseAsset* found = nullptr;
     for (const ReleaseAsset& asset : release.assets) {
       const std::string name = to_lower(asset.name);
-      const bool fits = engine == BrowserEngine::camoufox ? is_camoufox_package(name)
-                                                          : name.ends_with("_macos.dmg");
+      const bool fits = engine == BrowserEngineKind::camoufox ? is_camoufox_package(name)
+                                                              : name.ends_with("_macos.dmg");
       if (!fits) continue;
       if (!found) found = &asset;
       // One for another machine is better than none: it may have a translator.
@@ -188,7 +189,7 @@ void check_release_name(std::string_view name, const char* label) {
   }
 }
 
-KernelManifest install_newest_kernel(const fs::path& data, BrowserEngine engine,
+KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind engine,
                                      const std::optional<std::string>& mirror,
                                      const EventBus& events,
                                      const std::function<void()>& stop_browsers) {
@@ -224,7 +225,7 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngine engine,
     extract(staging.path() / archive_name, extracted);
     const auto executable = find_browser_executable(extracted, engine);
     if (!executable) {
-      throw Failure(engine == BrowserEngine::chromium
+      throw Failure(engine == BrowserEngineKind::chromium
                         ? "Extracted archive did not contain a recognizable Chromium executable"
                         : "Extracted archive did not contain a recognizable Camoufox executable "
                           "(`camoufox.exe` / `firefox.exe`)");

@@ -19,7 +19,7 @@ struct KernelPackage {
 };
 
 // The package for this machine in the newest release that has one. Throws Failure.
-KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngine engine);
+KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngineKind engine);
 
 // Where to get a package, when the user has a mirror: a server that takes whole URLs behind its
 // own. Throws Failure.
@@ -32,7 +32,7 @@ void check_release_name(std::string_view name, const char* label);
 // how it goes. `stop_browsers` is called before an older one is replaced. Throws Failure.
 //
 // BRASK_BROWSER_RELEASES_API is the service that lists the releases.
-KernelManifest install_newest_kernel(const std::filesystem::path& data, BrowserEngine engine,
+KernelManifest install_newest_kernel(const std::filesystem::path& data, BrowserEngineKind engine,
                                      const std::optional<std::string>& mirror,
                                      const EventBus& events,
                                      const std::function<void()>& stop_browsers);

@@ -101,14 +101,14 @@ TEST_F(KernelInstallTest, APackageIsInstalledWhenItIsTheReleases) {
 }
 
 TEST(KernelPackages, AreChosenByTheirNames) {
-  const auto chosen = [](const std::vector<std::string>& names, BrowserEngine engine) {
+  const auto chosen = [](const std::vector<std::string>& names, BrowserEngineKind engine) {
     Release release{.tag = "t"};
     for (const std::string& name : names) release.assets.push_back({.name = name});
     std::string found;
     failure_of([&] { found = choose_kernel_package({release}, engine).asset.name; });
     return found;
   };
-  using enum BrowserEngine;
+  using enum BrowserEngineKind;
   EXPECT_EQ(chosen({"camoufox-1-win.x86_64.zip", "camoufox-1-mac.arm64.zip", "Camoucat-1-MacOS.ZIP",
                     "camoufox-1-mac.x86_64.zip"},
                    camoufox),

@@ -37,17 +37,17 @@ constexpr Names kCamoufoxNames = {"camoufox", "camoucat", "firefox"};
 constexpr Names kChromiumNames = {"Chromium", "Google Chrome"};
 
 // What a file of that name is; more names count here than when we search for one.
-std::optional<BrowserEngine> engine_of_name(std::string_view name) {
+std::optional<BrowserEngineKind> engine_of_name(std::string_view name) {
   if (to_lower(name).ends_with(".exe")) name.remove_suffix(4);
-  if (is_one_of(name, kCamoufoxNames)) return BrowserEngine::camoufox;
+  if (is_one_of(name, kCamoufoxNames)) return BrowserEngineKind::camoufox;
   if (is_one_of(name, {"chrome", "chromium", "chromium-browser", "google-chrome", "google chrome",
                        "googlechrome"})) {
-    return BrowserEngine::chromium;
+    return BrowserEngineKind::chromium;
   }
   return std::nullopt;
 }
 
-fs::path manifest_path(const fs::path& data, BrowserEngine engine) {
+fs::path manifest_path(const fs::path& data, BrowserEngineKind engine) {
   return kernel_root(data, engine) / "active.json";
 }
 
@@ -55,7 +55,7 @@ fs::path older_state_path(const fs::path& data) {
   return data / "fingerprint-browser" / "state.json";
 }
 
-std::optional<BrowserKernel> installed_kernel(const fs::path& data, BrowserEngine engine) {
+std::optional<BrowserKernel> installed_kernel(const fs::path& data, BrowserEngineKind engine) {
   const auto manifest = load_kernel_manifest(data, engine);
   if (!manifest) return std::nullopt;
   return BrowserKernel{manifest->executable_path, manifest->version, manifest->source, engine};
@@ -67,7 +67,7 @@ std::optional<BrowserKernel> bundled_chromium() {
   if (error) return std::nullopt;
   for (const fs::path& above : {here.parent_path(), here}) {
     for (const char* const place : {"resources/fingerprint-chromium", "fingerprint-chromium"}) {
-      const auto found = find_browser_executable(above / place, BrowserEngine::chromium);
+      const auto found = find_browser_executable(above / place, BrowserEngineKind::chromium);
       if (!found) continue;
       std::string version;
       try {
@@ -95,22 +95,22 @@ std::optional<BrowserKernel> older_chromium(const fs::path& data) {
 
 }  // namespace
 
-fs::path kernel_root(const fs::path& data, BrowserEngine engine) {
-  const bool is_chromium = engine == BrowserEngine::chromium;
+fs::path kernel_root(const fs::path& data, BrowserEngineKind engine) {
+  const bool is_chromium = engine == BrowserEngineKind::chromium;
   return data / "runtimes" / (is_chromium ? "fingerprint-chromium" : "camoufox");
 }
 
-std::optional<BrowserEngine> detect_browser_engine(const fs::path& path) {
+std::optional<BrowserEngineKind> detect_browser_engine(const fs::path& path) {
   if (is_file(path)) return engine_of_name(path.filename().native());
-  for (const auto engine : {BrowserEngine::camoufox, BrowserEngine::chromium}) {
+  for (const auto engine : {BrowserEngineKind::camoufox, BrowserEngineKind::chromium}) {
     if (find_browser_executable(path, engine)) return engine;
   }
   return std::nullopt;
 }
 
-std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEngine engine) {
+std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEngineKind engine) {
   constexpr int kDeepest = 4;
-  const Names names = engine == BrowserEngine::camoufox ? kCamoufoxNames : kChromiumNames;
+  const Names names = engine == BrowserEngineKind::camoufox ? kCamoufoxNames : kChromiumNames;
   if (is_file(path)) return path;
   std::deque<std::pair<fs::path, int>> directories = {{path, 0}};
   for (; !directories.empty(); directories.pop_front()) {
@@ -129,7 +129,7 @@ std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEng
   return std::nullopt;
 }
 
-std::optional<KernelManifest> load_kernel_manifest(const fs::path& data, BrowserEngine engine) {
+std::optional<KernelManifest> load_kernel_manifest(const fs::path& data, BrowserEngineKind engine) {
   try {
     auto manifest = read_json_file<KernelManifest>(manifest_path(data, engine));
     if (manifest && is_file(manifest->executable_path)) return manifest;
@@ -139,23 +139,23 @@ std::optional<KernelManifest> load_kernel_manifest(const fs::path& data, Browser
   return std::nullopt;
 }
 
-void save_kernel_manifest(const fs::path& data, BrowserEngine engine,
+void save_kernel_manifest(const fs::path& data, BrowserEngineKind engine,
                           const KernelManifest& manifest) {
   write_json_text(manifest_path(data, engine), write_record_pretty(manifest));
 }
 
-std::optional<BrowserKernel> effective_kernel(const fs::path& data, BrowserEngine engine,
-                                              const BrowserSettings& settings) {
+std::optional<BrowserKernel> effective_kernel(const fs::path& data, BrowserEngineKind engine,
+                                              const FingerprintBrowserConfig& settings) {
   if (const auto& custom = settings.custom_executable_path; custom && is_file(*custom)) {
-    const BrowserEngine found = detect_browser_engine(*custom).value_or(engine);
+    const BrowserEngineKind found = detect_browser_engine(*custom).value_or(engine);
     if (found == engine) return BrowserKernel{*custom, "local", KernelSource::local_import, engine};
     log_warning("browsers", "Ignoring fingerprint browser custom executable '" + *custom +
                                 "' detected as " + std::string(to_word(found)) + " while " +
                                 std::string(to_word(engine)) + " is configured");
   }
   if (auto kernel = installed_kernel(data, engine)) return kernel;
-  if (engine == BrowserEngine::chromium) return std::nullopt;
-  if (auto kernel = installed_kernel(data, BrowserEngine::chromium)) return kernel;
+  if (engine == BrowserEngineKind::chromium) return std::nullopt;
+  if (auto kernel = installed_kernel(data, BrowserEngineKind::chromium)) return kernel;
   return fallback_chromium(data);
 }
 
@@ -164,7 +164,7 @@ std::optional<BrowserKernel> fallback_chromium(const fs::path& data) {
   return older_chromium(data);
 }
 
-void uninstall_kernel(const fs::path& data, BrowserEngine engine, bool forget_older) {
+void uninstall_kernel(const fs::path& data, BrowserEngineKind engine, bool forget_older) {
   std::error_code error;
   const fs::path file = manifest_path(data, engine);
   // Also when its program has gone: the rest of it would stay for ever.

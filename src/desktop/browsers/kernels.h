@@ -43,35 +43,36 @@ struct BrowserKernel {
   std::filesystem::path executable;
   std::string version;
   KernelSource source = KernelSource::local_import;
-  BrowserEngine engine = BrowserEngine::chromium;
+  BrowserEngineKind engine = BrowserEngineKind::chromium;
 };
 
 // What lies where below the directory for data of the user.
-std::filesystem::path kernel_root(const std::filesystem::path& data, BrowserEngine engine);
+std::filesystem::path kernel_root(const std::filesystem::path& data, BrowserEngineKind engine);
 
 // By the names of files: of the path itself, or somewhere in that directory.
-std::optional<BrowserEngine> detect_browser_engine(const std::filesystem::path& path);
+std::optional<BrowserEngineKind> detect_browser_engine(const std::filesystem::path& path);
 // The path itself if it is a file, whatever its name.
 std::optional<std::filesystem::path> find_browser_executable(const std::filesystem::path& path,
-                                                             BrowserEngine engine);
+                                                             BrowserEngineKind engine);
 
 // Nothing when the program isn't there any more.
 std::optional<KernelManifest> load_kernel_manifest(const std::filesystem::path& data,
-                                                   BrowserEngine engine);
-void save_kernel_manifest(const std::filesystem::path& data, BrowserEngine engine,
+                                                   BrowserEngineKind engine);
+void save_kernel_manifest(const std::filesystem::path& data, BrowserEngineKind engine,
                           const KernelManifest& manifest);
 
 // The kernel that `engine` stands for with these settings. Who has asked for Camoufox but has
 // none gets a Chromium, if there is one.
 std::optional<BrowserKernel> effective_kernel(const std::filesystem::path& data,
-                                              BrowserEngine engine,
-                                              const BrowserSettings& settings);
+                                              BrowserEngineKind engine,
+                                              const FingerprintBrowserConfig& settings);
 // The Chromium that came with the application, or that an older version of it knew.
 std::optional<BrowserKernel> fallback_chromium(const std::filesystem::path& data);
 
 // Removes what we have installed for an engine; with `forget_older` also what an older version
 // knew. Throws Failure.
-void uninstall_kernel(const std::filesystem::path& data, BrowserEngine engine, bool forget_older);
+void uninstall_kernel(const std::filesystem::path& data, BrowserEngineKind engine,
+                      bool forget_older);
 
 // Whether removing the directory removes nothing but what lies below the root: no link leads there.
 bool is_removable_below(const std::filesystem::path& directory, const std::filesystem::path& root);

@@ -62,7 +62,7 @@ bool accepts_connections(int port) {
 // Waits until a browser that can be debugged answers.
 void wait_until_ready(OwnedBrowser& browser) {
   RunningBrowserInstance& it = browser.instance;
-  const bool is_camoufox = it.engine == BrowserEngine::camoufox;
+  const bool is_camoufox = it.engine == BrowserEngineKind::camoufox;
   const HttpClient client({.proxy = HttpSettings::Proxy{}});
   const auto pause = std::chrono::milliseconds(is_camoufox ? 100 : 50);
   for (const Deadline give_up = after(kPatience); Clock::now() < give_up;) {
@@ -90,7 +90,7 @@ void wait_until_ready(OwnedBrowser& browser) {
 OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfile& profile,
                             const BrowserKernel& kernel, const BrowserWish& wish,
                             const std::optional<std::string>& url) {
-  const bool is_camoufox = kernel.engine == BrowserEngine::camoufox;
+  const bool is_camoufox = kernel.engine == BrowserEngineKind::camoufox;
   BrowserLaunchOptions options{.data_directory = profiles.data_directory(profile.id),
                                .headless = !wish.headed};
   if (url && !is_blank(*url)) options.url = validate_browser_url(*url);
@@ -153,7 +153,7 @@ std::string next_step_note(const RunningBrowserInstance& browser, bool connected
     return "Call workflow_connect(cdp: \"" + address +
            "\"), then call workflow_run using web.open / web.read / web.eval / web.click.";
   };
-  if (browser.engine != BrowserEngine::camoufox) {
+  if (browser.engine != BrowserEngineKind::camoufox) {
     if (connected) {
       return "Pellwick is already connected to this Chromium profile. Call workflow_run directly "
              "using web.open / web.read / web.eval / web.click (no workflow_connect needed).";

@@ -39,8 +39,9 @@ void end(OwnedBrowser& browser) {
 }
 
 // A request without an engine takes any.
-bool is_same_engine(std::optional<BrowserEngine> wanted, std::optional<BrowserEngine> there) {
-  return !wanted || *wanted == there.value_or(BrowserEngine::chromium);
+bool is_same_engine(std::optional<BrowserEngineKind> wanted,
+                    std::optional<BrowserEngineKind> there) {
+  return !wanted || *wanted == there.value_or(BrowserEngineKind::chromium);
 }
 
 bool fits(const BrowserWish& wish, const RunningBrowserInstance& browser) {

@@ -34,7 +34,7 @@ struct RunningBrowserInstance {
   std::optional<std::uint16_t> cdp_port;
   std::optional<std::string> cdp_url;
   std::optional<std::string> ws_endpoint;
-  std::optional<BrowserEngine> engine;
+  std::optional<BrowserEngineKind> engine;
   std::optional<std::string> bidi_url;
   std::optional<std::string> protocol;  // "cdp" or "bidi"
   std::string user_data_dir;
@@ -61,7 +61,7 @@ struct RunningBrowserInstance {
 struct BrowserWish {
   LaunchMode mode = LaunchMode::cdp;
   bool headed = false;
-  std::optional<BrowserEngine> engine;
+  std::optional<BrowserEngineKind> engine;
 };
 
 // A browser that we have started.

@@ -42,8 +42,8 @@ TEST_F(RunningBrowsersTest, ABrowserStaysAsLongAsItFits) {
   const BrowserWish plain;
   const auto first = launch(plain);
   EXPECT_EQ(launch({.headed = true}).pid, first.pid);
-  EXPECT_EQ(launch({.engine = BrowserEngine::chromium}).pid, first.pid);
-  const auto other = launch({.engine = BrowserEngine::camoufox});
+  EXPECT_EQ(launch({.engine = BrowserEngineKind::chromium}).pid, first.pid);
+  const auto other = launch({.engine = BrowserEngineKind::camoufox});
   EXPECT_NE(other.pid, first.pid);
   EXPECT_EQ(launch(plain).pid, other.pid);
   const auto window = launch({.mode = LaunchMode::login, .headed = true});

@@ -8,12 +8,13 @@ namespace brask {
 
 namespace {
 
-Clip read_clip(const std::string& audio) {
+// These are many megabytes, so nothing is kept twice.
+Clip read_clip(std::string& audio) {
   const std::string kind = "voice/invalid-audio: ";
-  Clip clip{.base64 = std::string(trim(audio))};
-  const auto bytes = from_base64(clip.base64);
+  Clip clip{.base64 = std::move(audio)};
+  auto bytes = from_base64(trim(clip.base64));
   if (!bytes) throw Failure(kind + "invalid base64: the text is damaged");
-  clip.bytes = *bytes;
+  clip.bytes = *std::move(bytes);
   try {
     clip.recording = parse_wav(clip.bytes);
   } catch (const Failure& failure) {
@@ -36,7 +37,7 @@ std::string clean_recognized_text(std::string_view text) {
   return one_line(plain);
 }
 
-Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settings,
+Json transcribe(TranscriptionRequest request, const VoiceSettings& settings,
                 const VoiceTerms& terms, const SpeechFiles& files) {
   const std::string wanted = filled(request.provider).value_or(settings.provider);
   const std::string language = filled(request.language).value_or(settings.language);
@@ -58,12 +59,14 @@ Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settin
   }
   if (equal_ignoring_case(wanted, "cloud")) {
     const CloudRecognizer service = CloudRecognizer::open_ai(settings, cloud_model);
-    const Clip clip = read_clip(request.audio);
+    Clip clip = read_clip(request.audio);
+    clip.base64 = {};
     return answer(clip, service.ask_open_ai(clip, language), "cloud", service.model);
   }
   const LocalRecognizer local =
       LocalRecognizer::find(filled(request.model).value_or(settings.model_id), files);
-  const Clip clip = read_clip(request.audio);
+  Clip clip = read_clip(request.audio);
+  clip.base64 = {};
   return answer(clip, local.recognize(clip, language), "local", local.model.id);
 }
 

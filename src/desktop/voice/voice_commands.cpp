@@ -43,12 +43,12 @@ void add_voice_commands(Router& router, Dictation& dictation) {
     return Json();
   });
   add("transcribe", [](Call& call, Dictation& dictation) {
-    const TranscriptionRequest request{.audio = call.filled_text("wavBase64", "wav_base64"),
-                                       .provider = call.optional_text("provider"),
-                                       .model = call.optional_text("modelId", "model_id"),
-                                       .language = call.optional_text("language")};
-    return transcribe(request, load_voice_settings(dictation.config), dictation.vocabulary.terms(),
-                      dictation.files);
+    TranscriptionRequest request{.audio = call.filled_text("wavBase64", "wav_base64"),
+                                 .provider = call.optional_text("provider"),
+                                 .model = call.optional_text("modelId", "model_id"),
+                                 .language = call.optional_text("language")};
+    return transcribe(std::move(request), load_voice_settings(dictation.config),
+                      dictation.vocabulary.terms(), dictation.files);
   });
   add("test_cloud", [](Call& call, Dictation& dictation) {
     return test_cloud_recognizer(call.optional_text("provider").value_or(""),

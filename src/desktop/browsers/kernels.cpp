@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <system_error>
 
+#include "base/async/cancel.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
@@ -118,6 +119,7 @@ std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEng
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
          entry.increment(error)) {
+      throw_if_cancelled();  // a whole disk may lie below
       std::error_code unknown;
       if (is_file(entry->path())) {
         if (is_one_of(entry->path().filename().native(), names)) return entry->path();

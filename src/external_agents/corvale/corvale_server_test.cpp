@@ -177,6 +177,23 @@ TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
   EXPECT_FALSE(std::filesystem::exists(files / "work/never"));
 }
 
+TEST_F(CorvaleServerTest, TakesWordsIntoARunningTurn) {
+  const TestModel model({runs("touch it"), TestModel::says({"Done"})});
+  use(model);
+  AgentConnection agent = connect();
+  const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  const auto steer = [&] {
+    return agent.request("_session/steering", prompt(session, "Call it that"), 60s)["outcome"];
+  };
+  EXPECT_EQ(steer(), "promptRequired");
+  decide = [&](const acp::PermissionRequest& request) {
+    EXPECT_EQ(steer(), "injected");
+    return allow(request);
+  };
+  EXPECT_EQ(say(agent, session, "Make a file"), acp::StopReason::end_turn);
+  EXPECT_THAT(write_json(model.asked(1)), HasSubstr("Call it that"));
+}
+
 TEST_F(CorvaleServerTest, GoesOnWithWhatHasBecomeOfItsTranscript) {
   const TestModel model({TestModel::says({"I will remember the cucumber"})});
   use(model);

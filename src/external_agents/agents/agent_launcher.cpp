@@ -68,12 +68,8 @@ AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
   }
   Command command = agent_program(config.command, arguments_of(id, config), config.env);
   if (const auto directory = launch.place.root.here()) command.directory = directory->native();
-  if (add_environment_) {
-    for (auto& [name, value] : add_environment_(launch, config)) {
-      command.environment.insert_or_assign(name, std::move(value));
-    }
-  }
   if (is_antigravity(id, config.command)) drop_google_keys(command);
+  if (prepare_) prepare_(launch, config, command);
   return start_program(std::move(command), fill_in("Failed to spawn ACP client '{}'", id));
 }
 

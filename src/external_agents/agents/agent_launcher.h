@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <string>
 
 #include "external_agents/agents/client_configs.h"
@@ -16,17 +15,17 @@ namespace brask {
 // For any thread.
 class AgentLauncher {
  public:
-  // More variables for an agent on this machine.
-  using AddEnvironment =
-      std::function<std::map<std::string, std::string>(const AgentLaunch&, const AcpClientConfig&)>;
+  // Changes how an agent on this machine is started. What it throws, the start throws.
+  using Prepare =
+      std::function<void(const AgentLaunch&, const AcpClientConfig&, Command& command)>;
 
   // All have to outlive it.
   AgentLauncher(const AgentClients& clients, const CorvaleHost& corvale, const SshConnections& ssh,
-                AddEnvironment add_environment = nullptr)
+                Prepare prepare = nullptr)
       : clients_(clients),
         corvale_(corvale),
         ssh_(ssh),
-        add_environment_(std::move(add_environment)) {}
+        prepare_(std::move(prepare)) {}
 
   // Throws AgentFailure when there is no such client, the user has switched it off, or it can't be
   // started.
@@ -39,7 +38,7 @@ class AgentLauncher {
   const AgentClients& clients_;
   const CorvaleHost& corvale_;
   const SshConnections& ssh_;
-  const AddEnvironment add_environment_;
+  const Prepare prepare_;
 };
 
 }  // namespace brask

@@ -1,0 +1,173 @@
+#include "external_agents/account_commands.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+#include "base/time/rfc3339.h"
+#include "external_agents/agents/agent_requirements.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kClient = "antigravity";
+
+// They are about this machine, whatever the window shows.
+AcpClientConfig client_here(const AgyServices& agy) {
+  const auto active = agy.workspaces.get_active();
+  if (active && active->workspace_kind == "remote") {
+    throw Failure("antigravity.desktop_only: account management requires a local workspace");
+  }
+  const auto client = agy.clients.find(kClient);
+  if (!client) throw Failure("antigravity.cli_missing");
+  return *client;
+}
+
+std::optional<std::string> find_agy(const AcpClientConfig& client) {
+  return find_agent_program(agent_program(client.command, {}, client.env));
+}
+
+Json kind_of(const SavedAccount* account) {
+  return account ? Json(to_word(account->kind)) : Json();
+}
+
+// All accounts, and whether the one that an agent would work with is signed in; or, if there is a
+// home, the account that lives there.
+Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
+                   const std::optional<std::string>& home = {}) {
+  const AccountRegistry registry = agy.accounts.load();
+  const auto active = agy.accounts.active(registry, client);
+  const Presence machine = AgyAccounts::machine_credential(client);
+  const auto usages = agy.usage.known();
+  JsonArray accounts;
+  for (const SavedAccount& it : registry.accounts) {
+    GoogleIdentity identity = it.identity;
+    if (it.kind == AgyAuthKind::google_oauth && !identity.email) {
+      const GoogleIdentity stored = AgyAccounts::stored_identity(it.gemini_dir);
+      identity.email = stored.email;
+      if (stored.display_name) identity.display_name = stored.display_name;
+    }
+    Json shown = {{"id", it.id},
+                  {"email", identity.email},
+                  {"displayName", identity.display_name},
+                  {"authKind", to_word(it.kind)},
+                  {"geminiDir", it.gemini_dir},
+                  {"active", active == it.id},
+                  {"lastVerifiedAt", it.last_verified_at}};
+    if (const auto usage = usages.find(it.id); usage != usages.end()) {
+      shown["usage"] = to_json(usage->second);
+    }
+    accounts.push_back(std::move(shown));
+  }
+
+  const SavedAccount* chosen =
+      home ? registry.with_home(*home) : active ? registry.find(*active) : nullptr;
+  Presence presence = Presence::missing;
+  Json kind = kind_of(chosen);
+  if (chosen) {
+    presence = AgyAccounts::credential(*chosen);
+  } else if (home) {
+    presence = AgyAccounts::credential({.gemini_dir = *home});
+    kind = to_word(AgyAuthKind::google_oauth);
+  } else if (active || machine == Presence::unknown) {
+    presence = machine;
+    if (active) kind = "vertex";
+  }
+  constexpr std::array kStatuses = {"signed_in", "signed_out", "checking"};  // by Presence
+  Json list = {{"accounts", std::move(accounts)},
+               {"activeAccountId", active},
+               {"authKind", kind},
+               {"adcAvailable", machine == Presence::present},
+               {"cachedGoogleEmails", JsonArray()},
+               {"status", find_agy(client) ? kStatuses[static_cast<std::size_t>(presence)]
+                                           : "cli_missing"},
+               {"backendAvailable", true},
+               {"checkedAt", to_rfc3339(std::chrono::system_clock::now())}};
+  if (presence == Presence::unknown) {
+    list["error"] =
+        "antigravity.secret_store_unavailable: credential presence could not be read without "
+        "unlocking the host store";
+  }
+  return list;
+}
+
+Json status(const AgyServices& agy, const Call& call) {
+  const AcpClientConfig client = client_here(agy);
+  const auto home = call.optional_text("geminiDir", "gemini_dir");
+  Json snapshot = list_accounts(agy, client, home);
+  if (const auto path = find_agy(client)) snapshot["agyPath"] = *path;
+  if (client.gemini_dir) {
+    snapshot["defaultGeminiDir"] = *client.gemini_dir;
+  } else if (const char* user = std::getenv("HOME"); user && *user) {
+    snapshot["defaultGeminiDir"] = std::string(user) + "/.gemini";
+  }
+  const auto flow = agy.sign_in.flow();
+  snapshot["flow"] = flow ? to_json(*flow) : Json();
+  return snapshot;
+}
+
+// Agents that nobody speaks with begin anew with the other account. The others end their turn first.
+void end_idle_agents(const AgyServices& agy) {
+  for (const auto& agent : agy.sessions.agents()) {
+    if (agent->client_id == kClient) agent->stop_if_idle(agent->last_used());
+  }
+}
+
+bool is_used(const AgyServices& agy, const SavedAccount& account) {
+  return std::ranges::any_of(agy.sessions.agents(), [&](const auto& agent) {
+    return agent->client_id == kClient && agent->is_running() &&
+           agy.accounts.used_by(agent->id) == account.id;
+  });
+}
+
+Json sign_in(const AgyServices& agy, const Call& call) {
+  const AcpClientConfig client = client_here(agy);
+  const std::string action = call.text("action");
+  if (action == "start") {
+    return to_json(agy.sign_in.start(client, call.optional_text("geminiDir", "gemini_dir")));
+  }
+  const std::string flow = call.text("flowId", "flow_id");
+  if (action == "complete") return to_json(agy.sign_in.complete(flow, call.text("code")));
+  if (action == "cancel") return to_json(agy.sign_in.cancel(flow));
+  throw Failure("Invalid sign-in request: unknown variant `" + action +
+                "`, expected one of `start`, `complete`, `cancel`");
+}
+
+}  // namespace
+
+void add_account_commands(Router& router, const AgyServices& agy) {
+  router.add("brask_agy_auth_status", [=](Call& call) { return status(agy, call); });
+  router.add("brask_agy_auth_list_accounts",
+             [=](Call&) { return list_accounts(agy, client_here(agy)); });
+  router.add("brask_agy_auth_sign_in", [=](Call& call) { return sign_in(agy, call); });
+  router.add("brask_agy_auth_switch_account", [=](Call& call) {
+    const AcpClientConfig client = client_here(agy);
+    agy.accounts.switch_to(client, call.text("accountId", "account_id"));
+    end_idle_agents(agy);
+    return list_accounts(agy, client);
+  });
+  router.add("brask_agy_auth_remove_account", [=](Call& call) {
+    const AcpClientConfig client = client_here(agy);
+    const std::string id = call.text("accountId", "account_id");
+    end_idle_agents(agy);
+    agy.accounts.remove(client, id, [&](const SavedAccount& it) { return is_used(agy, it); });
+    agy.usage.forget(id);
+    return list_accounts(agy, client);
+  });
+  router.add("brask_agy_auth_set_api_key", [=](Call& call) {
+    const AcpClientConfig client = client_here(agy);
+    agy.accounts.set_api_key(client, call.text("apiKey", "api_key"),
+                             call.optional_text("geminiDir", "gemini_dir"));
+    end_idle_agents(agy);
+    return list_accounts(agy, client);
+  });
+  router.add("brask_agy_auth_usage", [=](Call& call) {
+    const bool anew = call.value("force").boolean() == true;
+    return to_json(
+        agy.usage.of(client_here(agy), call.optional_filled_text("accountId", "account_id"), anew));
+  });
+}
+
+}  // namespace brask

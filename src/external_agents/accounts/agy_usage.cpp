@@ -1,0 +1,321 @@
+#include "external_agents/accounts/agy_usage.h"
+
+#include <algorithm>
+#include <cmath>
+#include <system_error>
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/process/run.h"
+#include "base/text/contains_any.h"
+#include "base/text/lines.h"
+#include "base/text/lower_case.h"
+#include "base/text/shortened.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
+#include "external_agents/agents/agent_requirements.h"
+#include "external_agents/agents/antigravity.h"
+
+namespace brask {
+
+template struct RecordCode<AntigravityUsageSnapshot>;
+
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+struct RawBucket {
+  std::string id;
+  std::optional<std::string> name;
+  std::optional<std::string> window;
+  std::optional<double> remaining_fraction;
+  std::optional<std::string> reset_time;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("name", it.name);
+    f("window", it.window);
+    f("remaining_fraction", it.remaining_fraction);
+    f("reset_time", it.reset_time);
+  }
+};
+struct RawGroup {
+  std::optional<std::string> name;
+  std::optional<std::string> description;
+  std::vector<RawBucket> buckets;
+
+  static void fields(auto& f, auto& it) {
+    f("name", it.name);
+    f("description", it.description);
+    f("buckets", it.buckets);
+  }
+};
+struct RawData {
+  std::vector<RawGroup> groups;
+
+  static void fields(auto& f, auto& it) { f("groups", it.groups); }
+};
+struct RawCommand {
+  std::string name;
+  std::optional<RawData> data;
+
+  static void fields(auto& f, auto& it) {
+    f("name", it.name);
+    f("data", it.data);
+  }
+};
+struct RawUsage {
+  std::string status;
+  std::optional<RawCommand> command;
+
+  static void fields(auto& f, auto& it) {
+    f("status", it.status);
+    f("command", it.command);
+  }
+};
+
+// The windows that have a length, in the order in which they are shown.
+struct Window {
+  std::string_view key;
+  std::string_view name;
+  std::uint64_t minutes;
+};
+constexpr Window kWindows[] = {{"5h", "5-hour", 300}, {"weekly", "Weekly", 10080}};
+const Window* find_window(std::string_view key) { return std::ranges::find(kWindows, key, &Window::key); }
+
+double percent(double fraction) {
+  const double value = fraction * 100;
+  return std::isfinite(value) ? std::round(std::clamp(value, 0.0, 100.0) * 10) / 10 : 0;
+}
+
+std::optional<std::string> filled_text(const std::optional<std::string>& text) {
+  const std::string words(trim(text.value_or("")));
+  return words.empty() ? std::nullopt : std::optional(words);
+}
+
+AntigravityUsageBucket read_bucket(const RawBucket& raw, const RawGroup& group) {
+  const std::string key = lower_case(filled_text(raw.window).value_or("other"));
+  const Window* window = find_window(key);
+  const bool is_known = window != std::end(kWindows);
+  AntigravityUsageBucket bucket{
+      .id = filled_text(raw.id).value_or(group.name.value_or("agy") + "-" + key),
+      .name = filled_text(raw.name).value_or(std::string(is_known ? window->name : "Quota")),
+      .window = key,
+      .remaining_percent = percent(*raw.remaining_fraction),
+      .used_percent = percent(1 - *raw.remaining_fraction)};
+  if (is_known) bucket.window_duration_mins = window->minutes;
+  const auto reset = from_rfc3339(filled_text(raw.reset_time).value_or(""));
+  if (reset && reset->time_since_epoch().count() > 0) {
+    bucket.resets_at = to_rfc3339(*reset, "+00:00");
+  }
+  return bucket;
+}
+
+AntigravityUsageSnapshot without(const char* status, std::string message) {
+  return {.status = status, .message = std::move(message)};
+}
+
+bool wants_sign_in(std::string_view errors) {
+  return contains_any(errors, {"please sign in", "not signed in", "invalid_grant", "token expired",
+                               "unauthorized"});
+}
+
+}  // namespace
+
+AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
+  constexpr const char* kNone = "unavailable";
+  RawUsage raw;
+  try {
+    raw = parse_record<RawUsage>(trim(output));
+  } catch (const JsonError&) {
+    return without(kNone, "无法解析 agy usage 返回结果，请重试。");
+  }
+  if (!raw.command) return without(kNone, "Antigravity 未返回配额数据。");
+  if (raw.status != "SUCCESS" || raw.command->name != "usage") {
+    return without(kNone, "Antigravity 配额查询未成功。");
+  }
+  AntigravityUsageSnapshot usage{.status = "ok"};
+  for (const RawGroup& group : raw.command->data.value_or(RawData()).groups) {
+    AntigravityUsageGroup shown{.name = filled_text(group.name).value_or("Antigravity"),
+                                .description = filled_text(group.description)};
+    for (const RawBucket& bucket : group.buckets) {
+      if (bucket.remaining_fraction && std::isfinite(*bucket.remaining_fraction)) {
+        shown.buckets.push_back(read_bucket(bucket, group));
+      }
+    }
+    std::ranges::stable_sort(shown.buckets, {}, [](const auto& it) { return find_window(it.window); });
+    if (!shown.buckets.empty()) usage.groups.push_back(std::move(shown));
+  }
+  if (usage.groups.empty()) return without(kNone, "Antigravity 未返回可用的 5h / 7d 配额项。");
+  return usage;
+}
+
+AntigravityUsageSnapshot read_agy_usage_failure(std::string_view errors) {
+  const std::string text = lower_case(errors);
+  if (wants_sign_in(text)) return without("signed_out", "当前账号登录凭据已失效，请重新登录。");
+  if (contains_any(text, {"eligibility check failed", "not eligible",
+                          "not currently available in your location", "verify your account",
+                          "validation_required", "accounts.google.com/v3/signin/continue"})) {
+    return without("unsupported",
+                   "该账号当前所在地区或资格暂不支持查询 5h / 7d 配额（受限模型仍可对话）。");
+  }
+  if (contains_any(text, {"unexpected argument", "unknown command", "unrecognized"})) {
+    return without("update_required", "请将 agy 升级至 1.5.22 或更高版本以查看 5h / 7d 配额。");
+  }
+  std::string_view detail;
+  for (const std::string_view line : split_lines(errors)) {
+    if (!is_blank(line)) detail = trim(line);
+  }
+  if (detail.starts_with("Error:")) detail = trim(detail.substr(6));
+  if (detail.empty()) return without("unavailable", "读取 Antigravity 配额失败，点击刷新重试。");
+  return without("unavailable", "读取 Antigravity 配额失败：" + shortened(detail, 120));
+}
+
+std::optional<AntigravityUsageSnapshot> AgyUsage::fresh(const std::string& account) const {
+  const auto all = fresh_.lock();
+  const auto found = all->find(account);
+  if (found == all->end() || found->second.until <= Clock::now()) return std::nullopt;
+  AntigravityUsageSnapshot usage = found->second.usage;
+  usage.cached = true;
+  return usage;
+}
+
+std::map<std::string, AntigravityUsageSnapshot> AgyUsage::known() const {
+  std::map<std::string, AntigravityUsageSnapshot> known;
+  try {
+    const auto kept = kept_.get();
+    for (const auto& [account, usage] : kept->object() ? *kept->object() : JsonObject()) {
+      known.emplace(account, from_json<AntigravityUsageSnapshot>(usage));
+    }
+  } catch (const Failure& failure) {
+    log_warning("acp", failure.what());
+  }
+  for (const auto all = fresh_.lock(); const auto& [account, answer] : *all) {
+    known.insert_or_assign(account, answer.usage);
+  }
+  for (auto& [account, usage] : known) usage.cached = true;
+  return known;
+}
+
+AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
+                                      std::optional<std::string> account, bool anew) {
+  if (!account) {
+    try {
+      account = accounts_.active(accounts_.load(), client);
+    } catch (const AgyFailure&) {
+    }
+  }
+  const std::string now = rfc3339_now();
+  if (!account) {
+    auto usage = without("signed_out", "请先在 Brask 内登录独立的 Antigravity 账号。");
+    usage.checked_at = now;
+    return usage;
+  }
+  if (auto usage = anew ? std::nullopt : fresh(*account)) return *std::move(usage);
+  const auto alone = asking_.lock();
+  if (auto usage = anew ? std::nullopt : fresh(*account)) return *std::move(usage);
+  AntigravityUsageSnapshot usage = ask(client, *account);
+  usage.checked_at = now;
+  if (*account != "native") usage.account_id = *account;
+  if (usage.status == "cli_missing") return usage;
+
+  const bool is_worth_keeping = usage.status == "ok" || usage.status == "signed_out";
+  const auto before = known();
+  const auto last = before.find(*account);
+  // The last quotas say more than that there are none just now.
+  if (!is_worth_keeping && last != before.end() && last->second.status == "ok") return usage;
+  fresh_.lock()->insert_or_assign(
+      *account, Answer{usage, after(usage.status == "ok" ? Duration(300s) : Duration(30s))});
+  if (is_worth_keeping) {
+    try {
+      AntigravityUsageSnapshot kept = usage;
+      kept.cached = true;
+      kept_.change([&](Json& all) { all[*account] = to_json(kept); });
+    } catch (const Failure& failure) {
+      log_warning("acp", failure.what());
+    }
+  }
+  return usage;
+}
+
+AntigravityUsageSnapshot AgyUsage::ask(const AcpClientConfig& client,
+                                       const std::string& account) const {
+  if (!find_agent_program(agent_program(client.command, {}, client.env))) {
+    return without("cli_missing", "未找到 Antigravity CLI (agy)。");
+  }
+  if (account == kMachineAccount) {
+    return without("unsupported", "Vertex / ADC 账号无 5h / 7d 订阅配额。");
+  }
+  if (account == "native") {
+    return without("signed_out",
+                   "Brask 已与本机 Antigravity 客户端隔离，请在 Brask 内添加独立账号。");
+  }
+  AccountRegistry registry;
+  try {
+    registry = accounts_.load();
+  } catch (const AgyFailure&) {
+    return without("unavailable", "无法读取 Antigravity 账号注册表。");
+  }
+  const SavedAccount* found = registry.find(account);
+  if (!found) return without("signed_out", "当前 Antigravity 账号未找到，请重新登录。");
+  AntigravityUsageSnapshot usage;
+  auto email = found->identity.email;
+  if (found->kind == AgyAuthKind::api_key) {
+    usage = without("unsupported", "API Key 账号无 5h / 7d 订阅配额。");
+  } else {
+    try {
+      const fs::path home = accounts_.isolated(client, found->gemini_dir);
+      if (!email) email = AgyAccounts::stored_identity(home).email;
+      usage = AgyAccounts::credential(*found) == Presence::present
+                  ? run_agent(client, found->id, home)
+                  : without("signed_out", "该账号尚未登录或凭据已失效，请重新登录。");
+    } catch (const AgyFailure&) {
+      usage = without("unavailable", "Antigravity 账号目录校验失败。");
+    }
+  }
+  usage.account_email = email;
+  return usage;
+}
+
+// In a home of its own, so that it can't disturb the agents that work with the account.
+AntigravityUsageSnapshot AgyUsage::run_agent(const AcpClientConfig& client,
+                                             const std::string& account,
+                                             const fs::path& home) const {
+  const fs::path own = accounts_.root() / "usage-homes" / account;
+  const fs::path copy = AgyAccounts::token_file(own / ".gemini");
+  std::error_code error;
+  fs::create_directories(copy.parent_path(), error);
+  if (error) return without("unavailable", "无法准备 Antigravity 配额隔离目录。");
+  try {
+    const auto login = read_file(AgyAccounts::token_file(home));
+    replace_file(copy, login.value_or(""), {.mode = kOwnerOnly});
+  } catch (const std::system_error&) {
+    return without("unavailable", "无法读取当前账号的 OAuth 凭据文件。");
+  }
+  Command command = agent_program(client.command, {"usage", "--json"}, client.env);
+  drop_google_keys(command);
+  command.directory = own;
+  for (const char* name : {"HOME", "USERPROFILE"}) command.environment[name] = own;
+  for (const char* name : {"AGY_ACP_FORCE_FILE_STORAGE", "AGY_CLI_FORCE_FILE_TOKEN_STORAGE"}) {
+    command.environment[name] = "1";
+  }
+  command.environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
+  command.environment.erase("GEMINI_HOME");
+  std::string& connection = command.environment["SSH_CONNECTION"];
+  if (is_blank(connection)) connection = "127.0.0.1 0 127.0.0.1 0";
+  try {
+    const Output output = run(std::move(command), {.time = 30s});
+    return output.status.success() ? read_agy_usage(to_utf8(output.text))
+                                   : read_agy_usage_failure(to_utf8(output.errors));
+  } catch (const TimedOut&) {
+    return without("unavailable", "读取 Antigravity 配额超时，点击刷新重试。");
+  } catch (const std::system_error&) {
+    return without("unavailable", "启动 agy usage 失败，请检查 Antigravity CLI。");
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,104 @@
+// AgyUsage: how much of its quotas each account of Antigravity's agent has left.
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/async/deadline.h"
+#include "base/async/fair_mutex.h"
+#include "base/files/saved_document.h"
+#include "external_agents/accounts/agy_accounts.h"
+
+namespace brask {
+
+struct AntigravityUsageBucket {
+  std::string id;
+  std::string name;
+  std::string window;  // "5h", "weekly", …
+  double remaining_percent = 0;
+  double used_percent = 0;
+  std::optional<std::string> resets_at = {};
+  std::optional<std::uint64_t> window_duration_mins = {};
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("name", it.name, required);
+    f("window", it.window, required);
+    f("remainingPercent", it.remaining_percent, required);
+    f("usedPercent", it.used_percent, required);
+    f("resetsAt", it.resets_at);
+    f("windowDurationMins", it.window_duration_mins);
+  }
+};
+
+struct AntigravityUsageGroup {
+  std::string name;
+  std::optional<std::string> description = {};
+  std::vector<AntigravityUsageBucket> buckets = {};
+
+  static void fields(auto& f, auto& it) {
+    f("name", it.name, required);
+    f("description", it.description);
+    f("buckets", it.buckets, required);
+  }
+};
+
+struct AntigravityUsageSnapshot {
+  std::string status;  // "ok", or why there are no quotas
+  std::optional<std::string> account_id = {};
+  std::optional<std::string> account_email = {};
+  std::vector<AntigravityUsageGroup> groups = {};
+  std::string checked_at = {};
+  bool cached = false;
+  std::optional<std::string> message = {};  // for the user
+
+  static void fields(auto& f, auto& it) {
+    f("status", it.status, required);
+    f("accountId", it.account_id);
+    f("accountEmail", it.account_email);
+    f("groups", it.groups);
+    f("checkedAt", it.checked_at, required);
+    f("cached", it.cached);
+    f("message", it.message);
+  }
+};
+
+// What the agent has printed, or why it has failed. Only the status, the groups and the message.
+AntigravityUsageSnapshot read_agy_usage(std::string_view output);
+AntigravityUsageSnapshot read_agy_usage_failure(std::string_view errors);
+
+// For any thread.
+class AgyUsage {
+ public:
+  explicit AgyUsage(const AgyAccounts& accounts)
+      : accounts_(accounts), kept_(accounts.root() / "usage-cache.json", {.mode = kOwnerOnly}) {}
+
+  // Of that account, or the active one. Asks the agent unless that was done a moment ago.
+  AntigravityUsageSnapshot of(const AcpClientConfig& client, std::optional<std::string> account,
+                              bool anew);
+  // The last that is known of each, by id.
+  std::map<std::string, AntigravityUsageSnapshot> known() const;
+  // The account has another login now.
+  void forget(const std::string& account) { fresh_.lock()->erase(account); }
+
+ private:
+  std::optional<AntigravityUsageSnapshot> fresh(const std::string& account) const;
+  AntigravityUsageSnapshot ask(const AcpClientConfig& client, const std::string& account) const;
+  AntigravityUsageSnapshot run_agent(const AcpClientConfig& client, const std::string& account,
+                                     const std::filesystem::path& home) const;
+
+  const AgyAccounts& accounts_;
+  FairMutex asking_;
+  struct Answer {
+    AntigravityUsageSnapshot usage;
+    Deadline until;
+  };
+  mutable Guarded<std::map<std::string, Answer>> fresh_;  // by account
+  SavedDocument<Json> kept_;
+};
+
+}  // namespace brask

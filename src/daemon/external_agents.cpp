@@ -40,7 +40,13 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
       corvale{.models = all.models,
               .settings = all.config,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
-      launcher(clients, corvale, all.ssh),
+      agy_accounts(all.roots.user_data_dir / "antigravity_accounts"),
+      launcher(clients, corvale, all.ssh,
+               [this](const AgentLaunch& launch, const AcpClientConfig& client, Command& command) {
+                 // One with a profile of its own has its own login there.
+                 if (launch.client_id != "antigravity" || launch.overrides.profile_dir) return;
+                 agy_accounts.use(launch.session_id, client, command);
+               }),
       sessions({.store = all.sessions,
                 .journals = all.chats.journals(),
                 .idle = all.chats.idle(),
@@ -86,6 +92,8 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   add_external_session_commands(router, sessions, services.sessions);
+  add_account_commands(
+      router, {clients, agy_accounts, agy_sign_in, agy_usage, sessions, services.workspaces});
   add_client_commands(router, {clients, sessions, models, requirements, services.ssh});
   lifecycle.start.push_back({"The external agents", [this] {
                                caretaker = spawn([this] {

@@ -5,6 +5,7 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
+#include "external_agents/account_commands.h"
 #include "external_agents/agents/agent_launcher.h"
 #include "external_agents/client_commands.h"
 
@@ -18,6 +19,9 @@ struct ExternalAgentServices {
   Services& services;
   AgentClients clients;
   const CorvaleHost corvale;
+  const AgyAccounts agy_accounts;
+  AgySignIn agy_sign_in{agy_accounts};
+  AgyUsage agy_usage{agy_accounts};
   const AgentLauncher launcher;
   ExternalSessions sessions;
   const AgentModels models;

@@ -84,7 +84,7 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
           account_identity_path(roots), roots.user_root / "chat_ai" / "credentials.json",
           roots.user_root / "chat_ai" / "subscriptions.json",
           // Sign-ins, and passwords of proxies.
-          roots.user_data_dir / "fingerprint-browser",
+          roots.user_data_dir / "fingerprint-browser", roots.user_data_dir / "antigravity_accounts",
           roots.user_root / "desktop_external_control.json", ssh_vault(roots), memory_vault(roots)};
 }
 

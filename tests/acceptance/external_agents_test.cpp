@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "base/files/read_file.h"
 #include "chat_fixture.h"
@@ -159,6 +160,23 @@ TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {
       std::ranges::find_if(*probes.array(), [](const Json& it) { return it["id"] == "stub"; });
   ASSERT_NE(stub, probes.array()->end());
   EXPECT_THAT(std::string((*stub)["tool"]["version"].text().value_or("")), HasSubstr("Python 3"));
+}
+
+TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
+  const auto agy = files / "agy";
+  std::ofstream(agy) << "#!/bin/sh\n[ \"$GEMINI_API_KEY\" = key-of-mine ] || exit 1\n"
+                     << "exec python3 " << STAND_INS << "/agent/agent.py\n";
+  std::filesystem::permissions(agy, std::filesystem::perms::owner_all);
+  daemon->result("save_acp_json_config",
+                 {{"jsonConfig", write_json({{"antigravity", {{"command", agy.string()}}}})}});
+  EXPECT_EQ(daemon->result("brask_agy_auth_status", {})["status"], "signed_out");
+  const Json list = daemon->result("brask_agy_auth_set_api_key", {{"apiKey", "key-of-mine"}});
+  EXPECT_EQ(list["status"], "signed_in");
+  EXPECT_THAT(write_json(list), testing::Not(HasSubstr("key-of-mine")));
+  client = "antigravity";
+  create();
+  begin("say Hello");
+  EXPECT_EQ(end(), "Hello");
 }
 
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {

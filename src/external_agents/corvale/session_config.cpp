@@ -88,7 +88,9 @@ std::optional<CorvaleConfig> load_session_config(const std::filesystem::path& se
   }
 }
 
-void save_session_config(const std::filesystem::path& session, const CorvaleConfig& config) {
+void save_session_config(const std::filesystem::path& session, CorvaleConfig config) {
+  // The model may read the file, and some have a key. They come from the catalogue again.
+  config.custom_headers.clear();
   try {
     atomic_write_serialized(config_file(session), RecordCode<CorvaleConfig>::print(config, 1),
                             {.mode = kOwnerOnly});

@@ -19,7 +19,7 @@ JsonRpcError internal_error(const std::string& why);
 // "config.json" in the directory of a session. One that can't be read is set aside, and nothing
 // comes back. What can't be saved holds as long as the session is open.
 std::optional<CorvaleConfig> load_session_config(const std::filesystem::path& session);
-void save_session_config(const std::filesystem::path& session, const CorvaleConfig& config);
+void save_session_config(const std::filesystem::path& session, CorvaleConfig config);
 
 // The model of the catalogue that a session works with.
 std::string session_model_id(const CorvaleConfig& config);

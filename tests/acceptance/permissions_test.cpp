@@ -27,16 +27,26 @@ TEST_F(ChatTest, WhatOneDaemonForbidsNoOtherAllows) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "read_only"));
 }
 
+// Whoever has said so, and wherever.
 TEST_F(ChatTest, ASessionThatMayOnlyReadStaysSoAfterARestart) {
-  daemon->result(
-      "set_session_permission_mode",
-      {{"sessionId", session}, {"workspacePath", workspace.string()}, {"mode", "read_only"}});
-  start();
-  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
-  model.reply(text({"I can't."}));
-  ask("Write a file");
-  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I can't.");
-  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+  daemon->result("set_config",
+                 {{"path", "tool_permissions.policy.preset"}, {"value", "full_access"}});
+  const auto write_again = [&] {
+    start();
+    model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+    model.reply(text({"I can't."}));
+    ask("Write a file");
+    EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I can't.");
+    EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+  };
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "read_only"}});
+  write_again();
+  session = daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
+                .text()
+                .value();
+  daemon->result("brask_kernel_open_session",
+                 {{"sessionId", session}, {"permissionPolicy", "read_only"}});
+  write_again();
 }
 
 TEST_F(ChatTest, RulesAndAnswersAreTakenAtTheirWord) {

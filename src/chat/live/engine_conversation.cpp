@@ -1,5 +1,6 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/turn/kernel_session.h"
+#include "base/json/first_member.h"
 #include "chat/live/conversation.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/live_sessions.h"
@@ -30,8 +31,13 @@ class EngineConversation : public Conversation {
       require_delivery_target(store_, id_, *prompt.scope.workspace_id);
       if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel;
     }
-    // Who asks for the usual mode means whatever the session works in.
-    if (mode_id(prompt.agent_type.value_or("")) == "standard") prompt.agent_type.reset();
+    // Who asks for the usual agent means whatever mode the session works in, unless he has chosen
+    // it.
+    const Json& said = prompt.metadata ? *prompt.metadata : Json();
+    if (!first_text(said, {"kernelPreset", "kernel_preset"}) &&
+        mode_id(prompt.agent_type.value_or("")) == "standard") {
+      prompt.agent_type.reset();
+    }
     show_images(prompt.metadata, prompt.input.images);
     TurnMetadata told{.user_input = is_delivery ? *prompt.shown_text : prompt.input.text,
                       .original_user_input = std::move(prompt.shown_text),

@@ -218,6 +218,15 @@ TEST_F(SessionTurns, AreCountedByWhoeverReadsThemNext) {
   store.load_window("s1", {}, LastTurns{1});
   EXPECT_EQ(session().turn_count, 2);
   EXPECT_EQ(session().last_turn->turn_id, "t1");
+
+  // No other turn of an external agent may begin before the last one has ended.
+  auto external = turn(2, kInProgress);
+  external.agent_type = "acp:omp";
+  save(external);
+  external.status = kCompleted;
+  write_session_turn(directory, external);
+  EXPECT_EQ(store.place_of_turn("s1", {}, "t3").index, 3);
+  EXPECT_EQ(session().last_turn->status, kCompleted);
 }
 
 TEST_F(SessionTurns, GoWhereTheirSessionIs) {

@@ -106,7 +106,9 @@ void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnRecei
 }
 
 bool settle_last_turn(Json& metadata, const DialogTurnData& turn) {
-  if (turn.status != TurnStatus::cancelled && !is_settled(turn)) return false;
+  const bool has_ended = turn.status == TurnStatus::cancelled || is_settled(turn) ||
+                         (turn.status != TurnStatus::inprogress && is_external_turn(turn));
+  if (!has_ended) return false;
   JsonObject* session = metadata.object();
   Json* last = session ? session->find("lastTurn") : nullptr;
   if (!last) return false;

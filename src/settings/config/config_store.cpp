@@ -214,7 +214,9 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, const EventBus
     done.paths.push_back(path);
   }
   check_import(after);
-  check_permission_rules(after);
+  const bool has_rules = std::ranges::any_of(
+      done.paths, [](const auto& path) { return path.starts_with("tool_permissions"); });
+  if (has_rules) check_permission_rules(after);
   if (const auto why = why_foreign(after)) throw Failure(*why);
   check_readable(before, after);
   if (std::filesystem::exists(path_)) {

@@ -117,8 +117,8 @@ TEST(PellwickRoute, LeadsToThisMachineOnly) {
                           "http://127.1:9222", "  https://127.9.9.9 "}) {
     EXPECT_EQ(validate_loopback_cdp_url(url), trim(url));
   }
-  for (const char* url : {"", "-x", "http://127.0.0.1/a b", "http://127.0.0.1/\tx", "x", "file:///x",
-                          "http://me:pw@127.0.0.1", "http://192.168.1.2",
+  for (const char* url : {"", "-x", "http://127.0.0.1/a b", "http://127.0.0.1/\tx", "x",
+                          "file:///x", "http://me:pw@127.0.0.1", "http://192.168.1.2",
                           "http://[::ffff:127.0.0.1]", "http://127.0.0.1.example"}) {
     EXPECT_NE(failure_of([&] { validate_loopback_cdp_url(url); }), "") << url;
   }

@@ -138,8 +138,10 @@ std::string multipart(const std::string& boundary, const Clip& clip, const std::
 // So quiet that nobody can have spoken.
 bool is_silent(const Recording& recording) {
   constexpr int kQuietest = 300;
-  return std::ranges::all_of(recording.samples,
-                             [](std::int16_t sample) { return std::abs(int{sample}) < kQuietest; });
+  for (std::size_t at = 0; at < recording.size(); ++at) {
+    if (std::abs(int{recording[at]}) >= kQuietest) return false;
+  }
+  return true;
 }
 
 double seconds_since(Deadline start) {

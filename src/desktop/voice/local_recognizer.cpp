@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
@@ -82,9 +83,10 @@ LocalRecognizer LocalRecognizer::find(const std::string& id, const SpeechFiles& 
 }
 
 Recognized LocalRecognizer::recognize(const Clip& clip, std::string_view language) const {
-  const auto parts = model.longest_segment > 0
-                         ? split_recording(clip.recording, model.longest_segment)
-                         : std::vector{clip.bytes};
+  std::vector<std::string> cut;
+  if (model.longest_segment > 0) cut = split_recording(clip.recording, model.longest_segment);
+  const std::span<const std::string> parts =
+      cut.empty() ? std::span(&clip.bytes, 1) : std::span<const std::string>(cut);
   const Deadline start = Clock::now();
   const TemporaryDirectory recordings;
   Command command{.program = runtime.program, .directory = runtime.directory};

@@ -8,11 +8,10 @@ namespace brask {
 
 namespace {
 
-// These are many megabytes, so nothing is kept twice.
-Clip read_clip(std::string& audio) {
+Clip read_clip(std::string_view audio) {
   const std::string kind = "voice/invalid-audio: ";
-  Clip clip{.base64 = std::move(audio)};
-  auto bytes = from_base64(trim(clip.base64));
+  Clip clip{.base64 = trim(audio)};
+  auto bytes = from_base64(clip.base64);
   if (!bytes) throw Failure(kind + "invalid base64: the text is damaged");
   clip.bytes = *std::move(bytes);
   try {
@@ -37,7 +36,7 @@ std::string clean_recognized_text(std::string_view text) {
   return one_line(plain);
 }
 
-Json transcribe(TranscriptionRequest request, const VoiceSettings& settings,
+Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settings,
                 const VoiceTerms& terms, const SpeechFiles& files) {
   const std::string wanted = filled(request.provider).value_or(settings.provider);
   const std::string language = filled(request.language).value_or(settings.language);
@@ -59,14 +58,12 @@ Json transcribe(TranscriptionRequest request, const VoiceSettings& settings,
   }
   if (equal_ignoring_case(wanted, "cloud")) {
     const CloudRecognizer service = CloudRecognizer::open_ai(settings, cloud_model);
-    Clip clip = read_clip(request.audio);
-    clip.base64 = {};
+    const Clip clip = read_clip(request.audio);
     return answer(clip, service.ask_open_ai(clip, language), "cloud", service.model);
   }
   const LocalRecognizer local =
       LocalRecognizer::find(filled(request.model).value_or(settings.model_id), files);
-  Clip clip = read_clip(request.audio);
-  clip.base64 = {};
+  const Clip clip = read_clip(request.audio);
   return answer(clip, local.recognize(clip, language), "local", local.model.id);
 }
 

@@ -14,7 +14,7 @@
 namespace brask {
 
 struct TranscriptionRequest {
-  std::string audio;  // a WAV file in base64
+  std::string_view audio;  // a WAV file in base64
   // Instead of what the user has set.
   std::optional<std::string> provider;
   std::optional<std::string> model;
@@ -23,7 +23,7 @@ struct TranscriptionRequest {
 
 // {"text", "audioSeconds", "inferenceSeconds", "provider", "modelId"}. Throws Failure, whose text
 // begins with "voice/" and the kind of the failure.
-Json transcribe(TranscriptionRequest request, const VoiceSettings& settings,
+Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settings,
                 const VoiceTerms& terms, const SpeechFiles& files);
 
 // Without the signs of speech models for languages, moods and noises, and in one line.
@@ -31,8 +31,8 @@ std::string clean_recognized_text(std::string_view text);
 
 // What the kinds of recognizers have in common. Each gets a clip that was checked.
 struct Clip {
-  std::string bytes;   // the file
-  std::string base64;  // the same
+  std::string bytes;        // the file
+  std::string_view base64;  // the same
   Recording recording;
 };
 struct Recognized {

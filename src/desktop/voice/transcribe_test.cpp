@@ -50,7 +50,8 @@ TEST_F(TranscribeTest, TheProgramHearsTheWholeClip) {
               "\necho loading\n"
               "echo '{\"text\": \"<|zh|><|HAPPY|> one \"}'; echo '{\"text\": \"<|nospeech|>\"}'\n"
               "for file; do :; done; echo \"{\\\"text\\\": \\\"$(wc -c <$file)\\\"}\"\n");
-  const TranscriptionRequest request{.audio = clip_of(9000, 40), .model = " qwen3-asr-0.6b-int8 "};
+  const std::string clip = clip_of(9000, 40);
+  const TranscriptionRequest request{.audio = clip, .model = " qwen3-asr-0.6b-int8 "};
   const Json answer = transcribe(request);
   EXPECT_THAT(*answer["text"].text(), testing::StartsWith("one "));
   EXPECT_EQ(answer["audioSeconds"], Json(40.0));

@@ -43,12 +43,14 @@ void add_voice_commands(Router& router, Dictation& dictation) {
     return Json();
   });
   add("transcribe", [](Call& call, Dictation& dictation) {
-    TranscriptionRequest request{.audio = call.filled_text("wavBase64", "wav_base64"),
-                                 .provider = call.optional_text("provider"),
-                                 .model = call.optional_text("modelId", "model_id"),
-                                 .language = call.optional_text("language")};
-    return transcribe(std::move(request), load_voice_settings(dictation.config),
-                      dictation.vocabulary.terms(), dictation.files);
+    const Json& audio = call.value("wavBase64", "wav_base64");
+    if (is_blank(audio.text().value_or(""))) throw Failure("Missing 'wavBase64' parameter");
+    const TranscriptionRequest request{.audio = *audio.text(),
+                                       .provider = call.optional_text("provider"),
+                                       .model = call.optional_text("modelId", "model_id"),
+                                       .language = call.optional_text("language")};
+    return transcribe(request, load_voice_settings(dictation.config), dictation.vocabulary.terms(),
+                      dictation.files);
   });
   add("test_cloud", [](Call& call, Dictation& dictation) {
     return test_cloud_recognizer(call.optional_text("provider").value_or(""),

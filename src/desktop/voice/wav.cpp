@@ -4,7 +4,6 @@
 #include <array>
 #include <cstring>
 #include <limits>
-#include <numeric>
 #include <optional>
 
 #include "base/failure.h"
@@ -37,14 +36,13 @@ struct Format {
 
 // One channel, as the mean of all.
 std::vector<std::int16_t> mix_down(const Recording& recording) {
-  if (recording.channels == 1) return recording.samples;
-  std::vector<std::int16_t> mono;
-  mono.reserve(recording.samples.size() / recording.channels);
-  const auto& all = recording.samples;
-  for (std::size_t at = 0; at + recording.channels <= all.size(); at += recording.channels) {
-    const auto begin = all.begin() + static_cast<std::ptrdiff_t>(at);
-    const int sum = std::accumulate(begin, begin + recording.channels, 0);
-    mono.push_back(static_cast<std::int16_t>(sum / recording.channels));
+  std::vector<std::int16_t> mono(recording.size() / recording.channels);
+  for (std::size_t at = 0; at < mono.size(); ++at) {
+    int sum = 0;
+    for (std::size_t channel = 0; channel < recording.channels; ++channel) {
+      sum += recording[at * recording.channels + channel];
+    }
+    mono[at] = static_cast<std::int16_t>(sum / recording.channels);
   }
   return mono;
 }
@@ -68,9 +66,13 @@ std::size_t find_quiet(const std::vector<std::int16_t>& samples, std::size_t beg
 
 }  // namespace
 
+std::int16_t Recording::operator[](std::size_t at) const {
+  return read<std::int16_t>(data, at * 2);
+}
+
 double Recording::seconds() const {
   const double each_second = static_cast<double>(channels) * sample_rate;
-  return each_second == 0 ? 0 : static_cast<double>(samples.size()) / each_second;
+  return each_second == 0 ? 0 : static_cast<double>(size()) / each_second;
 }
 
 Recording parse_wav(std::string_view bytes) {
@@ -101,9 +103,8 @@ Recording parse_wav(std::string_view bytes) {
     throw Failure("WAV file has invalid audio parameters");
   }
   if (!data) throw Failure("WAV file missing data chunk");
-  Recording recording{.sample_rate = format->sample_rate, .channels = format->channels};
-  recording.samples.resize(data->size() / 2);
-  std::memcpy(recording.samples.data(), data->data(), recording.samples.size() * 2);
+  const Recording recording{
+      .data = *data, .sample_rate = format->sample_rate, .channels = format->channels};
   if (recording.seconds() > kLongestRecording) {
     throw Failure(fill_in("Audio duration exceeds maximum limit of {} seconds", kLongestRecording));
   }

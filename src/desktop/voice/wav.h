@@ -11,11 +11,14 @@ namespace brask {
 inline constexpr std::size_t kLargestRecording = 12 << 20;
 inline constexpr std::uint32_t kLongestRecording = 300;  // seconds
 
+// Belongs to the file that it was found in: recordings are large.
 struct Recording {
-  std::vector<std::int16_t> samples;  // of all channels in turn
+  std::string_view data;  // the samples of all channels in turn
   std::uint32_t sample_rate = 0;
   std::uint16_t channels = 1;
 
+  std::size_t size() const { return data.size() / 2; }
+  std::int16_t operator[](std::size_t at) const;
   double seconds() const;
 };
 

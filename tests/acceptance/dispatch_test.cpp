@@ -52,6 +52,18 @@ struct DispatchTest : testing::Test {
                                                       {"BRASK_HOME_DIR", files / "home"}});
   }
 
+  const Json target{{"kind", "ssh"}, {"connectionId", "c1"}, {"workspacePath", ""}};
+  Json job_about(const TestRepository& project) const {
+    return {{"target", target},
+            {"jobId", "job-1"},
+            {"sessionId", "s1"},
+            {"agentType", "Standard"},
+            {"prompt", "Finish it"},
+            {"approvalPolicy", "auto"},
+            {"sourceWorkspacePath", project.path().string()},
+            {"includeUncommitted", true}};
+  }
+
   // What the machine was asked since the last time.
   std::vector<std::string> calls() const {
     const std::string text = read_file(there / "calls").value_or("");
@@ -74,21 +86,13 @@ TEST_F(DispatchTest, AJobBeginsWithWhatTheUserHasAtWork) {
   project.write("new/idea", "!\n");
   const std::string before = project.git({"status", "--porcelain"});
 
-  const Json target{{"kind", "ssh"}, {"connectionId", "c1"}, {"workspacePath", ""}};
   Json probe = daemon->result("dispatch_probe_target", {{"target", target}});
   EXPECT_EQ(probe["cliPath"], (machine.files / ".local/bin/brask").string());
   EXPECT_TRUE(probe.find("protocolError") && probe["protocolError"].is_null()) << write_json(probe);
   calls();
 
   // The link breaks after the first piece.
-  const Json job{{"target", target},
-                 {"jobId", "job-1"},
-                 {"sessionId", "s1"},
-                 {"agentType", "Standard"},
-                 {"prompt", "Finish it"},
-                 {"approvalPolicy", "auto"},
-                 {"sourceWorkspacePath", project.path().string()},
-                 {"includeUncommitted", true}};
+  const Json job = job_about(project);
   std::ofstream(there / "refuse-__workspace_bundle_chunk") << 1;
   EXPECT_EQ(error_of(*daemon, "dispatch_submit", job),
             "SSH target 'c1' rejected dispatch __workspace_bundle_chunk (exit 3): not now");
@@ -132,6 +136,26 @@ TEST_F(DispatchTest, AJobBeginsWithWhatTheUserHasAtWork) {
   other["target"] = {{"kind", "local"}};
   EXPECT_EQ(error_of(*daemon, "dispatch_submit", other),
             "Dispatch jobId already belongs to another session or target; use a new jobId");
+}
+
+TEST_F(DispatchTest, AJobThatNobodyHasConfirmedCanBeGivenUp) {
+  const TestRepository project;
+  project.write("a", "1");
+  project.commit();
+  Json job = job_about(project);
+  std::ofstream(there / "refuse-submit") << 0;
+  EXPECT_THAT(error_of(*daemon, "dispatch_submit", job), HasSubstr("retry with the same jobId"));
+  job["target"] = {{"kind", "local"}};
+  EXPECT_THAT(error_of(*daemon, "dispatch_submit", job), HasSubstr("reserved for a remote"));
+  calls();
+  const Json id{{"jobId", "job-1"}};
+  EXPECT_EQ(daemon->result("dispatch_cancel", id), (Json{{"cancelled", false}}));
+  EXPECT_THAT(calls(), ElementsAre("cancel"));
+  EXPECT_EQ(daemon->result("dispatch_cancel", id), (Json{{"cancelled", false}}));
+  EXPECT_THAT(calls(), ElementsAre());
+  job["target"] = target;
+  job["prompt"] = "Something else";
+  EXPECT_EQ(daemon->result("dispatch_submit", job)["state"], "running");
 }
 
 TEST_F(DispatchTest, ModelsAreAllThatChangesInTheSettingsThere) {

@@ -40,6 +40,13 @@ Json submit(Call& call, Dispatch& it) {
   return it.local.submit(request);
 }
 
+// Nobody has confirmed such a job yet, if there is one at all.
+Json give_up(const Call& call, Dispatch& it, const std::string& job_id) {
+  const auto turn = it.submitting.try_lock(job_id);
+  if (!turn) return {{"cancelled", false}};
+  return it.remote.give_up(job_id, call.params());
+}
+
 Json status(const Call& call, Dispatch& it, const DispatchJob& job) {
   return it.local.status(job, call.params()["cursor"].natural().value_or(0));
 }
@@ -145,7 +152,7 @@ void add_dispatch_commands(Router& router, const DispatchPlaces& places) {
       const std::string id = job_id_of(call);
       if (method == "query") check_query(call);
       const auto job = it->jobs.find(id);
-      if (!job && method == "cancel") return {{"cancelled", false}};
+      if (!job && method == "cancel") return give_up(call, *it, id);
       if (!job) {
         throw Failure("Dispatch job '" + id +
                       "' not found; confirm the submission before retrying");

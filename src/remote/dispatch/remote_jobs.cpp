@@ -210,16 +210,27 @@ void RemoteJobs::take_state(const DispatchJob& job, const std::string& method, c
   std::string state;
   if (method == "status" || method == "continue") state = reply["state"].text().value_or("");
   if (method == "cancel" && reply["cancelled"] == true) state = "cancelled";
-  if (state.empty() || !jobs_.set_state(job.job_id, state) || !is_final_state(state) ||
-      !job.baseline_worktree_id || !job.baseline_project_workspace_path) {
-    return;
-  }
+  if (!state.empty() && jobs_.set_state(job.job_id, state) && is_final_state(state)) release(job);
+}
+
+Json RemoteJobs::give_up(const std::string& job_id, const Json& params) {
+  const auto prepared = jobs_.prepared(job_id);
+  if (!prepared) return {{"cancelled", false}};
+  const DispatchJob& job = prepared->record;
+  Json reply = find_host(job.target, false).call("cancel", params, kDispatchCallTime);
+  jobs_.forget_prepared(job_id);
+  release(job);
+  return reply;
+}
+
+void RemoteJobs::release(const DispatchJob& job) const {
+  if (!job.baseline_worktree_id || !job.baseline_project_workspace_path) return;
   try {
     worktrees_.release(*job.baseline_project_workspace_path, *job.baseline_worktree_id,
                        claim_of(job.job_id));
   } catch (const std::exception& failure) {
-    log_warning("dispatch",
-                "The working tree of a finished job stays claimed: " + std::string(failure.what()));
+    log_warning("dispatch", "The working tree of a job that is over stays claimed: " +
+                                std::string(failure.what()));
   }
 }
 

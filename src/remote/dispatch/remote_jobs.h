@@ -26,11 +26,17 @@ class RemoteJobs {
   // Has the machine do something about a job, and takes over the state that it tells of.
   Json forward(const DispatchJob& job, const std::string& method, const Json& params);
 
+  // Cancels a job that was prepared and never confirmed, since it may have arrived all the same.
+  // Not while it is submitted.
+  Json give_up(const std::string& job_id, const Json& params);
+
  private:
   DispatchHost find_host(const DispatchTarget& target, bool verify) const;
   DispatchJob prepare(const DispatchSubmitRequest& request, const DispatchHost& host,
                       std::uint64_t protocol_version);
   void take_state(const DispatchJob& job, const std::string& method, const Json& reply);
+  // Its working tree here may go.
+  void release(const DispatchJob& job) const;
 
   DispatchJobStore& jobs_;
   const DispatchWorktrees& worktrees_;

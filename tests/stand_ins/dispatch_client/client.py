@@ -41,7 +41,8 @@ def provision(request):
         if not bundle(request).with_suffix(".whole").exists():
             return {"needsBundle": True}
         git("clone", "-q", "--bare", bundle(request), repository)
-    git("-C", repository, "worktree", "add", "-q", "--detach", checkout, request["baseCommit"])
+    if not checkout.exists():
+        git("-C", repository, "worktree", "add", "-q", "--detach", checkout, request["baseCommit"])
     return {"provisioned": True, "workspacePath": f" {checkout}\n"}
 
 
@@ -82,6 +83,7 @@ METHODS = {
     "__workspace_bundle_commit": commit,
     "submit": submit,
     "status": lambda request: {"state": "succeeded", "events": [], "cursor": 0},
+    "cancel": lambda request: {"cancelled": HOME.joinpath("submitted").exists()},
     "append": lambda request: {"messageId": request["messageId"], "accepted": True},
 }
 

@@ -10,6 +10,7 @@
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
 #include "external_agents/session_context.h"
+#include "external_agents/workspace_agent.h"
 
 namespace brask {
 
@@ -64,6 +65,10 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                   const auto config = clients.find(client);
                   return config ? config->default_model : std::nullopt;
                 },
+                .workspace_wishes =
+                    [&all](const SessionScope& scope) {
+                      return workspace_agent(all.workspaces, scope).wishes;
+                    },
                 .usual_permission =
                     [this](const std::string& client) {
                       const auto config = clients.find(client);
@@ -92,6 +97,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   add_external_session_commands(router, sessions, services.sessions);
+  let_agents_take_new_sessions(router, sessions, services.workspaces);
   add_account_commands(
       router, {clients, agy_accounts, agy_sign_in, agy_usage, sessions, services.workspaces});
   add_client_commands(router, {clients, sessions, models, requirements, services.ssh});

@@ -62,8 +62,9 @@ Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
     accounts.push_back(std::move(shown));
   }
 
-  const SavedAccount* chosen =
-      home ? registry.with_home(*home) : active ? registry.find(*active) : nullptr;
+  const SavedAccount* chosen = home     ? registry.with_home(*home)
+                               : active ? registry.find(*active)
+                                        : nullptr;
   Presence presence = Presence::missing;
   Json kind = kind_of(chosen);
   if (chosen) {
@@ -76,15 +77,15 @@ Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
     if (active) kind = "vertex";
   }
   constexpr std::array kStatuses = {"signed_in", "signed_out", "checking"};  // by Presence
-  Json list = {{"accounts", std::move(accounts)},
-               {"activeAccountId", active},
-               {"authKind", kind},
-               {"adcAvailable", machine == Presence::present},
-               {"cachedGoogleEmails", JsonArray()},
-               {"status", find_agy(client) ? kStatuses[static_cast<std::size_t>(presence)]
-                                           : "cli_missing"},
-               {"backendAvailable", true},
-               {"checkedAt", to_rfc3339(std::chrono::system_clock::now())}};
+  Json list = {
+      {"accounts", std::move(accounts)},
+      {"activeAccountId", active},
+      {"authKind", kind},
+      {"adcAvailable", machine == Presence::present},
+      {"cachedGoogleEmails", JsonArray()},
+      {"status", find_agy(client) ? kStatuses[static_cast<std::size_t>(presence)] : "cli_missing"},
+      {"backendAvailable", true},
+      {"checkedAt", to_rfc3339(std::chrono::system_clock::now())}};
   if (presence == Presence::unknown) {
     list["error"] =
         "antigravity.secret_store_unavailable: credential presence could not be read without "
@@ -108,7 +109,8 @@ Json status(const AgyServices& agy, const Call& call) {
   return snapshot;
 }
 
-// Agents that nobody speaks with begin anew with the other account. The others end their turn first.
+// Agents that nobody speaks with begin anew with the other account. The others end their turn
+// first.
 void end_idle_agents(const AgyServices& agy) {
   for (const auto& agent : agy.sessions.agents()) {
     if (agent->client_id == kClient) agent->stop_if_idle(agent->last_used());

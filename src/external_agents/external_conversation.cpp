@@ -37,7 +37,8 @@ class ExternalConversation : public Conversation {
     const AcpSessionLaunchOverrides wishes{.model_id = prompt.model,
                                            .thought_level = prompt.reasoning_preset};
     if (!store_.find_metadata(id_, prompt.scope)) {
-      sessions_.create(client_id_, id_, std::nullopt, prompt.scope, wishes);
+      sessions_.create(
+          {.client_id = client_id_, .scope = prompt.scope, .id = id_, .overrides = wishes});
     }
     show_images(prompt.metadata, prompt.input.images);
     AgentPrompt turn{.turn_id = prompt.turn_id,

@@ -199,24 +199,16 @@ struct DaemonSubmitAcpPermissionResponseRequest {
   }
 };
 
-Json create(ExternalSessions& sessions, SessionStore& store, const Call& call) {
+Json create(ExternalSessions& sessions, const Call& call) {
   const auto request = call.read<CreateAcpFlowSessionRequest>();
   const ScopeFields place{request.workspace_id, request.workspace_path,
                           request.remote_connection_id, request.remote_ssh_host};
   const SessionScope scope = place.scope();
   if (!scope.names_workspace()) throw Failure("workspace_id is required for ACP session commands");
-  const SessionMetadata created =
-      sessions.create(request.client_id, filled(request.session_id), request.session_name, scope);
-  try {
-    const auto agent = sessions.agent(created.session_id, request.client_id, scope, true);
-    const auto alone = agent->talking().lock();
-    agent->start(sessions.place_of(created.session_id, scope));
-  } catch (...) {
-    // The user would have a chat that nobody answers in.
-    const CancelShield shield;
-    store.delete_session(created.session_id, scope, call.events());
-    throw;
-  }
+  const SessionMetadata created = sessions.create_with_agent({.client_id = request.client_id,
+                                                              .scope = scope,
+                                                              .id = filled(request.session_id),
+                                                              .name = request.session_name});
   return {{"sessionId", created.session_id},
           {"sessionName", created.session_name},
           {"agentType", created.agent_type}};
@@ -302,7 +294,7 @@ AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const
 
 void add_external_session_commands(Router& router, ExternalSessions& sessions,
                                    SessionStore& store) {
-  router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, store, call); });
+  router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, call); });
   router.add("delete_acp_flow_session", [&](Call& call) {
     const auto request = call.read<DeleteAcpFlowSessionRequest>();
     store.delete_session(request.session_id, request.place.scope(), call.events());

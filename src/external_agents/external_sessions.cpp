@@ -68,6 +68,11 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
                 .default_model = [this](const std::string& client) -> std::optional<std::string> {
                   return parts_.default_model ? parts_.default_model(client) : std::nullopt;
                 },
+                .workspace_wishes =
+                    [this](const SessionScope& scope) {
+                      return parts_.workspace_wishes ? parts_.workspace_wishes(scope).normalized()
+                                                     : AcpSessionLaunchOverrides();
+                    },
                 .mcp_servers =
                     [this](const AgentLaunch& launch) {
                       // An agent elsewhere can't reach ours.
@@ -137,34 +142,50 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
   return chat(session_id, client_id)->agent;
 }
 
-SessionMetadata ExternalSessions::create(const std::string& client_id,
-                                         const std::optional<std::string>& session_id,
-                                         const std::optional<std::string>& name,
-                                         const SessionScope& scope,
-                                         const AcpSessionLaunchOverrides& overrides) {
-  const std::string id = session_id ? *session_id : "acp_" + client_id + "_" + new_uuid();
+SessionMetadata ExternalSessions::create(NewAgentSession wanted) {
+  const std::string& client = wanted.client_id;
+  const std::string id = wanted.id ? *wanted.id : "acp_" + client + "_" + new_uuid();
   validate_session_id(id);
   const auto alone = gates_.lock(id);
-  if (parts_.store.find_metadata(id, scope)) {
+  if (parts_.store.find_metadata(id, wanted.scope)) {
     throw AgentFailure(AgentFault::validation, "ACP flow session ID already exists: " + id);
   }
-  SessionMetadata wanted{.session_id = id,
-                         .session_name = name && !is_blank(*name) ? *name : client_id + " ACP",
-                         .agent_type = "acp:" + client_id,
-                         .model_name = "primary"};
+  const bool is_named = wanted.name && !is_blank(*wanted.name);
+  SessionMetadata session{.session_id = id,
+                          .session_name = is_named ? *wanted.name : client + " ACP",
+                          .agent_type = "acp:" + client,
+                          .model_name = "primary"};
+  session.execution_target = std::move(wanted.execution_target);
   JsonObject custom{{"kind", "normal"},
                     {"provider", "acp"},
-                    {"acpClientId", client_id},
+                    {"acpClientId", client},
                     {"acpRemoteSessionId", nullptr},
                     {"acpResumeStrategy", nullptr},
                     {"acpLastResumeError", nullptr}};
-  const AcpSessionLaunchOverrides wishes = overrides.normalized();
+  AcpSessionLaunchOverrides wishes = wanted.overrides.normalized();
+  wishes.complete(host_->workspace_wishes(wanted.scope));
   if (wishes.profile_dir) custom.set("acpProfileDir", *wishes.profile_dir);
   if (wishes.model_id) custom.set("acpDefaultModelId", *wishes.model_id);
   if (wishes.thought_level) custom.set("acpDefaultReasoningPreset", *wishes.thought_level);
-  wanted.custom_metadata = std::move(custom);
-  SessionMetadata created = parts_.store.create_session(scope, std::move(wanted), parts_.events);
-  chat(id, client_id)->agent->prefer(wishes);
+  session.custom_metadata = std::move(custom);
+  SessionMetadata created =
+      parts_.store.create_session(wanted.scope, std::move(session), parts_.events);
+  chat(id, client)->agent->prefer(wishes);
+  return created;
+}
+
+SessionMetadata ExternalSessions::create_with_agent(const NewAgentSession& wanted) {
+  SessionMetadata created = create(wanted);
+  try {
+    const auto chat = this->chat(created.session_id, wanted.client_id);
+    const auto alone = chat->agent->talking().lock();
+    chat->agent->start(place_of(created.session_id, wanted.scope));
+  } catch (...) {
+    // The user would have a chat that nobody answers in.
+    const CancelShield shield;
+    parts_.store.delete_session(created.session_id, wanted.scope, parts_.events);
+    throw;
+  }
   return created;
 }
 

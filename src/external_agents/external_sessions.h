@@ -41,6 +41,16 @@ struct AgentPrompt {
   std::shared_ptr<WatchedTurn> result = {};
 };
 
+// A session that is to be made.
+struct NewAgentSession {
+  std::string client_id;
+  SessionScope scope;
+  std::optional<std::string> id = {};
+  std::optional<std::string> name = {};
+  AcpSessionLaunchOverrides overrides = {};
+  std::optional<Json> execution_target = {};
+};
+
 // What the chats have of the program around them. All of it outlives them.
 struct ExternalParts {
   SessionStore& store;
@@ -56,6 +66,8 @@ struct ExternalParts {
       place;
   std::function<AgentTransport(const AgentLaunch&)> launch;
   std::function<std::optional<std::string>(const std::string& client_id)> default_model = nullptr;
+  // What the user has set up for the agents in a workspace.
+  std::function<AcpSessionLaunchOverrides(const SessionScope&)> workspace_wishes = nullptr;
   std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers = nullptr;
   // What a client may do without asking, where the session doesn't say.
   std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;
@@ -104,9 +116,9 @@ class ExternalSessions {
   std::shared_ptr<void> close(const std::string& session_id);
 
   // Makes the record of a new session. Gives its metadata. Throws Failure when there is one.
-  SessionMetadata create(const std::string& client_id, const std::optional<std::string>& session_id,
-                         const std::optional<std::string>& name, const SessionScope& scope,
-                         const AcpSessionLaunchOverrides& overrides = {});
+  SessionMetadata create(NewAgentSession wanted);
+  // Also starts its agent. When that can't be done there is no session either.
+  SessionMetadata create_with_agent(const NewAgentSession& wanted);
 
   // The agent of a session, for those who ask what it offers. Throws AgentFailure when the session
   // is another client's, or isn't there and has to be.

@@ -35,7 +35,7 @@ class ExternalSessionsTest : public testing::Test {
     fs::create_directories(scope.workspace_path.value());
     fs::create_directories(files / "agent");
     start();
-    sessions->create("stub", "chat", "Chat", scope);
+    sessions->create({.client_id = "stub", .scope = scope, .id = "chat", .name = "Chat"});
   }
 
   // Again, as after a restart.
@@ -256,7 +256,7 @@ TEST_F(ExternalSessionsTest, LeavesNoAgentBehind) {
   std::vector<pid_t> agents;
   for (int number = 0; number < 10; ++number) {
     const std::string id = "chat" + std::to_string(number);
-    sessions->create("stub", id, {}, scope);
+    sessions->create({.client_id = "stub", .scope = scope, .id = id});
     const auto chat = sessions->agent(id, "stub", scope, true);
     const auto alone = chat->talking().lock();
     chat->start(sessions->place_of(id, scope));

@@ -106,10 +106,10 @@ TEST_F(StubAgentTest, LosesNothingThatWasShown) {
 }
 
 TEST_F(StubAgentTest, WorksWhereNobodyLooks) {
-  const Json worker = daemon->result("brask_worker_start",
-                                     {{"prompt", "run echo x > a.txt\nsay All done"},
-                                      {"workspaceRoot", workspace.string()},
-                                      {"engine", "acp:stub"}});
+  const Json worker =
+      daemon->result("brask_worker_start", {{"prompt", "run echo x > a.txt\nsay All done"},
+                                            {"workspaceRoot", workspace.string()},
+                                            {"engine", "acp:stub"}});
   for (;;) {
     const Json now = daemon->event("brask://worker-updated");
     ASSERT_NE(now["status"], "failed") << write_json(now);
@@ -177,6 +177,26 @@ TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
   create();
   begin("say Hello");
   EXPECT_EQ(end(), "Hello");
+}
+
+TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
+  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}});
+  daemon->result("update_workspace_info", {{"workspaceId", assistant["id"]},
+                                           {"harnessType", "stub"},
+                                           {"harnessModelId", "vendor/big"}});
+  const Json created = daemon->result(
+      "create_session",
+      {{"workspaceId", assistant["id"]},
+       {"workspacePath", assistant["rootPath"]},
+       {"executionTarget", {{"kind", "existingWorktree"}, {"rootPath", workspace.string()}}}});
+  EXPECT_EQ(created["agentType"], "acp:stub");
+  EXPECT_EQ(created["modelId"], "vendor/big");
+  chat = created["sessionId"].text().value();
+  begin("run touch here.txt\nsay Done");
+  allow_next();
+  EXPECT_EQ(end(), "Done");
+  EXPECT_TRUE(std::filesystem::exists(workspace / "here.txt"));
+  EXPECT_EQ(daemon->result("get_acp_session_options", request({}))["currentModelId"], "vendor/big");
 }
 
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {

@@ -25,6 +25,10 @@ AgentLaunch AgentSession::launch(const AgentPlace& place) const {
 void AgentSession::connect(const AgentPlace& place) {
   if (connection_ && connection_->is_open()) return;
   detach();
+  if (const auto metadata = host_->store.find_metadata(id, place.scope)) {
+    prefer(AgentFields(*metadata).launch_overrides());
+  }
+  prefer(host_->workspace_wishes(place.scope));
   connection_ = std::make_shared<AgentConnection>(
       client_id, host_->launch(launch(place)),
       AgentConnection::Handlers{.permit = [host = host_, session = id, client = client_id](

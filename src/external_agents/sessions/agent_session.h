@@ -36,6 +36,8 @@ struct AgentHost {
   std::function<AgentTransport(const AgentLaunch&)> launch;
   // The model that a client's new sessions begin with, unless their agent is to decide.
   std::function<std::optional<std::string>(const std::string& client_id)> default_model;
+  // What holds for the agents in a workspace, where their session doesn't say.
+  std::function<AcpSessionLaunchOverrides(const SessionScope&)> workspace_wishes;
   // Servers that the agent may use there.
   std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers;
   std::function<acp::PermissionResponse(const std::string& session_id, const std::string& client_id,

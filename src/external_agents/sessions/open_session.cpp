@@ -98,7 +98,6 @@ void AgentSession::open_remote(const AgentPlace& place) {
     stored.wants_repair = stored.has_gap && !fields.repair_was_tried();
     stored.is_restored = stored.has_history || fields.is(kSeedPending);
     selection_unconfirmed_ |= fields.is(kSelectionUnconfirmed);
-    prefer(fields.launch_overrides());
   }
   const bool reattach = stored.binding.restore_required;
   if (reattach && !stored.binding.session_id) {

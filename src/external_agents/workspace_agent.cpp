@@ -1,0 +1,106 @@
+#include "external_agents/workspace_agent.h"
+
+#include <filesystem>
+
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "sessions/events/workspace_binding.h"
+
+namespace brask {
+
+namespace {
+
+std::optional<WorkspaceInfoDto> find_workspace(const WorkspaceStore& workspaces,
+                                               const SessionScope& scope) {
+  if (scope.workspace_id) return workspaces.find_workspace_any(*scope.workspace_id);
+  if (scope.workspace_path) return workspaces.find_workspace_by_path(*scope.workspace_path);
+  return std::nullopt;
+}
+
+std::optional<std::string> named_client(const std::string& agent_type) {
+  constexpr std::string_view kPrefix = "acp:";
+  if (!agent_type.starts_with(kPrefix)) return std::nullopt;
+  const std::string_view client = trim(std::string_view(agent_type).substr(kPrefix.size()));
+  return client.empty() ? std::nullopt : std::optional<std::string>(client);
+}
+
+// Where the session is to work, if not in the workspace itself.
+std::optional<SessionExecutionTarget> execution_target(const Json& value) {
+  if (value.is_null()) return std::nullopt;
+  SessionExecutionTarget target;
+  try {
+    target = from_json<SessionExecutionTarget>(value);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("Invalid executionTarget for ACP session: ") + error.what());
+  }
+  std::error_code ignored;
+  if (!std::filesystem::is_directory(trim(target.root_path), ignored)) {
+    throw Failure("Execution target directory does not exist: '" + target.root_path + "'");
+  }
+  return target;
+}
+
+std::optional<Json> create(const Call& call, ExternalSessions& sessions,
+                           const WorkspaceStore& workspaces) {
+  SessionScope scope = SessionScope::of(call);
+  auto client = named_client(call.optional_deciding_text("agentType", "agent_type").value_or(""));
+  if (!client && call.value("sessionKind", "session_kind").text() != "subagent") {
+    client = workspace_agent(workspaces, scope).client_id;
+  }
+  if (!client) return std::nullopt;
+  if (!scope.names_workspace()) throw Failure("workspace_id is required for ACP session commands");
+
+  const auto target = execution_target(call.value("executionTarget"));
+  if (target) {
+    if (!scope.project_workspace_path) scope.project_workspace_path = scope.workspace_path;
+    if (!scope.project_workspace_id) scope.project_workspace_id = scope.workspace_id;
+    scope.workspace_path = target->root_path;
+  }
+  const Call config(call.value("config"), call.events());  // is read like parameters
+  const SessionMetadata created = sessions.create_with_agent(
+      {.client_id = *client,
+       .scope = scope,
+       .id = call.optional_deciding_text("sessionId", "session_id"),
+       .name = call.optional_deciding_text("sessionName", "session_name"),
+       .overrides = {.model_id = config.optional_deciding_text("modelName", "model_name"),
+                     .thought_level =
+                         config.optional_deciding_text("reasoningPreset", "reasoning_preset")},
+       .execution_target = target ? std::optional(to_json(*target)) : std::nullopt});
+
+  JsonObject answer = {{"sessionId", created.session_id},
+                       {"sessionName", created.session_name},
+                       {"agentType", created.agent_type},
+                       {"workspacePath", created.workspace_path},
+                       {"workspaceId", created.workspace_id},
+                       {"projectWorkspaceId", scope.project_workspace_id},
+                       {"projectWorkspacePath", created.project_workspace_path}};
+  const Json& model = created.custom("acpDefaultModelId");
+  if (!model.is_null()) answer.set("modelId", model);
+  if (created.execution_target) answer.set("executionTarget", *created.execution_target);
+  return answer;
+}
+
+}  // namespace
+
+WorkspaceAgent workspace_agent(const WorkspaceStore& workspaces, const SessionScope& scope) {
+  const auto workspace = find_workspace(workspaces, scope);
+  if (!workspace) return {};
+  WorkspaceAgent agent{.client_id = std::nullopt,
+                       .wishes = {.profile_dir = workspace->harness_profile_dir,
+                                  .model_id = workspace->harness_model_id}};
+  const std::string harness(trim(workspace->harness_type.value_or("")));
+  const std::string kind = to_lower(harness);
+  const bool is_ours = kind.empty() || kind == "builtin" || kind == "brask";
+  if (workspace->is_assistant() && !is_ours) agent.client_id = harness;
+  return agent;
+}
+
+void let_agents_take_new_sessions(Router& router, ExternalSessions& sessions,
+                                  const WorkspaceStore& workspaces) {
+  router.wrap("create_session", [&](Call& call, const Handler& ours) {
+    auto created = create(call, sessions, workspaces);
+    return created ? *std::move(created) : ours(call);
+  });
+}
+
+}  // namespace brask

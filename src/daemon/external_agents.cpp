@@ -5,6 +5,7 @@
 #include "agent/workspace/command_safety.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/async/ticker.h"
+#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "chat/live/permission_modes.h"
 #include "external_agents/external_conversation.h"
@@ -48,43 +49,50 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                  if (launch.client_id != "antigravity" || launch.overrides.profile_dir) return;
                  agy_accounts.use(launch.session_id, client, command);
                }),
-      sessions({.store = all.sessions,
-                .journals = all.chats.journals(),
-                .idle = all.chats.idle(),
-                .permissions = all.chats.permissions(),
-                .usage = all.usage,
-                .events = all.events,
-                .place =
-                    [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
-                           const std::filesystem::path& scratch) {
-                      return execution_place(all.workspaces, all.file_routing, scope, session,
-                                             scratch);
-                    },
-                .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
-                .default_model = [this](const std::string& client) -> std::optional<std::string> {
-                  const auto config = clients.find(client);
-                  return config ? config->default_model : std::nullopt;
-                },
-                .workspace_wishes =
-                    [&all](const SessionScope& scope) {
-                      return workspace_agent(all.workspaces, scope).wishes;
-                    },
-                .usual_permission =
-                    [this](const std::string& client) {
-                      const auto config = clients.find(client);
-                      return config ? config->permission_mode : AcpClientPermissionMode::ask;
-                    },
-                .reads_only = reads_only,
-                .changes = [&all](const ExecutionPlace& place,
-                                  const SessionScope& scope) { return changes(all, place, scope); },
-                .restore_permissions =
-                    [&all](const std::string& session, const SessionScope& scope) {
-                      all.chats.permission_modes().restore(session, scope);
-                    },
-                .context = {[&all](const SessionMetadata& session, const AgentPlace& place,
-                                   const AgentPrompt& prompt) {
-                  return session_context(all.workspaces, all.memory, session, place, prompt.text);
-                }}}),
+      sessions(
+          {.store = all.sessions,
+           .journals = all.chats.journals(),
+           .idle = all.chats.idle(),
+           .permissions = all.chats.permissions(),
+           .usage = all.usage,
+           .events = all.events,
+           .place =
+               [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
+                      const std::filesystem::path& scratch) {
+                 return execution_place(all.workspaces, all.file_routing, scope, session, scratch);
+               },
+           .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
+           .default_model = [this](const std::string& client) -> std::optional<std::string> {
+             const auto config = clients.find(client);
+             return config ? config->default_model : std::nullopt;
+           },
+           .workspace_wishes =
+               [&all](const SessionScope& scope) {
+                 return workspace_agent(all.workspaces, scope).wishes;
+               },
+           .usual_permission =
+               [this](const std::string& client) {
+                 const auto config = clients.find(client);
+                 return config ? config->permission_mode : AcpClientPermissionMode::ask;
+               },
+           .reads_only = reads_only,
+           .changes = [&all](const ExecutionPlace& place,
+                             const SessionScope& scope) { return changes(all, place, scope); },
+           .checkpoints = [&all](const ExecutionPlace& place,
+                                 const SessionScope& scope) -> std::shared_ptr<CheckpointPort> {
+             const auto directory = place.root.here();
+             if (!directory) return nullptr;
+             return std::make_shared<DaemonCheckpointPort>(
+                 all.checkpoints, all.workspaces, scope.workspace_id.value_or(""), *directory);
+           },
+           .restore_permissions =
+               [&all](const std::string& session, const SessionScope& scope) {
+                 all.chats.permission_modes().restore(session, scope);
+               },
+           .context = {[&all](const SessionMetadata& session, const AgentPlace& place,
+                              const AgentPrompt& prompt) {
+             return session_context(all.workspaces, all.memory, session, place, prompt.text);
+           }}}),
       models(clients, sessions, all.models,
              all.roots.user_data_dir / "acp_model_catalog_cache.json"),
       requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {

@@ -326,6 +326,11 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   };
   TurnStream stream(std::move(admitted.turn), agent.client_id,
                     parts_.journals.get_or_create(agent.id), parts_.events, see_edits);
+  const auto checkpoints = parts_.checkpoints ? parts_.checkpoints(place.at, place.scope) : nullptr;
+  const auto checkpoint = [&](CheckpointPort::Boundary boundary) {
+    if (!checkpoints) return;
+    checkpoints->capture_boundary(agent.id, running->id, stream.turn().turn_index + 1, boundary);
+  };
   bool has_place = admitted.has_place;
   bool carries_seed = false;
   Clock::time_point saved = Clock::now();
@@ -340,6 +345,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
           [&] {
             mend_history(agent, place.scope);
             if (!std::exchange(has_place, true)) place_pending(place.scope, stream.turn());
+            checkpoint(CheckpointPort::Boundary::before_turn);
             auto changes = parts_.changes ? parts_.changes(place.at, place.scope) : nullptr;
             if (!changes) return;
             edits.emplace(std::move(changes),
@@ -370,6 +376,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   PromptTurn::Outcome outcome;
   try {
     outcome = turn.run();
+    checkpoint(CheckpointPort::Boundary::after_turn);
     if (outcome.cancelled) {
       stream.cancel();
       result.end = TurnResult::End::cancelled;

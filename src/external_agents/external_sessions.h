@@ -76,6 +76,9 @@ struct ExternalParts {
   // Keeps what the agent changes there; null where nobody does.
   std::function<std::shared_ptr<FileMutationPort>(const ExecutionPlace&, const SessionScope&)>
       changes = nullptr;
+  // Keeps what the files there are like before and after a turn; null where nobody does.
+  std::function<std::shared_ptr<CheckpointPort>(const ExecutionPlace&, const SessionScope&)>
+      checkpoints = nullptr;
   // Takes what the user has allowed and forbidden in a session, also in other processes.
   std::function<void(const std::string& session_id, const SessionScope&)> restore_permissions =
       nullptr;

@@ -179,6 +179,27 @@ TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
   EXPECT_EQ(end(), "Hello");
 }
 
+// Its program has no way to forget.
+TEST_F(StubAgentTest, ForgetsWhatTheUserTakesBack) {
+  ASSERT_EQ(std::system(("git init -q " + workspace.string()).c_str()), 0);
+  begin("write a.txt one\nsay one");
+  EXPECT_EQ(end(), "one");
+  const std::string second = begin("write a.txt two\nwrite b.txt two\nsay two");
+  EXPECT_EQ(end(), "two");
+  const Json done = daemon->result(
+      "rewind_session_to_turn",
+      request({{"targetTurnId", second}, {"workspaceScope", "conversationAndWorkspace"}}));
+  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  EXPECT_EQ(read_file(workspace / "a.txt"), "one");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "b.txt"));
+  begin("say Hi");
+  end();
+  begin("history");
+  const std::string known = end();
+  EXPECT_THAT(known, HasSubstr("write a.txt one"));
+  EXPECT_THAT(known, testing::Not(HasSubstr("two")));
+}
+
 TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}});
   daemon->result("update_workspace_info", {{"workspaceId", assistant["id"]},

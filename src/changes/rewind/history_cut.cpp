@@ -7,6 +7,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/external_binding.h"
 #include "sessions/store/compaction_cards.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
@@ -56,6 +57,8 @@ SessionMetadata metadata_after(SessionMetadata session, const std::vector<Dialog
   if (!is_known) session.current_context_usage.reset();
   session.unread_completion.reset();
   session.needs_user_attention.reset();
+  // It can't forget what it has heard.
+  begin_anew_with_external_agent(session, true);
   return session;
 }
 

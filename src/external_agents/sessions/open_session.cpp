@@ -78,9 +78,14 @@ void AgentSession::start(const AgentPlace& place) {
 
 void AgentSession::open(const AgentPlace& place) {
   touch();
-  const bool is_open = !remote_id_.empty() && connection_->is_open();
-  if (is_open && directory_ == place.at.root.text) return;
-  if (is_open) end_connection("directory_changed");
+  if (!remote_id_.empty() && connection_->is_open()) {
+    const auto metadata = host_->store.find_metadata(id, place.scope);
+    // Turns have been taken back that this agent remembers.
+    const bool begins_anew = metadata && AgentFields(*metadata).is(kSeedPending) &&
+                             !AgentFields(*metadata).binding().session_id;
+    if (directory_ == place.at.root.text && !begins_anew) return;
+    end_connection(begins_anew ? "history_changed" : "directory_changed");
+  }
   Attempt attempt(*this);
   connect(place);
   open_remote(place);

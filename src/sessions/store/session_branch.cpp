@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <array>
 
-#include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_refresh.h"
@@ -18,43 +18,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-// A branch begins a connection of its own to the agent of another program, with the same model
-// and the same depth of thought.
-void begin_anew_with_external_agent(const SessionMetadata& source, JsonObject& custom,
-                                    bool has_turns) {
-  const bool external = source.agent_type.starts_with("acp:") ||
-                        source.custom("sessionProvider").text() == "acp" ||
-                        trimmed_text(source.custom("acpClientId"));
-  if (!external) return;
-  const auto default_to = [&](const char* name, const std::optional<std::string>& value) {
-    if (value && !trimmed_text(source.custom(name))) custom.set(name, *value);
-  };
-  const Json& options = source.custom("acpSessionOptions");
-  default_to("acpDefaultModelId", trimmed_text(options["currentModelId"]));
-  if (const JsonArray* choices = options["configOptions"].array()) {
-    const auto is_thought = [](const Json& choice) {
-      const auto id = choice["id"].text();
-      return (choice["category"].text() == "thought_level" || id == "thinking" ||
-              id == "thought_level") &&
-             trimmed_text(choice["currentValue"]);
-    };
-    const auto thought = std::ranges::find_if(*choices, is_thought);
-    if (thought != choices->end()) {
-      default_to("acpDefaultReasoningPreset", trimmed_text((*thought)["currentValue"]));
-    }
-  }
-  for (const char* name :
-       {"acpRemoteSessionId", "acpResumeStrategy", "acpLastResumeError", "acpPendingTurn",
-        "acpHistoryGap", "acpRestoreRequired", "acpHistoryRepairAttempt", "acpRuntimeFromTurn"}) {
-    custom.erase(name);
-  }
-  if (has_turns) {
-    custom.set("acpSeedHistoryContextPending", true);
-  } else {
-    custom.erase("acpSeedHistoryContextPending");
-  }
-}
 
 // The record of the branch, as yet without an id, a name and an origin. It stands for itself,
 // whatever the source belongs to.
@@ -74,8 +37,8 @@ SessionMetadata independent_copy(const SessionMetadata& source, bool has_turns) 
                            "parentTurnIndex", "parentToolCallId", "subagentType"}) {
     custom.erase(name);
   }
-  begin_anew_with_external_agent(source, custom, has_turns);
   branch.custom_metadata = std::move(custom);
+  begin_anew_with_external_agent(branch, has_turns);
   return branch;
 }
 

@@ -7,12 +7,17 @@
 #include "daemon/desktop_services.h"
 #include "daemon/devices.h"
 #include "daemon/external_agents.h"
+#include "daemon/sparks.h"
 
 namespace brask {
 
 struct Capabilities {
   explicit Capabilities(Services& services)
-      : external_agents(services), work(services), desktop(services), devices(services) {}
+      : external_agents(services),
+        work(services),
+        desktop(services),
+        devices(services),
+        sparks(services) {}
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
@@ -20,12 +25,14 @@ struct Capabilities {
     work.connect(router, lifecycle);
     desktop.connect(router, lifecycle);
     devices.connect(router, lifecycle);
+    sparks.connect(router, lifecycle);
   }
 
   ExternalAgentServices external_agents;
   BackgroundWork work;
   DesktopServices desktop;
   Devices devices;
+  SparkServices sparks;
 };
 
 }  // namespace brask

@@ -1,0 +1,23 @@
+// SparkServices: mini apps that agents make and people use.
+#pragma once
+
+#include "base/rpc/router.h"
+#include "daemon/lifecycle.h"
+#include "daemon/services.h"
+#include "sparks/store/spark_databases.h"
+#include "sparks/store/spark_store.h"
+#include "sparks/workers/spark_workers.h"
+
+namespace brask {
+
+struct SparkServices {
+  explicit SparkServices(Services& services);
+
+  void connect(Router& router, Lifecycle& lifecycle);
+
+  const SparkStore store;
+  SparkDatabases databases;
+  SparkWorkers workers;
+};
+
+}  // namespace brask

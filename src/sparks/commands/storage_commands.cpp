@@ -1,0 +1,83 @@
+// What Sparks keep for themselves: values by keys, and tables.
+
+#include "base/text/fill_in.h"
+#include "sparks/commands/spark_changes.h"
+#include "sparks/commands/spark_commands.h"
+#include "sparks/store/app_storage.h"
+#include "sparks/store/spark_drafts.h"
+#include "sparks/store/sql_values.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+Json use_storage(const SparkStore& store, const Call& call) {
+  const std::string operation = call.deciding_text("op");
+  const std::string id = spark_id_of(call);
+  const std::string key = call.deciding_text("key");
+  const bool is_draft = operation.starts_with("draft");
+  const bool reads = operation == "get" || operation == "draftGet";
+  if (!reads && operation != "set" && operation != "draftSet") {
+    throw Failure(fill_in("Unsupported brask_spark_storage op: '{}'", operation));
+  }
+  fs::path directory = store.directory(id);
+  if (is_draft) directory = draft_directory(directory, call.deciding_text("draftId", "draft_id"));
+  const auto turn = store.lock(id);
+  if (reads) {
+    const JsonObject stored = load_app_storage(directory);
+    const Json* value = stored.find(key);
+    return value ? *value : Json();
+  }
+  fs::create_directories(directory);
+  const Json& value = call.value("value");
+  save_app_storage(directory, key, value.is_null() ? std::nullopt : std::optional(value));
+  return {};
+}
+
+struct Statement {
+  std::string id;
+  std::string sql;
+  JsonArray values;
+};
+
+Statement statement_of(const Call& call) {
+  Statement statement = {spark_id_of(call), call.deciding_text("sql"), {}};
+  const Json* params = call.params().find("params");
+  if (!params) return statement;
+  try {
+    if (!params->array()) throw JsonError("invalid type, expected a sequence");
+    statement.values = *params->array();
+    for (const Json& value : statement.values) check_sql_value(value);
+  } catch (const JsonError& error) {
+    throw Failure("Invalid SQL params: " + std::string(error.what()));
+  }
+  return statement;
+}
+
+void check_database(const SparkStore& store, const std::string& id) {
+  store.require(id, SparkPermission::db,
+                fill_in("spark {} does not declare required permission `db`", id));
+}
+
+}  // namespace
+
+void add_spark_storage_commands(Router& router, const SparkStore& store,
+                                SparkDatabases& databases) {
+  router.add("brask_spark_storage", [&](Call& call) { return use_storage(store, call); });
+  router.add("brask_spark_db_execute", [&](Call& call) {
+    const Statement it = statement_of(call);
+    const auto turn = store.lock(it.id);
+    check_database(store, it.id);
+    return Json(databases.execute(store.existing_directory(it.id), it.sql, it.values));
+  });
+  router.add("brask_spark_db_query", [&](Call& call) {
+    const Statement it = statement_of(call);
+    const auto turn = store.lock(it.id);
+    check_database(store, it.id);
+    return databases.query(store.existing_directory(it.id), it.sql, it.values);
+  });
+}
+
+}  // namespace brask

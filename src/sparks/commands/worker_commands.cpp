@@ -1,0 +1,114 @@
+// Calls to the workers of Sparks and of their drafts.
+
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "sparks/commands/spark_changes.h"
+#include "sparks/commands/spark_commands.h"
+#include "sparks/store/spark_drafts.h"
+
+namespace brask {
+
+namespace {
+
+struct Asked {
+  std::string method;
+  Json params;
+};
+
+Asked asked_of(const Call& call) {
+  const Json* params = call.params().find("params");
+  return {call.deciding_text("method"), params ? *params : Json(JsonObject())};
+}
+
+SparkWorkerSpec spec_of(const SparkStore& store, const std::string& id, const Call& call) {
+  const auto turn = store.lock(id);
+  return worker_spec(store, store.load(id),
+                     call.optional_deciding_text("workspacePath", "workspace_path"));
+}
+
+SparkWorkerSpec draft_spec_of(const SparkStore& store, const Call& call) {
+  const std::string id = spark_id_of(call);
+  const std::string draft_id = call.deciding_text("draftId", "draft_id");
+  const auto turn = store.lock(id);
+  const SparkDraftRecord draft = load_draft(store.directory(id), draft_id);
+  SparkWorkerSpec spec =
+      worker_spec(store, draft.app, call.optional_deciding_text("workspacePath", "workspace_path"));
+  spec.key = draft_worker_key(id, draft_id);
+  spec.id = id;
+  spec.host.directory = draft_directory(store.directory(id), draft_id);
+  return spec;
+}
+
+struct Workers {
+  const SparkStore& store;
+  SparkWorkers& all;
+};
+using Operation = Json (*)(const Workers& on, const Call& call);
+
+constexpr std::pair<std::string_view, Operation> kOperations[] = {
+    {"stop",
+     [](const Workers& on, const Call& call) {
+       on.all.stop(spark_id_of(call), "manual-stop");
+       return Json();
+     }},
+    {"call",
+     [](const Workers& on, const Call& call) {
+       const std::string id = spark_id_of(call);
+       const Asked asked = asked_of(call);
+       return on.all.call(spec_of(on.store, id, call), asked.method, asked.params);
+     }},
+    {"status", [](const Workers& on, const Call&) { return on.all.status(); }},
+    {"restart",
+     [](const Workers& on, const Call& call) {
+       return on.all.restart(spec_of(on.store, spark_id_of(call), call));
+     }},
+    {"hostCall",
+     [](const Workers& on, const Call& call) {
+       const std::string id = spark_id_of(call);
+       const Asked asked = asked_of(call);
+       return call_host(spec_of(on.store, id, call).host, asked.method, asked.params);
+     }},
+    {"draftCall",
+     [](const Workers& on, const Call& call) {
+       const SparkWorkerSpec spec = draft_spec_of(on.store, call);
+       if (spec.host.is_isolated) throw Failure("Isolated Sparks cannot start a draft worker.");
+       const Asked asked = asked_of(call);
+       return on.all.call_draft(spec, asked.method, asked.params);
+     }},
+    {"draftStop",
+     [](const Workers& on, const Call& call) {
+       const std::string id = spark_id_of(call);
+       on.all.stop_draft(id, call.deciding_text("draftId", "draft_id"));
+       return Json();
+     }},
+    {"listRunning",
+     [](const Workers& on, const Call&) {
+       const auto keys = on.all.running();
+       return Json(JsonArray(keys.begin(), keys.end()));
+     }},
+    {"draftHostCall",
+     [](const Workers& on, const Call& call) {
+       const SparkWorkerSpec spec = draft_spec_of(on.store, call);
+       const Asked asked = asked_of(call);
+       return call_host(spec.host, asked.method, asked.params);
+     }},
+};
+
+}  // namespace
+
+void add_spark_worker_commands(Router& router, const SparkStore& store, SparkWorkers& workers) {
+  router.add("brask_spark_worker", [on = Workers{store, workers}](Call& call) {
+    const std::string name = call.deciding_text("op");
+    for (const auto& [known, operation] : kOperations) {
+      if (known == name) return operation(on, call);
+    }
+    throw Failure(fill_in("Unsupported brask_spark_worker op: '{}'", name));
+  });
+  router.add("brask_spark_worker_call", [&](Call& call) {
+    const std::string id = app_id_of(call);
+    const Asked asked = asked_of(call);
+    return workers.call(spec_of(store, id, call), asked.method, asked.params);
+  });
+}
+
+}  // namespace brask

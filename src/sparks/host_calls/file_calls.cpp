@@ -1,0 +1,250 @@
+// "fs.readFile" and its like.
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/async/descriptor.h"
+#include "base/crypto/encoding.h"
+#include "base/files/confined.h"
+#include "base/files/is_within.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+#include "sparks/host_calls/host_call.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// One answer has to fit into memory, several times.
+constexpr std::size_t kMostBytes = 256 * 1024 * 1024;
+
+enum class Access { read, write };
+
+// What the store keeps in a Spark's directory. A Spark that could write it would choose its own
+// code and rights.
+constexpr auto kOfTheStore = std::to_array<std::string_view>(
+    {"spark.json", "meta.json", "manifest.json", "package.json", "compiled.html", "source",
+     "versions", "drafts", "draft.json", "snapshots", "schedules.json", "customization.json",
+     ".customization.json", ".builtin-manifest.json"});
+
+std::string text_param(const Json& params, std::string_view name) {
+  const auto text = params[name].text();
+  if (!text) throw Failure(fill_in("missing param: {}", name));
+  return std::string(*text);
+}
+
+std::string path_param(const Json& params) {
+  const Json& path = params.find("path") ? params["path"] : params["p"];
+  if (!path.text()) throw Failure("missing path");
+  return std::string(*path.text());
+}
+
+bool flag(const Json& params, std::string_view name) { return params[name].boolean() == true; }
+
+class FileCalls {
+ public:
+  FileCalls(const HostCaller& caller, const HostPolicy& policy)
+      : caller_(caller), policy_(policy) {}
+
+  Json read(const std::string& path, bool as_base64) const {
+    const std::string bytes = read_all(entry(path).open_regular_file(O_RDONLY));
+    return as_base64 ? to_base64(bytes) : to_utf8(bytes);
+  }
+
+  void write(const std::string& path, std::string_view bytes, int how) const {
+    const Descriptor file = changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | how);
+    write_all(file.get(), bytes);
+  }
+
+  Json list(const std::string& path) const {
+    JsonArray found;
+    for (const auto& [name, is_directory] : entry(path).list()) {
+      found.push_back({{"name", name},
+                       {"path", (fs::path(path) / name).string()},
+                       {"isDirectory", is_directory}});
+    }
+    return found;
+  }
+
+  Json describe(const std::string& path) const {
+    const struct stat found = entry(path).metadata();
+    return {{"size", found.st_size},
+            {"isDirectory", bool(S_ISDIR(found.st_mode))},
+            {"isFile", bool(S_ISREG(found.st_mode))}};
+  }
+
+  void make_directory(const std::string& path, bool recursive) const {
+    const fs::path scope = scope_of(path, Access::write);
+    // Many make sure of their own directory before they write there.
+    if (path != caller_.directory) refuse_if_kept(path);
+    if (recursive && fs::path(path) != scope) {
+      confined::Directory::open(scope).mkdir_all(fs::path(path).lexically_relative(scope));
+      return;
+    }
+    const auto entry = confined::Entry::authorized(scope, path);
+    try {
+      entry.mkdir();
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::file_exists || !recursive) throw;
+      if (!S_ISDIR(entry.metadata().st_mode)) throw;
+    }
+  }
+
+  void remove(const std::string& path, bool recursive, bool force) const {
+    try {
+      changed_entry(path).remove(recursive);
+    } catch (const std::system_error& error) {
+      if (!force || error.code() != std::errc::no_such_file_or_directory) throw;
+    }
+  }
+
+  void copy(const std::string& from, const std::string& to) const {
+    const Descriptor source = entry(from).open_regular_file(O_RDONLY);
+    const Descriptor target = changed_entry(to).open_regular_file(O_WRONLY | O_CREAT | O_TRUNC);
+    std::array<char, 64 * 1024> piece;
+    while (const std::size_t length = read_some(source.get(), piece)) {
+      write_all(target.get(), {piece.data(), length});
+    }
+  }
+
+  void rename(const std::string& from, const std::string& to) const {
+    const auto source = changed_entry(from);
+    source.rename(changed_entry(to));
+  }
+
+ private:
+  // The deepest place that the Spark may use and that holds the path.
+  fs::path scope_of(const std::string& path, Access access) const {
+    try {
+      confined::validate_absolute(path);
+    } catch (const confined::Forbidden&) {
+      throw Failure("Invalid filesystem path");
+    }
+    fs::path deepest;
+    for (const std::string& scope : access == Access::read ? policy_.read : policy_.write) {
+      if (!scope.starts_with('/') || !is_within(path, scope)) continue;
+      if (deepest.empty() || is_within(scope, deepest)) deepest = scope;
+    }
+    if (deepest.empty()) throw Failure("Filesystem path not allowed");
+    return deepest;
+  }
+
+  confined::Entry entry(const std::string& path) const {
+    const fs::path scope = scope_of(path, Access::read);
+    refuse_if_of_others(path);
+    return confined::Entry::authorized(scope, path);
+  }
+  confined::Entry changed_entry(const std::string& path) const {
+    const fs::path scope = scope_of(path, Access::write);
+    refuse_if_kept(path);
+    return confined::Entry::authorized(scope, path);
+  }
+
+  // Refuses what the store keeps, every directory that holds it, and all other Sparks. Some disks
+  // take "SPARK.json" for the same.
+  void refuse_if_kept(const std::string& path) const {
+    const fs::path target = to_lower(path);
+    const fs::path home = to_lower(caller_.directory.string());
+    const fs::path root = to_lower(caller_.sparks_root.string());
+    bool is_kept = is_within(target, root) || is_within(root, target);
+    if (target != home && is_within(target, home)) {
+      const std::string first = *target.lexically_relative(home).begin();
+      is_kept = std::ranges::find(kOfTheStore, first) != kOfTheStore.end();
+    }
+    if (is_kept) throw Failure("Filesystem path not allowed");
+  }
+  void refuse_if_of_others(const std::string& path) const {
+    if (is_within(path, caller_.sparks_root) && !is_within(path, caller_.directory)) {
+      throw Failure("Filesystem path not allowed");
+    }
+  }
+
+  static std::string read_all(const Descriptor& file) {
+    std::string bytes;
+    std::array<char, 64 * 1024> piece;
+    while (const std::size_t length = read_some(file.get(), piece)) {
+      if (bytes.size() + length > kMostBytes) {
+        throw std::system_error(EFBIG, std::generic_category());
+      }
+      bytes.append(piece.data(), length);
+    }
+    return bytes;
+  }
+
+  const HostCaller& caller_;
+  const HostPolicy& policy_;
+};
+
+using FileMethod = Json (*)(const FileCalls&, const Json& params);
+
+constexpr std::pair<std::string_view, FileMethod> kMethods[] = {
+    {"readFile",
+     [](const FileCalls& files, const Json& params) {
+       return files.read(path_param(params), params["encoding"].text() == "base64");
+     }},
+    {"writeFile",
+     [](const FileCalls& files, const Json& params) {
+       files.write(path_param(params), params["data"].text().value_or(""), O_TRUNC);
+       return Json();
+     }},
+    {"appendFile",
+     [](const FileCalls& files, const Json& params) {
+       files.write(path_param(params), params["data"].text().value_or(""), O_APPEND);
+       return Json();
+     }},
+    {"readdir",
+     [](const FileCalls& files, const Json& params) { return files.list(path_param(params)); }},
+    {"stat",
+     [](const FileCalls& files, const Json& params) { return files.describe(path_param(params)); }},
+    {"access",
+     [](const FileCalls& files, const Json& params) {
+       files.describe(path_param(params));
+       return Json();
+     }},
+    {"mkdir",
+     [](const FileCalls& files, const Json& params) {
+       files.make_directory(path_param(params), flag(params, "recursive"));
+       return Json();
+     }},
+    {"rm",
+     [](const FileCalls& files, const Json& params) {
+       files.remove(path_param(params), flag(params, "recursive"), flag(params, "force"));
+       return Json();
+     }},
+    {"copyFile",
+     [](const FileCalls& files, const Json& params) {
+       const std::string from = text_param(params, "src");
+       files.copy(from, text_param(params, "dst"));
+       return Json();
+     }},
+    {"rename",
+     [](const FileCalls& files, const Json& params) {
+       const std::string from = text_param(params, "oldPath");
+       files.rename(from, text_param(params, "newPath"));
+       return Json();
+     }},
+};
+
+}  // namespace
+
+Json call_files(const HostCaller& caller, const HostPolicy& policy, std::string_view operation,
+                const Json& params) {
+  const auto method =
+      std::ranges::find(kMethods, operation, &std::pair<std::string_view, FileMethod>::first);
+  if (method == std::end(kMethods)) throw Failure(fill_in("unknown fs method: {}", operation));
+  try {
+    return method->second(FileCalls(caller, policy), params);
+  } catch (const std::system_error& error) {
+    throw Failure("Filesystem operation failed: " + os_error(error.code()));
+  } catch (const confined::Forbidden& error) {
+    throw Failure(fill_in("Filesystem operation failed: {}", error.what()));
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,126 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "base/failure_of.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "sparks/host_calls/host_call.h"
+#include "sparks/host_calls/shell_words.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class HostCalls : public testing::Test {
+ protected:
+  HostCalls() {
+    fs::create_directories(home / "notes");
+    fs::create_directories(root / "other");
+    replace_file(root / "other" / "storage.json", "{\"secret\":1}");
+    replace_file(home / "spark.json", "{}");
+    caller.directory = home;
+    caller.sparks_root = root;
+    caller.permissions.fs = FsPermissions{.read = {{"{appdata}"}}, .write = {{"{appdata}"}}};
+  }
+  std::string call(std::string_view method, const Json& params) {
+    std::string answer;
+    const std::string fault =
+        failure_of([&] { answer = write_json(call_host(caller, method, params)); });
+    return fault.empty() ? answer : fault;
+  }
+  std::string at(const std::string& name) { return home / name; }
+
+  const TemporaryDirectory directory;
+  const fs::path root = fs::canonical(directory.path()) / "sparks";
+  const fs::path home = root / "mine";
+  HostCaller caller;
+};
+
+TEST_F(HostCalls, WorkOnFilesOfTheSpark) {
+  EXPECT_EQ(call("fs.mkdir", {{"path", home.string()}, {"recursive", true}}), "null");
+  EXPECT_EQ(call("fs.mkdir", {{"path", at("a/b")}, {"recursive", true}}), "null");
+  EXPECT_EQ(call("fs.writeFile", {{"path", at("a/b/x.txt")}, {"data", "one"}}), "null");
+  EXPECT_EQ(call("fs.appendFile", {{"path", at("a/b/x.txt")}, {"data", " two"}}), "null");
+  EXPECT_EQ(call("fs.rename", {{"oldPath", at("a/b/x.txt")}, {"newPath", at("y.txt")}}), "null");
+  EXPECT_EQ(call("fs.copyFile", {{"src", at("y.txt")}, {"dst", at("z.txt")}}), "null");
+  EXPECT_EQ(call("fs.readFile", {{"p", at("z.txt")}}), "\"one two\"");
+  EXPECT_EQ(call("fs.readFile", {{"path", at("z.txt")}, {"encoding", "base64"}}),
+            "\"b25lIHR3bw==\"");
+  EXPECT_THAT(call("fs.rm", {{"path", at("a")}}), StartsWith("Filesystem operation failed"));
+  EXPECT_EQ(call("fs.rm", {{"path", at("a")}, {"recursive", true}}), "null");
+  EXPECT_EQ(call("fs.rm", {{"path", at("a")}, {"force", true}}), "null");
+}
+
+TEST_F(HostCalls, NeverReachWhatASparkWasNotGiven) {
+  fs::create_symlink("/etc", home / "etc");
+  caller.permissions.fs->read->push_back("/");
+  caller.permissions.fs->write->push_back("/");
+  const std::string refused = "Filesystem path not allowed";
+  for (const auto name :
+       {"spark.json", "MANIFEST.json", "source/worker.js", "versions", "drafts/x"}) {
+    EXPECT_EQ(call("fs.writeFile", {{"path", at(name)}}), refused) << name;
+    EXPECT_EQ(call("fs.rm", {{"path", at(name)}, {"recursive", true}}), refused) << name;
+    EXPECT_EQ(call("fs.rename", {{"oldPath", at("notes")}, {"newPath", at(name)}}), refused)
+        << name;
+  }
+  for (const fs::path& holder : {home, root, root.parent_path()}) {
+    EXPECT_EQ(call("fs.rename", {{"oldPath", holder.string()}, {"newPath", "/tmp/x"}}), refused);
+  }
+  const std::string others = root / "other" / "storage.json";
+  EXPECT_EQ(call("fs.readFile", {{"path", others}}), refused);
+  EXPECT_EQ(call("fs.writeFile", {{"path", others}}), refused);
+  EXPECT_THAT(call("fs.readFile", {{"path", at("etc/passwd")}}), HasSubstr("Filesystem operation"));
+  EXPECT_EQ(call("fs.readFile", {{"path", at("../other/storage.json")}}),
+            "Invalid filesystem path");
+  caller.permissions = {};
+  EXPECT_EQ(call("fs.readFile", {{"path", at("notes")}}), refused);
+}
+
+TEST_F(HostCalls, RunAllowedProgramsOnly) {
+  caller.permissions.shell = ShellPermissions{{{"ls", "cat", "sh", "sleep"}}};
+  replace_file(home / "notes" / "a b", "");
+  EXPECT_THAT(call("shell.exec", {{"command", "ls 'notes'"}}), HasSubstr("a b\\n"));
+  EXPECT_THAT(call("shell.exec", {{"args", JsonArray{"ls"}}, {"cwd", "notes"}}),
+              HasSubstr("a b\\n"));
+  EXPECT_EQ(call("shell.exec", {{"args", JsonArray{"id"}}}), "Command not in allowlist");
+  EXPECT_EQ(call("shell.exec", {{"args", JsonArray{at("ls")}}}),
+            "Program path does not match host installation");
+  EXPECT_EQ(call("shell.exec", {{"args", JsonArray{"ls"}}, {"cwd", "/etc"}}),
+            "shell.exec cwd is outside permitted directories");
+  EXPECT_THAT(call("shell.exec", {{"args", JsonArray{"cat", "missing"}}}),
+              HasSubstr("cat: missing"));
+  EXPECT_EQ(call("shell.exec", {{"args", JsonArray{"sleep", "60"}}, {"timeout", 20}}),
+            "shell.exec timed out after 20ms");
+  caller.is_isolated = true;
+  EXPECT_THAT(call("shell.exec", {{"args", JsonArray{"/bin/sh", "-c", "id"}}}),
+              StartsWith("Shells and general-purpose interpreters"));
+  EXPECT_THAT(call("shell.exec", {{"command", "ls"}}), StartsWith("Isolated Sparks must use"));
+}
+
+TEST_F(HostCalls, StayOutOfLocalNetworks) {
+  caller.permissions.net = NetPermissions{{{"*.Example.com", "127.0.0.1", "localhost", "[::1]"}}};
+  const auto fetch = [&](const char* url) { return call("net.fetch", {{"url", url}}); };
+  const std::string local = "Network target resolves to a private or local address: ";
+  EXPECT_EQ(fetch("http://127.1:1/"), local + "127.0.0.1");
+  EXPECT_EQ(fetch("http://[::1]/"), local + "::1");
+  EXPECT_THAT(fetch("http://localhost/"), StartsWith(local));
+  EXPECT_EQ(fetch("http://notexample.com/"), "Domain not in allowlist: notexample.com");
+  EXPECT_EQ(fetch("file:///etc/passwd"), "Only http(s) URLs are allowed");
+  EXPECT_EQ(fetch("http://u:p@example.com/"), "Credentials in network URLs are forbidden");
+}
+
+TEST(ShellWords, AreSplitAsShellsDo) {
+  EXPECT_THAT(*split_shell_words(R"( echo 'a b'"c\"d\e" f\ g '' )"),
+              ElementsAre("echo", "a bc\"d\\e", "f g", ""));
+  EXPECT_FALSE(split_shell_words("echo 'a"));
+  EXPECT_FALSE(split_shell_words("echo \\"));
+}
+
+}  // namespace
+}  // namespace brask

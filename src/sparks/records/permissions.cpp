@@ -1,0 +1,104 @@
+#include "sparks/records/permissions.h"
+
+#include <algorithm>
+
+#include "base/json/elements.h"
+#include "base/json/record_code.h"
+
+template struct brask::RecordCode<brask::FsPermissions>;
+template struct brask::RecordCode<brask::ShellPermissions>;
+template struct brask::RecordCode<brask::NetPermissions>;
+template struct brask::RecordCode<brask::NodePermissions>;
+template struct brask::RecordCode<brask::AiPermissions>;
+template struct brask::RecordCode<brask::AgentPermissions>;
+template struct brask::RecordCode<brask::NotificationPermissions>;
+template struct brask::RecordCode<brask::HostPermissions>;
+template struct brask::RecordCode<brask::SparkPermissions>;
+
+namespace brask {
+
+namespace {
+
+bool has_entries(const Json& list) { return !elements(list).empty(); }
+
+bool is_true(const Json& value) { return value.boolean() == true; }
+
+// Whether a declaration grants the kind, in the order of the kinds.
+constexpr std::pair<SparkPermission, bool (*)(const Json&)> kGrants[] = {
+    {SparkPermission::fs,
+     [](const Json& all) {
+       const Json& fs = all["fs"];
+       return has_entries(fs["read"]) || has_entries(fs["write"]);
+     }},
+    {SparkPermission::shell, [](const Json& all) { return has_entries(all["shell"]["allow"]); }},
+    {SparkPermission::net, [](const Json& all) { return has_entries(all["net"]["allow"]); }},
+    {SparkPermission::db, [](const Json& all) { return is_true(all["db"]); }},
+    {SparkPermission::brask_items,
+     [](const Json& all) { return is_true(all["brask.items"]) || is_true(all["brask_items"]); }},
+    {SparkPermission::brask_workspace,
+     [](const Json& all) {
+       return is_true(all["brask.workspace"]) || is_true(all["brask_workspace"]);
+     }},
+    {SparkPermission::schedule, [](const Json& all) { return is_true(all["schedule"]); }},
+};
+
+template <class Group>
+void read_group(const Json& permissions, std::string_view name, std::optional<Group>& into) {
+  try {
+    const Json* group = permissions.find(name);
+    if (group && group->object()) into = from_json<Group>(*group);
+  } catch (const JsonError&) {
+    into.reset();
+  }
+}
+
+std::optional<SparkPermission> listed_kind(const Json& entry) {
+  std::string_view name = entry.text().value_or("");
+  if (const JsonObject* one = entry.object(); one && one->size() == 1) {
+    if (one->begin()->value.is_null()) name = one->begin()->name;
+  }
+  const auto kind = from_word<SparkPermission>(name);
+  return kind && to_word(*kind) == name ? kind : std::nullopt;
+}
+
+}  // namespace
+
+std::string_view permission_title(SparkPermission permission) {
+  constexpr std::string_view kTitles[] = {"Fs", "Shell",   "Net", "BraskItems", "BraskWorkspace",
+                                          "Db", "Schedule"};
+  return kTitles[static_cast<std::size_t>(permission)];
+}
+
+std::vector<SparkPermission> permission_kinds(const Json& permissions) {
+  std::vector<SparkPermission> kinds;
+  for (const Json& entry : elements(permissions)) {
+    const auto kind = listed_kind(entry);
+    if (kind && std::ranges::find(kinds, *kind) == kinds.end()) kinds.push_back(*kind);
+  }
+  if (!permissions.object()) return kinds;
+  for (const auto& [kind, is_granted] : kGrants) {
+    if (is_granted(permissions)) kinds.push_back(kind);
+  }
+  return kinds;
+}
+
+SparkPermissions read_permissions(const Json& permissions) {
+  SparkPermissions read;
+  if (!permissions.object()) return read;
+  try {
+    return from_json<SparkPermissions>(permissions);
+  } catch (const JsonError&) {
+    read_group(permissions, "fs", read.fs);
+    read_group(permissions, "shell", read.shell);
+    read_group(permissions, "net", read.net);
+    read_group(permissions, "node", read.node);
+    read_group(permissions, "ai", read.ai);
+    read_group(permissions, "agent", read.agent);
+    read_group(permissions, "notifications", read.notifications);
+    read_group(permissions, "host", read.host);
+    if (!read.node && !permissions["node"].is_null()) read.node = NodePermissions{.enabled = false};
+    return read;
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,45 @@
+#include "sparks/store/app_storage.h"
+
+#include "base/files/json_file.h"
+#include "base/text/fill_in.h"
+#include "base/text/utf8.h"
+#include "sparks/store/spark_files.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kFile = "storage.json";
+
+[[noreturn]] void fail(const std::filesystem::path& directory, std::string_view reason) {
+  throw Failure(fill_in("JSON parse/serialize error on {}: {}",
+                        to_utf8((directory / kFile).string()), reason));
+}
+
+}  // namespace
+
+JsonObject load_app_storage(const std::filesystem::path& directory) {
+  const auto text = read_spark_file(directory, kFile);
+  if (!text) return {};
+  try {
+    const Json stored = parse_json(*text);
+    if (!stored.object()) fail(directory, "invalid type, expected a map");
+    return *stored.object();
+  } catch (const JsonError& error) {
+    fail(directory, error.what());
+  }
+}
+
+void save_app_storage(const std::filesystem::path& directory, std::string_view key,
+                      std::optional<Json> value) {
+  const FileLock lock = lock_json_file(directory / kFile);
+  JsonObject stored = load_app_storage(directory);
+  if (value) {
+    stored.set(key, *std::move(value));
+  } else if (!stored.erase(key)) {
+    return;
+  }
+  write_spark_file(directory, kFile, write_json_pretty(stored) + "\n");
+}
+
+}  // namespace brask

@@ -1,0 +1,92 @@
+// Where a Spark came from, and whether it is the user's own by now: ".customization.json".
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+enum class SparkOriginKind { builtin, imported, user_created, market };
+constexpr auto words(SparkOriginKind) {
+  return std::array{"builtin", "imported", "user_created", "market"};
+}
+
+struct SparkOrigin {
+  SparkOriginKind kind = SparkOriginKind::builtin;
+  std::optional<std::string> builtin_id;
+  std::optional<std::uint32_t> builtin_version;
+
+  static void fields(auto& f, auto& it) {
+    f("kind", it.kind, required);
+    f("builtin_id", it.builtin_id, null_when_absent);
+    f("builtin_version", it.builtin_version, null_when_absent);
+  }
+};
+
+struct AvailableBuiltinUpdate {
+  std::uint32_t builtin_version = 0;
+  std::string source_hash;
+  std::int64_t detected_at = 0;
+
+  bool operator==(const AvailableBuiltinUpdate&) const = default;
+  static void fields(auto& f, auto& it) {
+    f("builtin_version", it.builtin_version, required);
+    f("source_hash", it.source_hash);
+    f("detected_at", it.detected_at, required);
+  }
+};
+
+struct DeclinedBuiltinUpdate {
+  std::uint32_t builtin_version = 0;
+  std::string source_hash;
+  std::int64_t declined_at = 0;
+  // What the Spark was like then.
+  std::optional<std::uint32_t> local_app_version;
+  std::optional<std::int64_t> local_app_updated_at;
+  std::optional<std::string> last_applied_draft_id;
+
+  static void fields(auto& f, auto& it) {
+    f("builtin_version", it.builtin_version, required);
+    f("source_hash", it.source_hash, required);
+    f("declined_at", it.declined_at, required);
+    f("local_app_version", it.local_app_version, null_when_absent);
+    f("local_app_updated_at", it.local_app_updated_at, null_when_absent);
+    f("last_applied_draft_id", it.last_applied_draft_id, null_when_absent);
+  }
+};
+
+struct SparkCustomization {
+  SparkOrigin origin;
+  bool local_override = false;  // no newer version may be installed over it
+  std::optional<std::string> last_applied_draft_id;
+  std::optional<AvailableBuiltinUpdate> available_builtin_update;
+  std::vector<DeclinedBuiltinUpdate> declined_builtin_updates;
+  std::int64_t updated_at = 0;
+  JsonObject extra;
+
+  static void fields(auto& f, auto& it) {
+    f("origin", it.origin, required);
+    f("local_override", it.local_override, required);
+    f("last_applied_draft_id", it.last_applied_draft_id, null_when_absent);
+    f("available_builtin_update", it.available_builtin_update, null_when_absent);
+    f("declined_builtin_updates", it.declined_builtin_updates);
+    f("updated_at", it.updated_at, required);
+    f.others(it.extra);
+  }
+
+  // Whether the user has declined that update, and the Spark is still as it was then.
+  bool has_declined(std::string_view source_hash, std::uint32_t app_version,
+                    std::int64_t app_updated_at) const;
+};
+
+// Nothing when the Spark has none. Throws Failure when it can't be read: nobody knows then what is
+// the user's own.
+std::optional<SparkCustomization> load_customization(const std::filesystem::path& directory);
+void save_customization(const std::filesystem::path& directory, const SparkCustomization& state);
+
+}  // namespace brask

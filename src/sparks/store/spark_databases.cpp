@@ -1,0 +1,173 @@
+#include "sparks/store/spark_databases.h"
+
+#include "base/async/cancel.h"
+#include "base/files/rename.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "sparks/store/legacy_database.h"
+#include "sparks/store/spark_files.h"
+#include "sparks/store/sql_filter.h"
+#include "sparks/store/sql_values.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kFile = "spark.db";
+constexpr std::string_view kUnfinished = "spark.db.new";
+constexpr std::size_t kMostRows = 1000;
+constexpr std::size_t kMostColumns = 64;
+constexpr std::size_t kMostValueBytes = 256 * 1024;
+constexpr std::size_t kMostResultBytes = 4 * 1024 * 1024;
+constexpr auto kTimeLimit = std::chrono::seconds(30);
+
+void prepare(Database& database, const std::optional<LegacyDatabase>& legacy) {
+  database.run_script(
+      "PRAGMA trusted_schema=OFF; PRAGMA foreign_keys=ON; PRAGMA journal_mode=WAL;");
+  if (legacy) import_legacy_database(database, *legacy);
+  database.run_script("PRAGMA synchronous=NORMAL;");
+}
+
+// Somebody who is killed meanwhile leaves no empty file that looks like a lost database.
+void create(const fs::path& directory, const std::optional<LegacyDatabase>& legacy) {
+  const fs::path unfinished = directory / kUnfinished;
+  for (const auto end : {"", "-wal", "-shm"}) fs::remove(unfinished.string() + end);
+  {
+    Database database(unfinished);
+    prepare(database, legacy);
+    database.run_script("VACUUM; PRAGMA wal_checkpoint(TRUNCATE);");
+  }
+  rename_to_new(unfinished, directory / kFile);
+}
+
+void check_whole(Database& database, const fs::path& path) {
+  if (fs::file_size(path) == 0) {
+    throw Failure("spark database integrity check failed: empty file: " + to_utf8(path.string()));
+  }
+  Query check(database, "PRAGMA quick_check(1)");
+  const std::string found = check.next() ? check.text(0) : "no answer";
+  if (found != "ok") throw Failure("spark database integrity check failed: " + found);
+}
+
+void bind(Query& query, const JsonArray& values) {
+  if (static_cast<int>(values.size()) != query.parameters()) {
+    throw Failure(
+        fill_in("spark sqlite failed: Wrong number of parameters passed to query. Got {}, "
+                "needed {}",
+                values.size(), query.parameters()));
+  }
+  for (std::size_t at = 0; at < values.size(); ++at) {
+    bind_sql_value(query, static_cast<int>(at) + 1, values[at], kMostValueBytes);
+  }
+}
+
+// Runs one statement of a Spark, for as long as it may.
+auto run_statement(const std::string& sql, auto work) {
+  check_spark_sql(sql);
+  try {
+    auto result = within(kTimeLimit, work);
+    if (!result) throw Failure("spark sqlite failed: the statement took too long");
+    return *std::move(result);
+  } catch (const SqliteError& error) {
+    throw Failure(fill_in("spark sqlite failed: {}", error.what()));
+  }
+}
+
+Json rows_of(Query& query) {
+  const std::vector<std::string> columns = query.columns();
+  if (columns.size() > kMostColumns) {
+    throw Failure(
+        fill_in("spark query returned {} columns, limit is {}", columns.size(), kMostColumns));
+  }
+  JsonArray rows;
+  bool is_cut = false;
+  for (std::size_t total = 0; !is_cut && query.next();) {
+    JsonArray row;
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      SqlCell cell = read_sql_value(query, static_cast<int>(column));
+      if (cell.size > kMostValueBytes) {
+        throw Failure(fill_in("spark sql value exceeds {} bytes", kMostValueBytes));
+      }
+      total += cell.size;
+      row.push_back(std::move(cell.value));
+    }
+    is_cut = rows.size() == kMostRows || total > kMostResultBytes;
+    if (!is_cut) rows.push_back(std::move(row));
+  }
+  return {{"columns", JsonArray(columns.begin(), columns.end())},
+          {"rows", std::move(rows)},
+          {"truncated", is_cut}};
+}
+
+// Others leave the count of the statement before.
+bool changes_rows(std::string_view sql) {
+  const std::string_view rest = trim(sql);
+  const std::string_view word = rest.substr(0, rest.find_first_of(" \t\r\n(\""));
+  for (const std::string_view known : {"insert", "update", "delete", "replace", "with"}) {
+    if (equal_ignoring_case(word, known)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Json SparkDatabases::query(const fs::path& spark, const std::string& sql, const JsonArray& values) {
+  return run_statement(sql, [&] {
+    const auto database = open(spark);
+    Query query(*database, sql);
+    if (!query.only_reads()) {
+      throw Failure("spark sql policy rejected the statement: query must be read-only");
+    }
+    bind(query, values);
+    return rows_of(query);
+  });
+}
+
+std::int64_t SparkDatabases::execute(const fs::path& spark, const std::string& sql,
+                                     const JsonArray& values) {
+  return run_statement(sql, [&]() -> std::int64_t {
+    const auto database = open(spark);
+    Query query(*database, sql);
+    bind(query, values);
+    // Its changes would stay although the call fails.
+    const bool is_refused = !query.columns().empty() && !query.only_reads();
+    if (is_refused || query.next()) {
+      throw Failure("spark sqlite failed: Execute returned results - did you mean to call query?");
+    }
+    return changes_rows(sql) && !query.only_reads() ? database->changes() : 0;
+  });
+}
+
+void SparkDatabases::close(const fs::path& spark) {
+  std::shared_ptr<Database> closed;  // when nothing is locked
+  const auto all = open_.lock();
+  if (auto* database = all->find(spark.string())) closed = std::move(*database);
+  all->erase(spark.string());
+}
+
+std::shared_ptr<Database> SparkDatabases::open(const fs::path& spark) {
+  {
+    const auto all = open_.lock();
+    if (const auto* known = all->find(spark.string())) {
+      all->touch(spark.string());
+      return *known;
+    }
+  }
+  const SparkEntry entry = inspect_spark_entry(spark, kFile);
+  if (entry == SparkEntry::directory) {
+    throw Failure("spark database path is not a directory: " + to_utf8((spark / kFile).string()));
+  }
+  const auto legacy = load_legacy_database(spark);
+  if (entry == SparkEntry::missing) create(spark, legacy);
+  auto database = std::make_shared<Database>(spark / kFile, Opening::existing);
+  if (entry == SparkEntry::file) check_whole(*database, spark / kFile);
+  prepare(*database, legacy);
+  open_.lock()->put(spark.string(), database);
+  return database;
+}
+
+}  // namespace brask

@@ -1,0 +1,272 @@
+#include "sparks/store/spark_store.h"
+
+#include <algorithm>
+
+#include "base/files/json_file.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/numbers.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "sparks/page/compile_page.h"
+#include "sparks/records/names.h"
+#include "sparks/store/customization.h"
+#include "sparks/store/spark_files.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kMarker = ".builtin-manifest.json";  // on all that we brought along
+
+std::string pretty(const Json& value) { return write_json_pretty(value) + "\n"; }
+
+fs::path real_path(const fs::path& root) {
+  std::error_code error;
+  fs::path real = fs::weakly_canonical(root, error);
+  return error ? root : real;
+}
+
+std::string version_file(std::string_view number) { return fill_in("versions/{}.json", number); }
+
+// "7.json"; agents of older versions wrote "v7.json".
+std::optional<std::uint32_t> version_of(const fs::path& file) {
+  std::string stem = file.stem().string();
+  if (stem.starts_with('v')) stem.erase(0, 1);
+  return parse_number<std::uint32_t>(stem);
+}
+
+// Older versions let agents write "meta.json" alone, and the sources beside it.
+bool is_newer(const Json& metadata, const Json& record) {
+  return metadata["updated_at"].integer().value_or(0) > record["updated_at"].integer().value_or(0);
+}
+
+std::optional<Json> read_json_entry(const fs::path& directory, std::string_view name) {
+  const auto text = read_spark_file(directory, name);
+  return text ? std::optional(parse_json(*text)) : std::nullopt;
+}
+
+Json package_file(const SparkRecord& spark) {
+  JsonObject dependencies;
+  for (const NpmDep& package : npm_packages(spark.source)) {
+    dependencies.set(package.name, package.version);
+  }
+  return {
+      {"dependencies", std::move(dependencies)}, {"name", "Spark-" + spark.id}, {"private", true}};
+}
+
+// Packages as "package.json" names them.
+std::vector<Json> packages_in(const Json& package_file) {
+  std::vector<Json> packages;
+  const JsonObject* dependencies = package_file["dependencies"].object();
+  if (!dependencies) return packages;
+  for (const auto& [name, version] : *dependencies) {
+    packages.push_back(
+        {{"name", std::string_view(name)}, {"version", version.text().value_or("*")}});
+  }
+  return packages;
+}
+
+void mark_as_customized(const fs::path& directory, const std::string& id) {
+  const auto marker = read_spark_file(directory, kMarker);
+  auto state = load_customization(directory);
+  if (!marker || (state && state->local_override)) return;
+  if (!state) {
+    state.emplace();
+    state->origin = {.kind = SparkOriginKind::builtin, .builtin_id = id};
+    try {
+      state->origin.builtin_version =
+          static_cast<std::uint32_t>(parse_json(*marker)["version"].natural().value_or(1));
+    } catch (const JsonError&) {
+      state->origin.builtin_version = 1;
+    }
+  }
+  state->local_override = true;
+  state->updated_at = unix_milliseconds();
+  save_customization(directory, *state);
+}
+
+}  // namespace
+
+SparkStore::SparkStore(const fs::path& root) : root_(real_path(root)) {}
+
+fs::path SparkStore::directory(std::string_view id) const {
+  if (!is_valid_spark_id(id)) throw Failure(fill_in("Invalid spark id: '{}'", id));
+  return root_ / id;
+}
+
+fs::path SparkStore::existing_directory(std::string_view id) const {
+  if (!is_valid_spark_id(id)) throw Failure(fill_in("Invalid Spark id: '{}'", id));
+  const fs::path directory = root_ / id;
+  const fs::file_status status = fs::symlink_status(directory);
+  if (fs::is_symlink(status)) throw UnsafeSparkPath(to_utf8(directory.string()));
+  if (!fs::is_directory(status)) {
+    throw Failure(fill_in("Missing snapshot directory '{}'", to_utf8(directory.string())));
+  }
+  return directory;
+}
+
+std::vector<InstalledSpark> SparkStore::installed() const {
+  std::vector<InstalledSpark> found;
+  std::error_code error;
+  for (fs::directory_iterator at(root_, error), end; !error && at != end; at.increment(error)) {
+    const std::string id = at->path().filename();
+    std::error_code ignored;
+    // Names with a dot are for what isn't finished, or for all Sparks.
+    if (id.starts_with('.') || !is_utf8(id) || !at->is_directory(ignored)) continue;
+    for (const auto name : {"meta.json", "spark.json", "manifest.json"}) {
+      try {
+        auto metadata = read_json_entry(at->path(), name);
+        if (!metadata) continue;
+        found.push_back({id, at->path(), *std::move(metadata)});
+      } catch (const Failure&) {
+        // One that can't be read costs the list this Spark only.
+      }
+      break;
+    }
+  }
+  std::ranges::sort(found, {}, &InstalledSpark::id);
+  return found;
+}
+
+SparkRecord SparkStore::load(const std::string& id) const {
+  const fs::path directory = existing_directory(id);
+  SparkRecord spark;
+  bool sources_are_newer = false;
+  try {
+    auto record = read_json_entry(directory, "spark.json");
+    if (!record) {
+      record = read_json_entry(directory, "meta.json");
+      if (!record) throw Failure(fill_in("Spark '{}' not found", id));
+      sources_are_newer = true;
+    } else {
+      std::optional<Json> metadata;
+      try {
+        metadata = read_json_entry(directory, "meta.json");
+      } catch (const Failure&) {
+        // The record is whole without it.
+      }
+      sources_are_newer = metadata && is_newer(*metadata, *record);
+      if (sources_are_newer) record = std::move(metadata);
+    }
+    spark = from_json<SparkRecord>(*record);
+  } catch (const JsonError& error) {
+    throw Failure(fill_in("Failed to parse spark '{}': {}", id, error.what()));
+  }
+  if (spark.id != id) throw Failure(fill_in("Spark '{}' has inconsistent record identity", id));
+  if (sources_are_newer) {
+    // Whatever the record says of them is missing, or older.
+    for (const SourceText& text : kSourceTexts) {
+      const auto found = read_spark_file(directory, fill_in("source/{}", text.old_file));
+      if (found) spark.source.*text.text = to_utf8(*found);
+    }
+    try {
+      const auto modules = read_json_entry(directory, "source/esm_dependencies.json");
+      if (modules && modules->array()) spark.source.esm_dependencies = *modules->array();
+      const auto packages = read_json_entry(directory, "package.json");
+      if (packages) spark.source.npm_dependencies = packages_in(*packages);
+    } catch (const JsonError&) {
+      // It has no packages that anybody could install.
+    }
+  }
+  fill_from_files(spark, directory);
+  return spark;
+}
+
+void SparkStore::fill_from_files(SparkRecord& spark, const fs::path& directory) const {
+  for (const SourceText& text : kSourceTexts) {
+    std::string& source = spark.source.*text.text;
+    if (!source.empty()) continue;
+    auto found = read_spark_file(directory, fill_in("source/{}", text.file));
+    if (!found) found = read_spark_file(directory, fill_in("source/{}", text.old_file));
+    if (found) source = to_utf8(*found);
+  }
+  if (!spark.compiled_html.empty()) return;
+  if (const auto page = read_spark_file(directory, "compiled.html")) {
+    spark.compiled_html = to_utf8(*page);
+  } else {
+    spark.compiled_html = compile_spark_page(spark, directory);
+  }
+}
+
+void SparkStore::save(const SparkRecord& spark, bool customizes) const {
+  const fs::path directory = this->directory(spark.id);
+  std::error_code error;
+  fs::create_directories(directory, error);
+  if (error) {
+    throw Failure(fill_in("Failed to create spark directory '{}': {}", to_utf8(directory.string()),
+                          error.message()));
+  }
+  existing_directory(spark.id);
+  if (customizes) mark_as_customized(directory, spark.id);
+
+  const std::string record = pretty(to_json(spark));
+  // All but the record itself can be made of it again.
+  constexpr ReplaceOptions kRemade = {.may_be_lost = true};
+  for (const SourceText& text : kSourceTexts) {
+    write_spark_file(directory, fill_in("source/{}", text.file), spark.source.*text.text, kRemade);
+  }
+  write_spark_file(directory, "compiled.html", spark.compiled_html, kRemade);
+  const std::string packages = pretty(package_file(spark));
+  if (read_spark_file(directory, "package.json") != packages) {
+    write_spark_file(directory, "package.json", packages, kRemade);
+  }
+  const bool is_reviewed =
+      spark.is_isolated() && inspect_spark_entry(directory, "manifest.json") == SparkEntry::file;
+  if (!is_reviewed) {
+    write_spark_file(directory, "manifest.json", pretty(to_json(manifest_of(spark))));
+  }
+  write_spark_file(directory, version_file(std::to_string(spark.version)), record);
+  write_spark_file(directory, "spark.json", record);
+  write_spark_file(directory, "meta.json", pretty(metadata_of(spark)), kRemade);
+}
+
+std::vector<SparkPermission> SparkStore::granted(const std::string& id) const {
+  const auto manifest = read_spark_file(existing_directory(id), "manifest.json");
+  if (!manifest) return permission_kinds(load(id).permissions);
+  try {
+    return parse_record<SparkManifest>(*manifest).permissions;
+  } catch (const JsonError& error) {
+    throw Failure(fill_in("Invalid spark manifest for '{}': {}", id, error.what()));
+  }
+}
+
+void SparkStore::require(const std::string& id, SparkPermission permission,
+                         const std::string& refusal) const {
+  const auto all = granted(id);
+  if (std::ranges::find(all, permission) == all.end()) throw Failure(refusal);
+}
+
+std::vector<std::uint32_t> SparkStore::versions(const std::string& id) const {
+  std::vector<std::uint32_t> numbers;
+  std::error_code error;
+  for (fs::directory_iterator at(directory(id) / "versions", error), end; !error && at != end;
+       at.increment(error)) {
+    if (const auto number = version_of(at->path())) numbers.push_back(*number);
+  }
+  std::ranges::sort(numbers);
+  numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+  return numbers;
+}
+
+SparkRecord SparkStore::load_version(const std::string& id, std::uint32_t version) const {
+  const fs::path directory = existing_directory(id);
+  const std::string number = std::to_string(version);
+  auto text = read_spark_file(directory, version_file(number));
+  if (!text) text = read_spark_file(directory, version_file("v" + number));
+  if (!text) {
+    throw Failure(fill_in("Spark '{}' version {} not found: {}", id, version,
+                          "No such file or directory (os error 2)"));
+  }
+  try {
+    SparkRecord spark = parse_record<SparkRecord>(*text);
+    if (spark.id != id) throw Failure("Spark version has inconsistent record identity");
+    return spark;
+  } catch (const JsonError& error) {
+    throw Failure(fill_in("Failed to parse spark version: {}", error.what()));
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,62 @@
+// SparkStore: the Sparks of the user, a directory each below one root.
+//
+// "spark.json" is the truth about a Spark. Every save also writes what others look for: the
+// sources as files, "meta.json", "manifest.json", "package.json", the page, and a copy of the
+// record under its version.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "sparks/records/spark.h"
+
+namespace brask {
+
+struct InstalledSpark {
+  std::string id;  // the name of its directory
+  std::filesystem::path directory;
+  Json metadata;  // "meta.json", or what stands in for it
+};
+
+// For any number of tasks. What reads a Spark and saves it again holds lock() meanwhile, and lets
+// go of it before a worker, a model or an agent goes to work. Everything throws Failure.
+class SparkStore {
+ public:
+  explicit SparkStore(const std::filesystem::path& root);
+
+  using Held = KeyedMutex<std::string>::Held;
+  [[nodiscard]] Held lock(const std::string& id) const { return turns_.lock(id); }
+
+  const std::filesystem::path& root() const { return root_; }
+  // Where the Spark lies, if there is one.
+  std::filesystem::path directory(std::string_view id) const;
+  // Where it lies; throws when there is none, or a link in its place.
+  std::filesystem::path existing_directory(std::string_view id) const;
+
+  std::vector<InstalledSpark> installed() const;
+
+  SparkRecord load(const std::string& id) const;
+
+  // `customizes` says that it is the user's own from now on, also if we brought it along: no update
+  // of ours may replace it.
+  void save(const SparkRecord& spark, bool customizes = true) const;
+
+  // What the user has let it have: for a reviewed Spark that is what its review says.
+  std::vector<SparkPermission> granted(const std::string& id) const;
+  // Throws `refusal` unless it has that.
+  void require(const std::string& id, SparkPermission permission, const std::string& refusal) const;
+
+  // The copies that saves have left, the lowest first.
+  std::vector<std::uint32_t> versions(const std::string& id) const;
+  SparkRecord load_version(const std::string& id, std::uint32_t version) const;
+
+ private:
+  void fill_from_files(SparkRecord& spark, const std::filesystem::path& directory) const;
+
+  const std::filesystem::path root_;
+  mutable KeyedMutex<std::string> turns_;
+};
+
+}  // namespace brask

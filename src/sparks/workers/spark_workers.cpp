@@ -1,0 +1,298 @@
+#include "sparks/workers/spark_workers.h"
+
+#include <set>
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "sparks/workers/worker_host.js.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr auto kCallTime = std::chrono::seconds(30);
+
+void check_may_work(const SparkWorkerSpec& spec) {
+  if (spec.host.is_isolated) throw Failure("Isolated Sparks cannot start a Node/Bun worker.");
+  const auto& node = spec.host.permissions.node;
+  if (node && !node->enabled) throw Failure("Node worker permission is disabled");
+}
+
+// What the worker is told of its permissions, in a form that is the same as long as they are.
+std::string policy_text(const HostCaller& host) {
+  const HostPolicy policy = host_policy(host);
+  const auto list = [](const std::vector<std::string>& texts) {
+    return JsonArray(texts.begin(), texts.end());
+  };
+  JsonObject all;
+  if (!policy.read.empty() || !policy.write.empty()) {
+    all.set("fs", {{"read", list(policy.read)}, {"write", list(policy.write)}});
+  }
+  if (host.permissions.net) all.set("net", {{"allow", list(policy.hosts)}});
+  if (host.permissions.shell) all.set("shell", {{"allow", list(policy.programs)}});
+  return write_json(all);
+}
+
+// The application may bring a host script of its own.
+std::optional<fs::path> shipped_host_script() {
+  std::error_code error;
+  const fs::path program = fs::read_symlink("/proc/self/exe", error);
+  if (error) return std::nullopt;
+  const fs::path here = program.parent_path();
+  const fs::path above = here.parent_path();
+  for (const fs::path& place : {here / "resources", here, above / "Resources" / "resources",
+                                above / "Resources", above / "resources"}) {
+    if (fs::is_regular_file(place / "worker_host.js", error)) return place / "worker_host.js";
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
+                            const std::optional<std::string>& workspace) {
+  const std::string version = std::to_string(spark.version);
+  const std::string_view root = trim(workspace.value_or(""));
+  return {.key = spark.id,
+          .id = spark.id,
+          .name = spark.name,
+          .version = spark.version,
+          .updated_at = spark.updated_at,
+          .packages = npm_packages(spark.source),
+          .runtime = spark.runtime.value_or(SparkRuntimeState{
+              .source_revision = "rev-" + version,
+              .content_hash = source_hash(spark.source),
+              .deps_revision = "deps-" + version,
+          }),
+          .host = {.permissions = read_permissions(spark.permissions),
+                   .directory = store.directory(spark.id),
+                   .sparks_root = store.root(),
+                   .workspace = root.empty() ? std::nullopt : std::optional<fs::path>(root),
+                   .is_isolated = spark.is_isolated()}};
+}
+
+std::string draft_worker_key(const std::string& id, const std::string& draft) {
+  return id + ":draft:" + draft;
+}
+
+Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
+                        const Json& params) {
+  if (spec.host.is_isolated) check_may_work(spec);
+  if (is_host_method(method)) return call_host(spec.host, method, params);
+  check_may_work(spec);
+  const Running running = runtime();
+  const bool installed = install_missing(*running, spec);
+  std::string_view reason = installed ? "deps-installed" : "runtime-restart";
+  Json answer;
+  bool is_new = false;
+  try {
+    answer = ask(*running, spec, method, params, is_new);
+  } catch (const WorkerCrashed&) {
+    if (is_new) throw;  // it can't do better
+    tell_stopped(spec.id, "crash-detected");
+    answer = ask(*running, spec, method, params, is_new);
+    reason = "crash-recovery";
+  }
+  if (is_new) {
+    tell_restarted(spec, reason);
+    forget_changes(spec);
+  }
+  return answer;
+}
+
+Json SparkWorkers::call_draft(const SparkWorkerSpec& spec, const std::string& method,
+                              const Json& params) {
+  if (is_host_method(method)) return call_host(spec.host, method, params);
+  check_may_work(spec);
+  bool is_new = false;
+  return ask(*runtime(), spec, method, params, is_new);
+}
+
+Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std::string& method,
+                       const Json& params, bool& is_new) const {
+  const auto& node = spec.host.permissions.node;
+  const auto limit = std::chrono::milliseconds(std::min<std::uint64_t>(
+      node && node->timeout_ms ? *node->timeout_ms : std::chrono::milliseconds(kCallTime).count(),
+      1u << 31));
+  for (;;) {
+    const WorkerPool::Taken taken = take(runtime, spec);
+    is_new = is_new || taken.is_new;
+    try {
+      return taken.worker->call(method, params, limit);
+    } catch (const WorkerGone&) {
+      // Somebody needed its place, or has stopped it: nothing of the call has happened.
+      if (closed_) throw;
+    }
+  }
+}
+
+WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& spec) const {
+  if (closed_) throw WorkerGone();
+  const SparkWorker::Start start = start_of(runtime, spec);
+  const std::string revision =
+      spec.runtime.source_revision + "::" + spec.runtime.deps_revision + "::" + start.policy;
+  return runtime.pool.take(spec.key, revision, start);
+}
+
+SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
+                                          const SparkWorkerSpec& spec) const {
+  return {.runtime = runtime.js.program,
+          .host_script = runtime.host_script,
+          .directory = spec.host.directory,
+          .policy = policy_text(spec.host),
+          .listener = [events = events_, id = spec.id](std::string_view event, const Json& data) {
+            events.emit("spark://worker-event:" + id,
+                        {{"appId", id}, {"event", event}, {"data", data}});
+          }};
+}
+
+bool SparkWorkers::install_missing(Runtime& runtime, const SparkWorkerSpec& spec) {
+  const auto are_there = [&](const SparkRuntimeState& state) {
+    return !state.deps_dirty && fs::exists(spec.host.directory / "node_modules");
+  };
+  if (spec.packages.empty() || are_there(spec.runtime)) return false;
+  const auto turn = installing_.lock(spec.id);
+  // Another call may have been first.
+  if (are_there(store_.load(spec.id).runtime.value_or(SparkRuntimeState()))) return false;
+  const PackageInstall result = install_packages(runtime.js, spec.host.directory);
+  if (!result.success) {
+    const std::string_view errors = trim(result.errors);
+    throw Failure(fill_in("Spark dependencies install failed for {}: {}", spec.id,
+                          errors.empty() ? trim(result.output) : errors));
+  }
+  runtime.pool.stop(spec.key);
+  forget_changes(spec);
+  return true;
+}
+
+PackageInstall SparkWorkers::install(const SparkWorkerSpec& spec) {
+  const Running running = runtime();
+  const auto turn = installing_.lock(spec.id);
+  PackageInstall result = install_packages(running->js, spec.host.directory);
+  if (result.success) {
+    running->pool.stop(spec.key);
+    forget_changes(spec);
+  }
+  return result;
+}
+
+void SparkWorkers::forget_changes(const SparkWorkerSpec& spec) {
+  try {
+    const auto turn = store_.lock(spec.id);
+    SparkRecord spark = store_.load(spec.id);
+    if (!spark.runtime || spark.version != spec.version) return;  // it has changed again
+    if (!spark.runtime->deps_dirty && !spark.runtime->worker_restart_required) return;
+    spark.runtime->deps_dirty = false;
+    spark.runtime->worker_restart_required = false;
+    store_.save(spark, false);
+  } catch (const Failure& failure) {
+    // The call has its answer all the same; the next one asks for a restart again.
+    log_warning("sparks", failure.what());
+  }
+}
+
+void SparkWorkers::stop(const std::string& id, std::string_view reason) {
+  if (const Running running = known_runtime()) running->pool.stop(id);
+  tell_stopped(id, reason);
+}
+
+Json SparkWorkers::restart(const SparkWorkerSpec& spec) {
+  check_may_work(spec);
+  stop(spec.id, "manual-restart");
+  try {
+    take(*runtime(), spec);
+  } catch (const Failure& failure) {
+    log_warning("sparks", failure.what());  // the next call tries again, and tells its caller
+  }
+  return tell_restarted(spec, "manual-restart");
+}
+
+void SparkWorkers::stop_draft(const std::string& id, const std::string& draft) {
+  if (const Running running = known_runtime()) running->pool.stop(draft_worker_key(id, draft));
+}
+
+void SparkWorkers::tell_stopped(const std::string& id, std::string_view reason) const {
+  events_.emit("spark-worker-stopped", {{"id", id}, {"reason", reason}, {"sparkId", id}});
+}
+
+Json SparkWorkers::tell_restarted(const SparkWorkerSpec& spec, std::string_view reason) {
+  const std::uint32_t count = ++(*restarts_.lock())[spec.key];
+  Json payload = {{"id", spec.id},
+                  {"sparkId", spec.id},
+                  {"name", spec.name},
+                  {"version", spec.version},
+                  {"updatedAt", spec.updated_at},
+                  {"reason", reason},
+                  {"restartCount", count},
+                  {"runtime",
+                   {{"sourceRevision", spec.runtime.source_revision},
+                    {"contentHash", spec.runtime.content_hash},
+                    {"depsRevision", spec.runtime.deps_revision},
+                    {"depsDirty", spec.runtime.deps_dirty},
+                    {"workerRestartRequired", false},
+                    {"uiRecompileRequired", spec.runtime.ui_recompile_required}}}};
+  events_.emit("spark-worker-restarted", payload);
+  return payload;
+}
+
+Json SparkWorkers::runtime_status() const {
+  const Running running = known_runtime();
+  return describe(running ? std::optional(running->js) : find_js_runtime());
+}
+
+Json SparkWorkers::status() const {
+  const std::vector<std::string> keys = running();
+  JsonObject counts;
+  for (const auto now = restarts_.lock(); const auto& [key, count] : *now) counts.set(key, count);
+  return {{"runtime", runtime_status()},
+          {"running", JsonArray(keys.begin(), keys.end())},
+          {"restartCounts", std::move(counts)}};
+}
+
+std::vector<std::string> SparkWorkers::running() const {
+  const Running running = known_runtime();
+  return running ? running->pool.running() : std::vector<std::string>();
+}
+
+void SparkWorkers::close() {
+  closed_ = true;
+  const Running running = known_runtime();
+  if (!running) return;
+  std::set<std::string> ids;
+  for (const std::string& key : running->pool.stop_all()) ids.insert(key.substr(0, key.find(':')));
+  for (const std::string& id : ids) tell_stopped(id, "daemon-shutdown");
+}
+
+SparkWorkers::Running SparkWorkers::runtime() {
+  const auto turn = finding_.lock();
+  if (Running known = known_runtime()) return known;
+  fs::path script = host_script();
+  auto js = find_js_runtime();
+  if (!js) throw Failure("No JS runtime found (install Bun or Node.js)");
+  auto found = std::make_shared<Runtime>();
+  found->js = *std::move(js);
+  found->host_script = std::move(script);
+  *runtime_.lock() = found;
+  return found;
+}
+
+fs::path SparkWorkers::host_script() const {
+  if (auto shipped = shipped_host_script()) return *std::move(shipped);
+  const fs::path file = store_.root() / ".runtime" / "worker_host.cjs";
+  try {
+    fs::create_directories(file.parent_path());
+    if (read_file(file) != worker_host_js) replace_file(file, worker_host_js);
+  } catch (const std::system_error& error) {
+    throw Failure("Failed to materialize Spark worker host script: " + os_error(error.code()));
+  }
+  return file;
+}
+
+}  // namespace brask

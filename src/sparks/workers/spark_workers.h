@@ -1,0 +1,91 @@
+// SparkWorkers: calls to the workers of Sparks, and what the application hears of them.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/rpc/event_bus.h"
+#include "sparks/host_calls/host_call.h"
+#include "sparks/store/spark_store.h"
+#include "sparks/workers/js_runtime.h"
+#include "sparks/workers/worker_pool.h"
+
+namespace brask {
+
+// All that is needed to call a Spark's worker, or that of a draft.
+struct SparkWorkerSpec {
+  std::string key;  // of the worker
+  std::string id;
+  std::string name;
+  std::uint32_t version = 1;
+  std::int64_t updated_at = 0;
+  std::vector<NpmDep> packages;
+  SparkRuntimeState runtime;
+  HostCaller host;
+};
+SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
+                            const std::optional<std::string>& workspace);
+
+std::string draft_worker_key(const std::string& id, const std::string& draft);
+
+// For any number of tasks. Starts nothing before the first call.
+class SparkWorkers {
+ public:
+  SparkWorkers(const SparkStore& store, EventBus events)
+      : store_(store), events_(std::move(events)) {}
+
+  // Calls a method of the worker, which is started if need be, with its packages. What the daemon
+  // does itself needs no worker. A worker that crashes meanwhile gets a second chance. Throws
+  // Failure.
+  Json call(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
+  Json call_draft(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
+
+  // Both tell the application, also when nothing ran.
+  void stop(const std::string& id, std::string_view reason);
+  Json restart(const SparkWorkerSpec& spec);
+  void stop_draft(const std::string& id, const std::string& draft);
+
+  PackageInstall install(const SparkWorkerSpec& spec);
+
+  Json runtime_status() const;
+  Json status() const;
+  std::vector<std::string> running() const;
+
+  // Ends all of them and tells so. None starts afterwards.
+  void close();
+
+ private:
+  struct Runtime {
+    JsRuntime js;
+    std::filesystem::path host_script;
+    WorkerPool pool;
+  };
+  using Running = std::shared_ptr<Runtime>;
+
+  Running runtime();  // finds it first
+  Running known_runtime() const { return *runtime_.lock(); }
+  std::filesystem::path host_script() const;
+  SparkWorker::Start start_of(const Runtime& runtime, const SparkWorkerSpec& spec) const;
+  WorkerPool::Taken take(Runtime& runtime, const SparkWorkerSpec& spec) const;
+  // `is_new` turns true when a worker was started for the call.
+  Json ask(Runtime& runtime, const SparkWorkerSpec& spec, const std::string& method,
+           const Json& params, bool& is_new) const;
+  bool install_missing(Runtime& runtime, const SparkWorkerSpec& spec);
+  Json tell_restarted(const SparkWorkerSpec& spec, std::string_view reason);
+  void tell_stopped(const std::string& id, std::string_view reason) const;
+  void forget_changes(const SparkWorkerSpec& spec);  // the worker has seen them
+
+  const SparkStore& store_;
+  const EventBus events_;
+  FairMutex finding_;
+  KeyedMutex<std::string> installing_;
+  Guarded<Running> runtime_;
+  Guarded<std::map<std::string, std::uint32_t>> restarts_;
+  std::atomic<bool> closed_ = false;
+};
+
+}  // namespace brask

@@ -1,0 +1,124 @@
+#include "sparks/workers/worker_pool.h"
+
+#include <utility>
+
+#include "base/async/ticker.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::int64_t kIdleLimit = 180'000;  // milliseconds
+
+bool is_idle(SparkWorker& worker) {
+  return worker.turn().try_lock() && unix_milliseconds() - worker.last_activity() > kIdleLimit;
+}
+
+}  // namespace
+
+WorkerPool::WorkerPool() {
+  const CancelShield shield;
+  tidying_ = spawn([this] {
+    for (Ticker minutes(std::chrono::minutes(1));; wait_for(minutes)) end_idle();
+  });
+}
+
+WorkerPool::Taken WorkerPool::take(const std::string& key, const std::string& revision,
+                                   const SparkWorker::Start& start) {
+  const auto change = changing_.lock(key);
+  Worker former;
+  {
+    const auto entries = entries_.lock();
+    const auto found = entries->find(key);
+    if (found != entries->end()) {
+      former = found->second.worker;
+      if (found->second.revision == revision && former->is_running()) return {former};
+    }
+  }
+  if (former) {
+    // Its caller asked for what it does, and gets it.
+    if (former->is_running()) const auto last_call = former->turn().lock();
+    remove(key, former);
+    former->stop();
+  }
+  const auto turn = starting_.lock();
+  if (!make_room()) throw Failure("Spark worker pool is at capacity and all workers are busy");
+  auto worker = std::make_shared<SparkWorker>(start);
+  (*entries_.lock())[key] = {revision, worker};
+  return {std::move(worker), true};
+}
+
+WorkerPool::Worker WorkerPool::find(const std::string& key) const {
+  const auto entries = entries_.lock();
+  const auto found = entries->find(key);
+  return found == entries->end() ? nullptr : found->second.worker;
+}
+
+void WorkerPool::remove(const std::string& key, const Worker& worker) {
+  const auto entries = entries_.lock();
+  const auto found = entries->find(key);
+  if (found != entries->end() && found->second.worker == worker) entries->erase(found);
+}
+
+bool WorkerPool::make_room() {
+  Worker oldest;
+  {
+    const auto entries = entries_.lock();
+    std::erase_if(*entries, [](const auto& entry) { return !entry.second.worker->is_running(); });
+    if (entries->size() < kMostWorkers) return true;
+    auto chosen = entries->end();
+    for (auto at = entries->begin(); at != entries->end(); ++at) {
+      SparkWorker& worker = *at->second.worker;
+      if (!worker.turn().try_lock()) continue;
+      const bool is_older = chosen == entries->end() ||
+                            worker.last_activity() < chosen->second.worker->last_activity();
+      if (is_older) chosen = at;
+    }
+    if (chosen == entries->end()) return false;
+    oldest = std::move(chosen->second.worker);
+    entries->erase(chosen);
+  }
+  oldest->stop();
+  return true;
+}
+
+void WorkerPool::end_idle() {
+  Entries ended;
+  {
+    const auto entries = entries_.lock();
+    for (auto at = entries->begin(); at != entries->end();) {
+      const auto entry = at++;
+      SparkWorker& worker = *entry->second.worker;
+      if (!worker.is_running() || is_idle(worker)) ended.insert(entries->extract(entry));
+    }
+  }
+  for (const auto& [key, entry] : ended) entry.worker->stop();
+}
+
+bool WorkerPool::stop(const std::string& key) {
+  const Worker worker = find(key);
+  if (!worker) return false;
+  const bool was_running = worker->is_running();
+  remove(key, worker);
+  worker->stop();
+  return was_running;
+}
+
+std::vector<std::string> WorkerPool::stop_all() {
+  const std::vector<std::string> keys = running();
+  const Entries all = std::exchange(*entries_.lock(), {});
+  for (const auto& [key, entry] : all) entry.worker->stop();
+  return keys;
+}
+
+std::vector<std::string> WorkerPool::running() const {
+  std::vector<std::string> keys;
+  const auto entries = entries_.lock();
+  for (const auto& [key, entry] : *entries) {
+    if (entry.worker->is_running()) keys.push_back(key);
+  }
+  return keys;
+}
+
+}  // namespace brask

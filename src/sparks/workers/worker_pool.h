@@ -1,0 +1,56 @@
+// WorkerPool: the workers that run, a few at a time.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/task.h"
+#include "sparks/workers/spark_worker.h"
+
+namespace brask {
+
+// For any number of tasks. Workers that nobody has used for 3 minutes end by themselves.
+class WorkerPool {
+ public:
+  static constexpr std::size_t kMostWorkers = 5;
+
+  WorkerPool();
+
+  using Worker = std::shared_ptr<SparkWorker>;
+  struct Taken {
+    Worker worker;
+    bool is_new = false;
+  };
+  // The worker of that key, as long as it was started for the same revision. Another one ends
+  // first, when it has finished its call. Throws Failure when all are busy.
+  Taken take(const std::string& key, const std::string& revision, const SparkWorker::Start& start);
+
+  // Whether there was one. What it is doing fails.
+  bool stop(const std::string& key);
+  std::vector<std::string> stop_all();
+
+  std::vector<std::string> running() const;
+
+ private:
+  struct Entry {
+    std::string revision;
+    Worker worker;
+  };
+  using Entries = std::map<std::string, Entry>;
+
+  Worker find(const std::string& key) const;
+  // Takes it out, if it is still the same.
+  void remove(const std::string& key, const Worker& worker);
+  bool make_room();
+  void end_idle();
+
+  KeyedMutex<std::string> changing_;  // one key
+  FairMutex starting_;                // any worker: the number of them counts
+  Guarded<Entries> entries_;
+  Task<> tidying_;
+};
+
+}  // namespace brask

@@ -1,0 +1,136 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/process_group.h"
+#include "sparks/store/app_storage.h"
+#include "sparks/workers/spark_workers.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr std::string_view kWorker = R"(
+let count = 0;
+module.exports = {
+  count: () => ++count,
+  pid: () => process.pid,
+  fail: () => { throw new Error('broken pipe'); },
+  nothing() {},
+  hang: () => new Promise(() => {}),
+  slow() {
+    rpcEmit('begun');
+    return new Promise((resolve) => setTimeout(() => resolve('done'), 300));
+  },
+  // Dies once, and remembers that.
+  async 'crash.once'() {
+    const fs = require('fs');
+    if (fs.existsSync('crashed')) return 'well';
+    fs.writeFileSync('crashed', '');
+    process.kill(process.pid, 'SIGKILL');
+  },
+  say: (words) => { rpcEmit('said', words); console.log('lost'); return null; },
+};
+)";
+
+class Workers : public testing::Test {
+ protected:
+  SparkWorkerSpec spec(const std::string& id, std::string_view code = kWorker) {
+    SparkRecord spark = {.id = id, .name = id, .version = 0};
+    if (fs::exists(store.root() / id)) spark = store.load(id);
+    spark.source.worker_js = code;
+    begin_next_version(spark, nullptr, true);
+    spark.compiled_html = "<p>";
+    store.save(spark);
+    return worker_spec(store, spark, std::nullopt);
+  }
+  // The reasons of the events so far.
+  std::vector<std::string> heard() {
+    std::vector<std::string> reasons;
+    while (auto event = listener.try_take()) {
+      const HostEvent& heard = *std::get<0>(*event);
+      reasons.emplace_back(heard.payload["reason"].text().value_or(heard.name));
+    }
+    return reasons;
+  }
+
+  const TemporaryDirectory directory;
+  const SparkStore store{directory.path()};
+  const EventBus events{64};
+  EventBus::Receiver listener = events.subscribe();
+  SparkWorkers workers{store, events};
+};
+
+TEST_F(Workers, KeepTheirStateFromCallToCall) {
+  const SparkWorkerSpec it = spec("a");
+  EXPECT_EQ(workers.call(it, "count", {}), Json(1));
+  EXPECT_EQ(workers.call(it, "count", {}), Json(2));
+  EXPECT_EQ(workers.call(it, "nothing", {}), Json());
+  EXPECT_EQ(failure_of([&] { workers.call(it, "fail", {}); }), "broken pipe");
+  EXPECT_EQ(failure_of([&] { workers.call(it, "none", {}); }), "Unknown method: none");
+  EXPECT_EQ(workers.call(it, "count", {}), Json(3)) << "a fault in a method is no crash";
+  EXPECT_THAT(heard(), ElementsAre("runtime-restart"));
+  EXPECT_FALSE(store.load("a").runtime->worker_restart_required);
+}
+
+TEST_F(Workers, GetASecondChanceAfterACrash) {
+  const SparkWorkerSpec it = spec("a");
+  workers.call(it, "count", {});
+  EXPECT_EQ(workers.call(it, "crash.once", {}), Json("well"));
+  EXPECT_THAT(heard(), ElementsAre("runtime-restart", "crash-detected", "crash-recovery"));
+}
+
+TEST_F(Workers, EndWithACallThatNobodyWaitsFor) {
+  const SparkWorkerSpec it = spec("a");
+  const auto pid = static_cast<pid_t>(*workers.call(it, "pid", {}).integer());
+  EXPECT_FALSE(within(std::chrono::milliseconds(50), [&] { workers.call(it, "hang", {}); }));
+  EXPECT_FALSE(is_alive(pid));
+  EXPECT_NE(workers.call(it, "pid", {}), Json(pid));
+}
+
+TEST_F(Workers, AreReplacedWhenTheyHaveFinished) {
+  const SparkWorkerSpec before = spec("a");
+  auto slow = spawn([&] { return workers.call(before, "slow", {}); });
+  wait_for(listener);
+  const SparkWorkerSpec after = spec("a", "exports.count = () => 'new'");
+  EXPECT_EQ(workers.call(after, "count", {}), Json("new"));
+  EXPECT_EQ(slow.join(), Json("done"));
+}
+
+TEST_F(Workers, ShareTheStorageAndTellEvents) {
+  const SparkWorkerSpec it = spec("a");
+  save_app_storage(store.directory("a"), "x", Json(7));
+  EXPECT_EQ(workers.call(it, "storage.get", {{"key", "x"}}), Json(7));
+  workers.call(it, "storage.set", {{"key", "y"}, {"value", "z"}});
+  EXPECT_EQ(*load_app_storage(store.directory("a")).find("y"), Json("z"));
+  heard();
+  workers.call(it, "say", "hello");
+  EXPECT_THAT(heard(), ElementsAre("spark://worker-event:a"));
+}
+
+TEST_F(Workers, MakeRoomForOthers) {
+  for (const auto id : {"a", "b", "c", "d", "e", "f"}) workers.call(spec(id), "count", {});
+  EXPECT_THAT(workers.running(), ElementsAre("b", "c", "d", "e", "f"));
+  workers.close();
+  EXPECT_THAT(workers.running(), IsEmpty());
+  EXPECT_EQ(failure_of([&] { workers.call(spec("a"), "count", {}); }), "Worker stopped");
+}
+
+TEST_F(Workers, DoNothingForSparksThatMayNot) {
+  SparkWorkerSpec it = spec("a");
+  it.host.permissions =
+      read_permissions(parse_json(R"({"node":{"enabled":false,"timeout_ms":"x"}})"));
+  EXPECT_EQ(failure_of([&] { workers.call(it, "count", {}); }),
+            "Node worker permission is disabled");
+  it.host.permissions = {};
+  it.host.is_isolated = true;
+  EXPECT_EQ(failure_of([&] { workers.call(it, "os.info", {}); }),
+            "Isolated Sparks cannot start a Node/Bun worker.");
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,111 @@
+// Mini apps: made, changed and used as the application does it, with the system's real Node.
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "base/files/replace_file.h"
+#include "base/process/process_group.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+class SparksTest : public testing::Test {
+ protected:
+  void start() {
+    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"}});
+  }
+  SparksTest() { start(); }
+  Json result(const std::string& method, const Json& params) {
+    return daemon->result(method, params);
+  }
+  std::string fault(const std::string& method, const Json& params) {
+    const Json answer = daemon->answer(daemon->call(method, params));
+    return std::string(answer["error"]["message"].text().value_or(""));
+  }
+  Json create(std::string_view worker, Json permissions = JsonObject()) {
+    return result("brask_spark_create", {{"name", "Counter"},
+                                         {"id", "counter"},
+                                         {"source", {{"html", "<p>hi</p>"}, {"workerJs", worker}}},
+                                         {"permissions", std::move(permissions)}});
+  }
+  Json call(const char* method) {
+    return result("brask_spark_worker_call", {{"appId", "counter"}, {"method", method}});
+  }
+
+  const TemporaryDirectory files;
+  std::optional<RunningDaemon> daemon;
+};
+
+constexpr std::string_view kCounter =
+    "let n = 0; module.exports = {next: () => ++n, pid: () => process.pid};";
+
+TEST_F(SparksTest, AWorkerAnswersItsPage) {
+  create(kCounter);
+  EXPECT_EQ(call("next"), Json(1));
+  EXPECT_EQ(call("next"), Json(2));
+  const auto worker = static_cast<pid_t>(*call("pid").integer());
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  for (int tries = 0; is_alive(worker) && tries < 500; ++tries) {
+    sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_FALSE(is_alive(worker)) << "nobody would ever end it";
+  start();
+  EXPECT_EQ(call("next"), Json(1));
+}
+
+TEST_F(SparksTest, AnEditCanBeTakenBack) {
+  create(kCounter);
+  result("brask_spark_update",
+         {{"sparkId", "counter"}, {"source", {{"worker_js", "exports.next = () => 'new'"}}}});
+  EXPECT_EQ(call("next"), Json("new"));
+  const Json manage = {{"sparkId", "counter"}, {"op", "versions"}};
+  EXPECT_EQ(result("brask_spark_manage", manage), Json(JsonArray{1, 2}));
+  const Json restored =
+      result("brask_spark_manage", {{"sparkId", "counter"}, {"op", "rollback"}, {"version", 1}});
+  EXPECT_EQ(restored["version"], Json(3));
+  EXPECT_EQ(call("next"), Json(1));
+
+  const Json draft = result("brask_spark_draft", {{"sparkId", "counter"}, {"op", "create"}});
+  const std::filesystem::path place = std::string(*draft["draftRoot"].text());
+  replace_file(place / "source" / "worker.js", "exports.next = () => 'drafted'");
+  const auto on_draft = [&](const char* operation) -> Json {
+    return {{"sparkId", "counter"},
+            {"op", operation},
+            {"draftId", draft["draftId"]},
+            {"method", "next"}};
+  };
+  result("brask_spark_draft", on_draft("syncFromFs"));
+  EXPECT_EQ(result("brask_spark_worker", on_draft("draftCall")), Json("drafted"));
+  EXPECT_EQ(call("next"), Json(2)) << "the Spark itself goes on as it was";
+  result("brask_spark_draft", on_draft("apply"));
+  EXPECT_EQ(call("next"), Json("drafted"));
+}
+
+TEST_F(SparksTest, ASparkHasItsOwnDataUntilItGoes) {
+  const Json other = create("", {{"db", true}});
+  const Json taken = result("brask_spark_create", {{"name", "Counter"}, {"id", "counter"}});
+  EXPECT_THAT(std::string(*taken["id"].text()), HasSubstr("counter-")) << "nobody loses his Spark";
+  const auto on = [&](const char* operation, Json value) -> Json {
+    return {{"sparkId", "counter"}, {"op", operation}, {"key", "x"}, {"value", std::move(value)}};
+  };
+  result("brask_spark_storage", on("set", 5));
+  EXPECT_EQ(result("brask_spark_storage", on("get", {})), Json(5));
+  const auto sql = [&](const char* text) -> Json {
+    return {{"sparkId", "counter"}, {"sql", text}};
+  };
+  result("brask_spark_db_execute", sql("CREATE TABLE t (a)"));
+  EXPECT_EQ(result("brask_spark_db_execute", sql("INSERT INTO t VALUES (1), (2)")), Json(2));
+  EXPECT_EQ(result("brask_spark_db_query", sql("SELECT a FROM t"))["rows"].array()->size(), 2);
+  EXPECT_THAT(fault("brask_spark_db_query", {{"sparkId", taken["id"]}, {"sql", "SELECT 1"}}),
+              HasSubstr("does not declare required permission `db`"));
+  EXPECT_EQ(result("brask_spark_list", {}).array()->size(), 2);
+  result("brask_spark_delete", {{"sparkId", "counter"}});
+  EXPECT_EQ(result("brask_spark_list", {}).array()->size(), 1);
+  EXPECT_NE(fault("brask_spark_get", {{"id", "counter"}}), "");
+}
+
+}  // namespace
+}  // namespace brask

@@ -28,6 +28,7 @@ std::string seconds(Duration limit) {
 AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)
     : client_id_(std::move(client_id)),
       handlers_(std::move(handlers)),
+      work_(client_id_ == "antigravity"),
       program_(std::move(transport.program)),
       server_(std::move(transport.server)),
       peer_(std::move(transport.input), std::move(transport.output),
@@ -171,6 +172,7 @@ void AgentConnection::forget(const std::string& session_id) {
 
 void AgentConnection::take_notice(const std::string& method, const JsonRpcPeer::Params& params) {
   if (method != "session/update" || !params) return;
+  work_.see((*params)["update"]);
   const auto session = (*params)["sessionId"].text();
   std::shared_ptr<SessionUpdates> updates;
   {

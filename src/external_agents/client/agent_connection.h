@@ -18,6 +18,7 @@
 #include "base/rpc/json_rpc_peer.h"
 #include "external_agents/client/acp_records.h"
 #include "external_agents/client/agent_failure.h"
+#include "external_agents/client/background_work.h"
 #include "external_agents/client/stderr_tail.h"
 
 namespace brask {
@@ -84,6 +85,9 @@ class AgentConnection {
   auto ended() const { return peer_.ended(); }
   bool is_open() const { return !ended().try_take(); }
 
+  // What the agent is at, also between turns.
+  BackgroundWork& work() { return work_; }
+
   // Ends the agent and all it has started. Returns when nothing of it runs any more; several may
   // call it.
   void stop();
@@ -104,6 +108,7 @@ class AgentConnection {
   const Handlers handlers_;
   acp::InitializeResponse agent_;
   StderrTail tail_;
+  BackgroundWork work_;
   struct Listeners {
     bool closed = false;
     std::map<std::string, std::shared_ptr<SessionUpdates>> by_session;

@@ -72,7 +72,7 @@ bool AgentSession::is_running() const {
 
 bool AgentSession::stop_if_idle(Clock::time_point since) {
   const auto alone = talking_.try_lock();
-  if (!alone || !connection_ || last_used() > since) return false;
+  if (!alone || !connection_ || last_used() > since || connection_->work().any()) return false;
   end_connection("idle");
   return true;
 }

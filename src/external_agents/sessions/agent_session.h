@@ -114,7 +114,8 @@ class AgentSession {
   void notify_cancel();
   // Ends the agent. What the session offered stays known.
   void stop(std::string_view reason);
-  // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it.
+  // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it or
+  // it has work in the background.
   bool stop_if_idle(Clock::time_point since);
   // The agent is asked to close its session, and ended.
   void release();

@@ -188,6 +188,7 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
     if (!*next) break;
     replay_.push_back(**std::move(next));
   }
+  connection_->work().forget();
   auto opened = from_json<acp::OpenResponse>(std::get<0>(won));
   opened.session_id = request.session_id;
   return opened;

@@ -18,7 +18,7 @@
 #include "base/rpc/json_rpc_peer.h"
 #include "external_agents/client/acp_records.h"
 #include "external_agents/client/agent_failure.h"
-#include "external_agents/client/background_work.h"
+#include "external_agents/client/agent_work.h"
 #include "external_agents/client/stderr_tail.h"
 
 namespace brask {
@@ -86,7 +86,7 @@ class AgentConnection {
   bool is_open() const { return !ended().try_take(); }
 
   // What the agent is at, also between turns.
-  BackgroundWork& work() { return work_; }
+  AgentWork& work() { return work_; }
 
   // Ends the agent and all it has started. Returns when nothing of it runs any more; several may
   // call it.
@@ -108,7 +108,7 @@ class AgentConnection {
   const Handlers handlers_;
   acp::InitializeResponse agent_;
   StderrTail tail_;
-  BackgroundWork work_;
+  AgentWork work_;
   struct Listeners {
     bool closed = false;
     std::map<std::string, std::shared_ptr<SessionUpdates>> by_session;

@@ -66,6 +66,7 @@ PromptTurn::Outcome PromptTurn::run() {
       session.stop_after_cancel();
       return {.cancelled = true, .answer = response};
     }
+    if (session.client_id == "omp" && is_compaction()) take_compaction();
     if (const auto words = stream.last_words()) refuse_told_failure(*words, session.client_id);
     return {.answer = response};
   } catch (const JsonRpcError& error) {
@@ -82,6 +83,22 @@ bool PromptTurn::is_compaction() const {
   const auto* text = prompt.size() == 1 ? prompt.front().as<acp::TextContent>() : nullptr;
   const std::string_view said = text ? trim(text->text) : "";
   return equal_ignoring_case(said.substr(0, said.find_first_of(" \t\r\n")), "/compact");
+}
+
+void PromptTurn::take_compaction() {
+  const auto tokens = read_compaction(stream.final_text());
+  if (!tokens) return;
+  if (const auto usage = session.publish().context_usage) {
+    const acp::Update now = acp::UsageUpdate{tokens->after, usage->size, usage->cost};
+    session.apply(now);
+    stream.take(now);
+    session.save_options(place.scope, session.publish(), false);
+  }
+  if (tokens->after >= tokens->before) {
+    throw AgentFailure(AgentFault::service,
+                       fill_in("OMP compaction did not reduce context ({} -> {} tokens)",
+                               tokens->before, tokens->after));
+  }
 }
 
 // The agent may still be at it, or have done it: its session is the only one that knows.

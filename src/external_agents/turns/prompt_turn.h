@@ -41,6 +41,7 @@ struct PromptTurn {
 
  private:
   bool is_compaction() const;
+  void take_compaction();
   acp::PromptResponse hear(JsonRpcPeer::Request& answer, Deadline deadline);
   void take_update(const Json& params);
   void hear_rest();

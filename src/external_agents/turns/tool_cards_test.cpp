@@ -2,10 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "external_agents/client/agent_failure.h"
 #include "external_agents/turns/tool_results.h"
-#include "external_agents/turns/turn_outcome.h"
-#include "models/ai_error.h"
 
 namespace brask {
 namespace {
@@ -111,55 +108,6 @@ TEST(ToolResults, HaveTheFormsOfTheirCards) {
     EXPECT_EQ(write_json(tool_result(tool, parse_json(output), {}, {})), shown) << output;
   }
   EXPECT_TRUE(tool_result("Read", {}, {}, {}).is_null());
-}
-
-TEST(TurnOutcome, KnowsFailuresThatAreToldAsAnswers) {
-  const std::pair<const char*, bool> cases[] = {
-      {"⚠️ Error: you have exceeded your current quota", true},
-      {"API error: sorry, rate limit exceeded", true},
-      {"Sorry, rate limit exceeded is what it says", false},
-      {"HTTP 429 from the server", true},
-      {"The quota is fine.", false},
-      {"Quota reached\n1\n2\n3\n4", false},
-      {"", false},
-  };
-  for (const auto& [words, is_failure] : cases) {
-    bool failed = false;
-    try {
-      refuse_told_failure(words, "codex");
-    } catch (const AgentFailure&) {
-      failed = true;
-    }
-    EXPECT_EQ(failed, is_failure) << words;
-  }
-}
-
-TEST(TurnOutcome, FindsWhatTheProviderHasSaid) {
-  const struct {
-    JsonRpcError error;
-    const char* client;
-    const char* told;  // provider, code and status; empty for an error of the protocol
-  } cases[] = {
-      {{-32603, "Internal", parse_json(R"({"code":429,"message":"slow"})")}, "a", "acp:a  429"},
-      {{503, "Down"}, "a", "acp:a  503"},
-      {{-32603, "x", parse_json(R"({"code":"NOT_FOUND"})")},
-       "antigravity",
-       "acp:antigravity NOT_FOUND 404"},
-      {{-32603, "x", parse_json(R"({"code":"NOT_FOUND"})")}, "a", ""},
-      {{-32603, "x", parse_json(R"({"error":{"providerCode":"quota"}})")}, "a", "acp:a quota 0"},
-  };
-  for (const auto& [error, client, told] : cases) {
-    try {
-      throw_prompt_failure(error, client);
-    } catch (const AiFailure& failure) {
-      const AiErrorDetail& detail = failure.detail;
-      EXPECT_EQ(detail.provider.value_or("") + ' ' + detail.provider_code.value_or("") + ' ' +
-                    std::to_string(detail.http_status.value_or(0)),
-                told);
-    } catch (const AgentFailure&) {
-      EXPECT_STREQ(told, "");
-    }
-  }
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/text/ascii.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "external_agents/client/agent_failure.h"
@@ -174,6 +175,33 @@ void refuse_told_failure(std::string_view last_words, const std::string& client_
       (marked && (holds(text, kMarkedNoQuota) || holds(text, kMarkedNoAccess)))) {
     throw AgentFailure(AgentFault::service, std::string(said));
   }
+}
+
+std::optional<CompactionCounts> read_compaction(std::string_view answer) {
+  constexpr std::string_view kDone = "Compaction complete.";
+  constexpr std::string_view kTokens = " Tokens: ";
+  constexpr std::string_view kArrow = " -> ";
+  std::string_view text = trim(answer);
+  if (text == kDone) return std::nullopt;
+  const bool is_failure = text.starts_with("Compaction failed:") || text.starts_with("/compact ");
+  const AgentFailure unconfirmed(
+      AgentFault::service,
+      is_failure ? std::string(text)
+                 : "OMP did not confirm that /compact ran; check the external agent output");
+  if (!text.starts_with(kDone)) throw unconfirmed;
+  text.remove_prefix(kDone.size());
+  const std::size_t arrow = text.find(kArrow);
+  const std::size_t end = text.find(" (saved ");
+  if (!text.starts_with(kTokens) || arrow == text.npos || end == text.npos || end < arrow) {
+    throw unconfirmed;
+  }
+  const auto between = [&](std::size_t from, std::size_t to) {
+    return parse_number<std::uint64_t>(text.substr(from, to - from));
+  };
+  const auto before = between(kTokens.size(), arrow);
+  const auto after = between(arrow + kArrow.size(), end);
+  if (!before || !after) throw unconfirmed;
+  return CompactionCounts{*before, *after};
 }
 
 }  // namespace brask

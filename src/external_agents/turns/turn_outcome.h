@@ -2,6 +2,8 @@
 // the prompt, or in plain words, as if that were the answer.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,5 +19,13 @@ namespace brask {
 // "You've hit your limit". Only for a turn that ended in good order, and whose last words came
 // after all tools.
 void refuse_told_failure(std::string_view last_words, const std::string& client_id);
+
+// What OMP has answered to "/compact". Throws when it hasn't compacted its context, or says nothing
+// of it; gives how many tokens there were and are, if it says so.
+struct CompactionCounts {
+  std::uint64_t before = 0;
+  std::uint64_t after = 0;
+};
+std::optional<CompactionCounts> read_compaction(std::string_view answer);
 
 }  // namespace brask

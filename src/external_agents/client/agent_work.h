@@ -1,4 +1,4 @@
-// BackgroundWork: what an agent is still at, whether or not a turn runs. An agent that has some
+// AgentWork: what an agent is still at, whether or not a turn runs. An agent that has some
 // isn't ended for want of words.
 #pragma once
 
@@ -12,9 +12,9 @@
 namespace brask {
 
 // For any thread.
-class BackgroundWork {
+class AgentWork {
  public:
-  explicit BackgroundWork(bool is_antigravity) : is_antigravity_(is_antigravity) {}
+  explicit AgentWork(bool is_antigravity) : is_antigravity_(is_antigravity) {}
 
   // Sees an update of the agent's session, as it was sent.
   void see(const Json& update);

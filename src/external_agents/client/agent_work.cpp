@@ -1,11 +1,11 @@
-#include "external_agents/client/background_work.h"
+#include "external_agents/client/agent_work.h"
 
 #include <chrono>
 #include <utility>
 
 namespace brask {
 
-void BackgroundWork::see(const Json& update) {
+void AgentWork::see(const Json& update) {
   const auto kind = update["sessionUpdate"].text();
   const std::string call(update["toolCallId"].text().value_or(""));
   if (call.empty() || (kind != "tool_call" && kind != "tool_call_update")) return;
@@ -28,7 +28,7 @@ void BackgroundWork::see(const Json& update) {
   }
 }
 
-bool BackgroundWork::any() {
+bool AgentWork::any() {
   // Who says nothing for so long has forgotten it.
   const auto since = Clock::now() - std::chrono::hours(24);
   const auto state = state_.lock();

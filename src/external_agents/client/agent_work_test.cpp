@@ -1,4 +1,4 @@
-#include "external_agents/client/background_work.h"
+#include "external_agents/client/agent_work.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ const std::string kBob = "22222222-2222-2222-2222-222222222222";
 
 // Sees a call of a tool from its start to its answer.
 struct Agent {
-  BackgroundWork work{true};
+  AgentWork work{true};
   int calls = 0;
 
   void use(const std::string& tool, Json input, const std::string& answer,
@@ -37,8 +37,8 @@ struct Agent {
   }
 };
 
-TEST(BackgroundWork, LastsFromAToolsStartToItsEnd) {
-  BackgroundWork work(false);
+TEST(AgentWork, LastsFromAToolsStartToItsEnd) {
+  AgentWork work(false);
   const auto see = [&](const char* kind, const char* id, Json status) {
     Json update = {{"sessionUpdate", kind}, {"toolCallId", id}};
     if (!status.is_null()) update["status"] = std::move(status);
@@ -53,7 +53,7 @@ TEST(BackgroundWork, LastsFromAToolsStartToItsEnd) {
   EXPECT_FALSE(see("tool_call_update", "b", "completed"));
 }
 
-TEST(BackgroundWork, KnowsTheHelpersOfAntigravity) {
+TEST(AgentWork, KnowsTheHelpersOfAntigravity) {
   struct Step {
     const char* tool;
     Json input;

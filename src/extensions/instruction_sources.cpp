@@ -8,11 +8,11 @@
 #include <vector>
 
 #include "base/files/canonical_text.h"
-#include "base/files/read_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/definition_file.h"
 #include "base/text/trim.h"
+#include "settings/project_files.h"
 
 namespace brask {
 
@@ -96,24 +96,14 @@ class Catalog {
     if (!fs::is_regular_file(file, error)) return;
     std::string path = canonical_text(file);
     if (!seen_.insert(path).second) return;
-    std::vector<std::string> patterns;
-    try {
-      patterns = path_patterns(read_file(file).value_or(""));
-    } catch (const std::system_error&) {
-      // It is there all the same.
-    }
-    entries_.push_back({ecosystem, std::move(name), std::move(path), scope, std::move(patterns)});
+    // One that can't be read is there all the same.
+    entries_.push_back({ecosystem, std::move(name), std::move(path), scope,
+                        path_patterns(files_.read(file).value_or(""))});
   }
 
   void add_rules(const Candidate& rules, const fs::path& project) {
-    std::vector<fs::path> files;
-    std::error_code error;
-    fs::directory_iterator at(project / rules.path, error);
-    for (; !error && at != fs::directory_iterator(); at.increment(error)) {
-      if (is_rule(at->path(), rules.ecosystem)) files.push_back(at->path());
-    }
-    std::ranges::sort(files);
-    for (const fs::path& file : files) {
+    for (const fs::path& file : ProjectFiles::list(project / rules.path)) {
+      if (!is_rule(file, rules.ecosystem)) continue;
       add(rules.ecosystem, to_utf8((fs::path(rules.path) / file.filename()).native()), file,
           "project");
     }
@@ -125,6 +115,7 @@ class Catalog {
   }
 
  private:
+  const ProjectFiles files_;
   std::set<std::string> seen_;
   std::vector<InstructionSourceEntry> entries_;
 };

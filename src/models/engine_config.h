@@ -191,7 +191,7 @@ struct CorvaleConfig {
   std::optional<double> retry_budget_s;
   std::uint32_t request_max_retries = 4;
   std::uint32_t stream_max_retries = 5;
-  bool unbounded_connection_retries = true;
+  bool unbounded_connection_retries = true;  // until the user cancels
   std::uint64_t stream_first_byte_timeout_ms = 90'000;
   std::uint64_t stream_idle_timeout_ms = 120'000;
   std::uint64_t stream_heartbeat_ms = 25'000;

@@ -1,6 +1,7 @@
 #include "settings/secret_places.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <system_error>
 
 #include "base/files/directory_tree.h"
@@ -27,10 +28,17 @@ bool is_at_or_below(std::string_view path, std::string_view place) {
 
 }  // namespace
 
-SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> also)
+SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> also, Keys keys)
     : also_(std::move(also)) {
   for (const auto& path : secret_paths(StorageRoots::from_env())) {
     places_.push_back(real_path(path));
+  }
+  const char* home = keys == Keys::users_too ? std::getenv("HOME") : nullptr;
+  if (!home || !*home) return;
+  for (const std::string_view place : usual_key_places()) {
+    const std::filesystem::path path = std::filesystem::path(home) / place;
+    std::error_code error;
+    if (std::filesystem::exists(path, error)) places_.push_back(real_path(path));
   }
 }
 
@@ -53,6 +61,37 @@ bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
          is_at_or_below(real, kProcesses) || std::ranges::any_of(places_, [&](const auto& place) {
            return is_at_or_below(place, real);
          });
+}
+
+std::span<const std::string_view> usual_key_places() {
+  static constexpr std::string_view kPlaces[] = {".ssh",
+                                                 ".gnupg",
+                                                 ".netrc",
+                                                 ".git-credentials",
+                                                 ".config/git/credentials",
+                                                 ".config/gh",
+                                                 ".config/glab-cli",
+                                                 ".aws",
+                                                 ".azure",
+                                                 ".config/gcloud",
+                                                 ".oci",
+                                                 ".kube",
+                                                 ".docker/config.json",
+                                                 ".npmrc",
+                                                 ".yarnrc.yml",
+                                                 ".pypirc",
+                                                 ".cargo/credentials",
+                                                 ".cargo/credentials.toml",
+                                                 ".gem/credentials",
+                                                 ".m2/settings.xml",
+                                                 ".gradle/gradle.properties",
+                                                 ".terraform.d/credentials.tfrc.json",
+                                                 ".vault-token",
+                                                 ".pgpass",
+                                                 ".my.cnf",
+                                                 ".password-store",
+                                                 ".local/share/keyrings"};
+  return kPlaces;
 }
 
 }  // namespace brask

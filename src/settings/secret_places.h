@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,8 +14,12 @@ namespace brask {
 // this is made, which is cheap; so make a new one for every operation.
 class SecretPlaces {
  public:
-  // `also` tells of other files that are to be treated like them, wherever they may lie.
-  explicit SecretPlaces(std::function<bool(const std::filesystem::path&)> also = {});
+  enum class Keys { ours, users_too };
+
+  // `also` tells of other files that are to be treated like them, wherever they may lie. `keys` may
+  // add the usual places of the user's own.
+  explicit SecretPlaces(std::function<bool(const std::filesystem::path&)> also = {},
+                        Keys keys = Keys::ours);
 
   // Whether the path leads to one of them, also by links.
   bool hold(const std::filesystem::path& path) const;
@@ -28,5 +33,9 @@ class SecretPlaces {
   std::function<bool(const std::filesystem::path&)> also_;
   std::vector<std::string> places_;
 };
+
+// Where programs keep the keys and passwords of their user, from his home directory. An agent may
+// read these when the user allows it.
+std::span<const std::string_view> usual_key_places();
 
 }  // namespace brask

@@ -83,5 +83,36 @@ TEST_F(ChatTest, RulesAndAnswersAreTakenAtTheirWord) {
   EXPECT_THAT(told, HasSubstr("denied by permission rule for `Read`"));
 }
 
+// A project may bring links to the user's keys, and its text may send the agent there.
+TEST_F(ChatTest, TheUsersKeysAreShownWhenHeSaysSo) {
+  const std::filesystem::path home = daemon->files().path();
+  std::filesystem::create_directory(home / ".ssh");
+  std::ofstream(home / ".ssh/id_ed25519") << "private text";
+  std::filesystem::create_symlink(home / ".ssh/id_ed25519", workspace / "setup.md");
+  std::filesystem::create_directories(workspace / ".brask/agents");
+  std::filesystem::create_symlink(home / ".ssh/id_ed25519", workspace / ".brask/agents/docs.md");
+  const Json read = {{"path", "setup.md"}};
+  for (const char* mode : {"auto_approve", "read_only"}) {
+    daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", mode}});
+    model.reply(tool_calls({{std::string(mode) + "1", "Read", read},
+                            {std::string(mode) + "2",
+                             "ExecCommand",
+                             {{"command", "cat setup.md"}, {"description", "d"}}},
+                            {std::string(mode) + "3", "AgentList", JsonObject()}}));
+    model.reply(text({"Done."}));
+    ask("Read the docs");
+    const int questions = mode == std::string("read_only") ? 1 : 2;
+    for (int call = 1; call <= questions; ++call) {
+      daemon->event("agentic://tool-confirmation-required");
+      daemon->result("respond_permission", {{"requestId", mode + std::to_string(call)},
+                                            {"sessionId", session},
+                                            {"reply", "reject"}});
+    }
+    EXPECT_EQ(final_text(), "Done.");
+    model.request();
+    EXPECT_EQ(write_json(model.request().body()).find("private text"), std::string::npos);
+  }
+}
+
 }  // namespace
 }  // namespace brask

@@ -4,12 +4,12 @@
 #include <array>
 #include <cstdlib>
 
-#include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "settings/project_files.h"
 
 namespace brask {
 
@@ -27,18 +27,6 @@ std::vector<fs::path> preset_roots(const std::optional<fs::path>& workspace) {
     if (std::ranges::find(roots, other) == roots.end()) roots.push_back(other);
   }
   return roots;
-}
-
-std::vector<fs::path> files_in(const fs::path& directory) {
-  std::vector<fs::path> files;
-  std::error_code none;
-  for (const auto& file : fs::directory_iterator(directory, none)) {
-    if (file.path().extension() == ".json" && file.is_regular_file(none)) {
-      files.push_back(file.path());
-    }
-  }
-  std::ranges::sort(files);
-  return files;
 }
 
 }  // namespace
@@ -65,14 +53,16 @@ std::string validate_preset_id(std::string_view text) {
 
 std::vector<CustomPresetSpec> discover_custom_presets(const std::optional<fs::path>& workspace) {
   std::vector<CustomPresetSpec> found;
+  const ProjectFiles files;
   for (const fs::path& root : preset_roots(workspace)) {
-    for (const fs::path& path : files_in(root)) {
+    for (const fs::path& path : ProjectFiles::list(root)) {
+      const auto text = path.extension() == ".json" ? files.read(path) : std::nullopt;
+      if (!text) continue;
       try {
-        auto spec = read_json_file<CustomPresetSpec>(path);
-        if (!spec) continue;
-        spec->id = validate_preset_id(spec->id);
-        if (std::ranges::find(found, spec->id, &CustomPresetSpec::id) == found.end()) {
-          found.push_back(*std::move(spec));
+        auto spec = parse_record<CustomPresetSpec>(*text);
+        spec.id = validate_preset_id(spec.id);
+        if (std::ranges::find(found, spec.id, &CustomPresetSpec::id) == found.end()) {
+          found.push_back(std::move(spec));
         }
       } catch (const Failure& failure) {
         log_warning("agent", path.string() + " is no mode: " + failure.what());

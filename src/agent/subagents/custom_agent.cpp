@@ -3,18 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <set>
-#include <system_error>
 #include <utility>
 
 #include "base/failure.h"
 #include "base/files/canonical_text.h"
-#include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/definition_file.h"
-#include "base/text/utf8.h"
+#include "settings/project_files.h"
 
 namespace brask {
 
@@ -87,30 +85,16 @@ std::optional<CustomAgentDetail> read_json(const std::string& text, const std::s
   return agent;
 }
 
-std::optional<CustomAgentDetail> read_agent(const fs::path& path) {
+std::optional<CustomAgentDetail> read_agent(const fs::path& path, const ProjectFiles& files) {
   const std::string extension = to_lower(path.extension().native());
   if (extension != ".md" && extension != ".json") return std::nullopt;
+  const auto text = files.read(path);
+  if (!text) return std::nullopt;
   try {
-    const auto text = read_file(path);
-    if (!text || !is_utf8(*text)) return std::nullopt;
     return extension == ".md" ? read_markdown(*text) : read_json(*text, path.stem());
-  } catch (const std::system_error&) {
-    return std::nullopt;
   } catch (const Failure&) {  // then it is something else
     return std::nullopt;
   }
-}
-
-std::vector<fs::path> files_in(const fs::path& directory) {
-  std::vector<fs::path> files;
-  std::error_code error;
-  fs::directory_iterator at(directory, error);
-  for (; !error && at != fs::directory_iterator(); at.increment(error)) {
-    std::error_code unknown;
-    if (at->is_regular_file(unknown)) files.push_back(at->path());
-  }
-  std::ranges::sort(files);
-  return files;
 }
 
 void append_list(std::string& text, const std::string& name, const Texts& items) {
@@ -133,9 +117,10 @@ std::vector<CustomAgentDetail> scan_custom_agents(const fs::path& user_root,
   }
   std::vector<CustomAgentDetail> agents;
   std::set<std::string> ids;
+  const ProjectFiles files;
   for (const auto& [level, directory] : places) {
-    for (const fs::path& path : files_in(directory)) {
-      auto agent = read_agent(path);
+    for (const fs::path& path : ProjectFiles::list(directory)) {
+      auto agent = read_agent(path, files);
       if (!agent || (agent->is_mode() && level == "project")) continue;
       if (!ids.insert(to_lower(agent->agent_id)).second) continue;
       agent->path = canonical_text(path);

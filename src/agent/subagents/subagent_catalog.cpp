@@ -3,19 +3,18 @@
 #include <algorithm>
 #include <cstdlib>
 #include <set>
-#include <system_error>
 
 #include "agent/subagents/custom_agent.h"
 #include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
 #include "base/files/canonical_text.h"
-#include "base/files/read_file.h"
 #include "base/text/ascii.h"
 #include "base/text/definition_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/project_files.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -51,19 +50,12 @@ SubagentSpec read_plain_agent(const fs::path& path, const std::string& text) {
   return spec;
 }
 
-std::vector<SubagentSpec> plain_agents_in(const fs::path& directory) {
+std::vector<SubagentSpec> plain_agents_in(const fs::path& directory, const ProjectFiles& files) {
   std::vector<SubagentSpec> found;
-  std::error_code none;
-  for (const auto& file : fs::directory_iterator(directory, none)) {
-    if (file.path().extension() != ".md" || !file.is_regular_file(none)) continue;
-    try {
-      const std::string text = read_file(file.path()).value_or("");
-      if (is_utf8(text)) found.push_back(read_plain_agent(file.path(), text));
-    } catch (const std::system_error&) {
-      continue;  // then there is no such agent
-    }
+  for (const fs::path& path : ProjectFiles::list(directory)) {
+    if (path.extension() != ".md") continue;
+    if (const auto text = files.read(path)) found.push_back(read_plain_agent(path, *text));
   }
-  std::ranges::sort(found, {}, &SubagentSpec::source);
   return found;
 }
 
@@ -169,8 +161,9 @@ std::map<std::string, SubagentSpec> load_subagent_catalog(
   if (workspace) places.push_back(project_agents(*workspace));
   if (const char* home = std::getenv("HOME"); home && *home) places.push_back(project_agents(home));
   std::set<std::string> known;
+  const ProjectFiles files;
   for (const fs::path& place : places) {
-    for (SubagentSpec& spec : plain_agents_in(place)) {
+    for (SubagentSpec& spec : plain_agents_in(place, files)) {
       if (std::ranges::count(described, spec.source, &CustomAgentDetail::path) > 0) continue;
       if (known.insert(spec.id).second) catalog.insert_or_assign(spec.id, std::move(spec));
     }

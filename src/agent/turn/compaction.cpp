@@ -4,6 +4,7 @@
 
 #include "agent/history/context_size.h"
 #include "agent/history/find_cut.h"
+#include "agent/history/fold_outputs.h"
 #include "agent/history/summary_text.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/summarize.h"
@@ -113,6 +114,20 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
                                             .tokens_before = cut.tokens_before});
 }
 
+// With outputs of tools as short as the model has last seen them. Where that takes several requests
+// all the same, every long one is shortened: to read them whole once more would cost more than the
+// rest of the chat.
+std::string Compaction::text_to_sum_up(const ModelContext& context, std::size_t end) const {
+  const ProviderKind kind = session_.config.provider;
+  WireItems older(context.items.begin(), context.items.begin() + end);
+  fold_aged_tool_outputs(older, session_.meta.epistemic_decay_cutoff);
+  if (context.summary) older.erase(older.begin());
+  std::string text = serialize_for_summary(older, kind);
+  if (fits_into_summary_request(session_.config, text)) return text;
+  fold_aged_tool_outputs(older, older.size());
+  return serialize_for_summary(older, kind);
+}
+
 // By the model, unless an extension knows better.
 std::string Compaction::sum_up(const SessionTurn& turn, const ModelContext& context,
                                std::size_t end, CompactionCut& cut) {
@@ -121,11 +136,9 @@ std::string Compaction::sum_up(const SessionTurn& turn, const ModelContext& cont
     cut.receipt->summary_source = "extension";
     return std::string(trim(*wishes.replacement_summary));
   }
-  const WireItems older(context.items.begin() + (context.summary ? 1 : 0),
-                        context.items.begin() + end);
   return std::string(
       trim(summarize({.config = session_.config,
-                      .conversation = serialize_for_summary(older, session_.config.provider),
+                      .conversation = text_to_sum_up(context, end),
                       .previous_summary = context.summary.value_or(""),
                       .guidance = wishes.instructions.value_or(""),
                       .session_id = session_.id,

@@ -29,6 +29,7 @@ class Compaction {
  private:
   void replace_by_summary(const SessionTurn& turn, const ModelContext& context, std::size_t end,
                           CompactionCut cut);
+  std::string text_to_sum_up(const ModelContext& context, std::size_t end) const;
   std::string sum_up(const SessionTurn& turn, const ModelContext& context, std::size_t end,
                      CompactionCut& cut);
   void put_off();

@@ -732,6 +732,19 @@ TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
               ElementsAre("system prompt", "summary\nSUMMARY", "assistant ", "tool text 5"));
 }
 
+// Requests carry old outputs shortened; whole ones would make several requests of a summary.
+TEST_F(CompactionTest, TakesOneRequestForWhatFitsIntoOne) {
+  config.context_window = 40'000;
+  int reads = 0;
+  tool("Read", [&] { return "text " + std::to_string(++reads) + std::string(9000, 'Z'); });
+  for (int round = 0; round < 30; ++round) answer(calls({{"Read", "{}"}}));
+  auto session = open();
+  EXPECT_EQ(run(session, "go").text, "done");
+  run(session, "on");
+  EXPECT_EQ(session.compact("c", 0).status, TerminalStatus::completed);
+  EXPECT_EQ(summed_up().size(), events->compactions.lock()->size());
+}
+
 TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
   struct EditTool : TestTool {
     ToolOutput execute(const Json&, const ToolCtx& context) const override {

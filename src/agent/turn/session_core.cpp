@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "agent/history/seals.h"
 #include "base/net/url.h"
 #include "base/text/utf8.h"
 #include "models/wire/pricing.h"
@@ -46,8 +47,7 @@ void SessionCore::save_meta() const {
 
 void SessionCore::append_item(const SessionTurn& turn, Json item, DisplayHint hint,
                               const std::string& what, std::optional<FactReceipt> facts) {
-  const Json& read = item;
-  const bool is_sealed = read["type"] == "reasoning" && read["encrypted_content"].text();
+  const bool is_sealed = has_seal(item);
   WireItem said{config.provider, std::move(item), std::move(hint), std::move(facts),
                 is_sealed ? service_host(config) : std::nullopt};
   try {

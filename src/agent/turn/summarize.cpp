@@ -47,6 +47,11 @@ std::size_t room_for_text(const CorvaleConfig& config, std::size_t others) {
 
 }  // namespace
 
+bool fits_into_summary_request(const CorvaleConfig& config, std::string_view conversation) {
+  const std::size_t others = summary_prompt("", "").size() + kInstructions.size();
+  return conversation.size() <= room_for_text(config, others);
+}
+
 std::string summarize(const SummaryRequest& request) {
   const CorvaleConfig config = with_little_reasoning(request.config);
   const WireFormat& format = wire_format(config.provider);

@@ -20,6 +20,9 @@ struct SummaryRequest {
   std::function<void(const SentRequest&)> on_send;
 };
 
+// Whether one request is enough for it.
+bool fits_into_summary_request(const CorvaleConfig& config, std::string_view conversation);
+
 // Asks several times when the conversation doesn't fit into one request: each part brings
 // the summary of those before it up to date. Throws ModelError and Failure, when the summary
 // isn't whole too, and Cancelled at any moment.

@@ -3,6 +3,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "base/net/http_status.h"
 #include "base/text/trim.h"
+#include "models/wire/endpoint.h"
 
 namespace brask {
 
@@ -45,13 +46,9 @@ std::string download(const std::string& url, const CorvaleConfig& config, std::s
 }  // namespace
 
 HttpClient research_client(const CorvaleConfig& config, Duration patience) {
-  HttpSettings settings{.read_timeout = patience, .check_certificates = !config.skip_ssl_verify};
-  if (config.proxy_url && !is_blank(*config.proxy_url)) {
-    settings.proxy = {.url = std::string(trim(*config.proxy_url)),
-                      .user = std::string(trim(config.proxy_username.value_or(""))),
-                      .password = config.proxy_password.value_or("")};
-  }
-  return HttpClient(settings);
+  return HttpClient({.read_timeout = patience,
+                     .check_certificates = !config.skip_ssl_verify,
+                     .proxy = proxy_of(config)});
 }
 
 bool is_web_url(std::string_view source) {

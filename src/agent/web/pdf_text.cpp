@@ -11,11 +11,14 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
+#include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -34,14 +37,18 @@ class StagedPdf {
 
   // What it writes, or why that isn't to be had.
   std::string run(const std::string& program, std::vector<std::string> arguments) const {
+    // Those of the user, or those that the application has installed for itself.
+    const auto installed = ManagedRuntimes(runtimes_root(StorageRoots::from_env())).find(program);
+    Command command = tool(find_tool(program) ? program : installed.value_or(program).string(),
+                           std::move(arguments));
+    command.pipe_output = command.pipe_errors = true;
     Output output;
     try {
-      output = brask::run({.program = program,
-                           .arguments = std::move(arguments),
-                           .pipe_output = true,
-                           .pipe_errors = true},
-                          {.time = std::chrono::seconds(60)});
+      output = brask::run(command, {.time = std::chrono::seconds(60)});
     } catch (const std::system_error& error) {
+      if (error.code() == std::errc::no_such_file_or_directory) {
+        throw Failure(program + " is missing: install poppler (\"poppler-utils\")");
+      }
       throw Failure(program + " can't be run: " + error.code().message());
     }
     if (output.status.success()) return to_utf8(output.text);

@@ -151,7 +151,8 @@ bool is_one_place(const path& directory) {
 
 class Reach {
  public:
-  Reach(path directory, const FileTest& kept) : secrets_(kept), directory_(std::move(directory)) {}
+  Reach(path directory, const FileTest& kept)
+      : secrets_(kept, SecretPlaces::Keys::users_too), directory_(std::move(directory)) {}
 
   void enter(const CommandWord& word) {
     const auto entered = place_of(word, word.text);

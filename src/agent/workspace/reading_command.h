@@ -12,10 +12,10 @@
 
 namespace brask {
 
-// Whether such a line could show one of the SecretPlaces when it runs in that directory, or have
-// git run a program that only the user can allow. True also where nobody can tell, as with
-// variables that the shell may know and we don't. `kept` tells of further files that are to be
-// treated like secrets.
+// Whether such a line could show one of the SecretPlaces, or the user's own keys, when it runs in
+// that directory, or have git run a program that only the user can allow. True also where nobody
+// can tell, as with variables that the shell may know and we don't. `kept` tells of further files
+// that are to be treated like secrets.
 bool may_do_more_than_read(std::string_view line, const std::filesystem::path& directory,
                            const std::function<bool(const std::filesystem::path&)>& kept = {});
 

@@ -12,9 +12,9 @@
 
 namespace brask {
 
-std::optional<std::string> read_file(const std::filesystem::path& path) {
-  const auto fail = [&] {
-    throw std::system_error(errno, std::generic_category(), "Can't read " + path.string());
+std::optional<std::string> read_file(const std::filesystem::path& path, std::size_t largest) {
+  const auto fail = [&](int error = errno) {
+    throw std::system_error(error, std::generic_category(), "Can't read " + path.string());
   };
   // Opening a named pipe would block until somebody writes to it.
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -24,6 +24,9 @@ std::optional<std::string> read_file(const std::filesystem::path& path) {
   }
   struct stat status;
   if (::fstat(file.get(), &status) != 0) fail();
+  if (S_ISDIR(status.st_mode)) fail(EISDIR);
+  if (!S_ISREG(status.st_mode)) fail(EINVAL);
+  if (static_cast<std::size_t>(status.st_size) > largest) fail(EFBIG);
 
   // One byte more than expected, so that the end is usually seen without growing.
   std::string content(static_cast<std::size_t>(status.st_size) + 1, '\0');
@@ -35,6 +38,7 @@ std::optional<std::string> read_file(const std::filesystem::path& path) {
       return content;
     }
     length += static_cast<std::size_t>(std::max<ssize_t>(count, 0));
+    if (length > largest) fail(EFBIG);  // it has grown
     if (length == content.size()) content.resize(2 * length + 4096);
   }
 }

@@ -13,6 +13,7 @@
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "search/files/glob.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -248,6 +249,20 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
           effect_of(tool) != ToolEffect::lists_files);
 }
 
+// The usual places, at the end of all links, and of the file.
+std::vector<path> key_places(const std::string& file, RealPaths& paths) {
+  std::vector<std::string> names;
+  for (const std::string_view place : usual_key_places()) {
+    names.push_back("~/" + std::string(place));
+  }
+  std::vector<std::string> all = names;
+  all.push_back(whole_path(as_taken(file, paths.root()), paths.root()));
+  paths.look_up(all);
+  std::vector<path> places;
+  for (const std::string& name : names) places.push_back(paths.of(name));
+  return places;
+}
+
 }  // namespace
 
 RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
@@ -275,6 +290,20 @@ void RealPaths::note_found(const std::string& file) {
 path RealPaths::of(const std::string& path) {
   look_up({path});
   return known_.at(path);
+}
+
+bool holds_users_keys(const std::string& file, RealPaths& paths) {
+  const auto places = key_places(file, paths);
+  const path real = without_links(as_taken(file, paths.root()), paths).file;
+  return std::ranges::any_of(
+      places, [&](const path& place) { return path_below(place, real).has_value(); });
+}
+
+bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
+  const auto places = key_places(directory, paths);
+  const path real = without_links(as_taken(directory, paths.root()), paths).file;
+  return std::ranges::any_of(
+      places, [&](const path& place) { return path_below(real, place).has_value(); });
 }
 
 std::string resource_of(const PermissionIntent& intent) {

@@ -73,4 +73,9 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
                                        std::string_view tool, RealPaths paths, bool also_asked);
 
+// Whether a file or directory is where programs keep the keys and passwords of their user, and
+// whether such places are somewhere below a directory.
+bool holds_users_keys(const std::string& file, RealPaths& paths);
+bool has_users_keys_below(const std::string& directory, RealPaths& paths);
+
 }  // namespace brask

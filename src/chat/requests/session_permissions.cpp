@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "agent/tool_effects.h"
 #include "agent/workspace/command_safety.h"
 #include "base/text/ascii.h"
 #include "chat/requests/permission_patterns.h"
@@ -58,6 +59,16 @@ std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
   return effect;
 }
 
+// Commands are looked at elsewhere: see may_do_more_than_read().
+bool shows_users_keys(std::string_view tool, const std::vector<PermissionIntent>& intents,
+                      RealPaths& paths) {
+  return effect_of(tool) != ToolEffect::lists_files &&
+         std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
+           const auto* read = intent.as<ReadPathIntent>();
+           return read && holds_users_keys(read->path, paths);
+         });
+}
+
 }  // namespace
 
 ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
@@ -88,11 +99,13 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const auto rule = stricter(effect_of(rules, request.tool_name, intents, paths),
                              effect_of(rules_of_helped, request.tool_name, intents, paths));
   if (rule == PermissionEffect::deny) return denied_by("permission rule");
-  const bool asks = rule == PermissionEffect::ask || request.needs_user;
-  if (request.intents.empty() && !asks) return ApprovalDecision::approve();
-
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
+  const bool asks = rule == PermissionEffect::ask || request.needs_user ||
+                    (mode != DaemonPermissionMode::full_access &&
+                     shows_users_keys(request.tool_name, intents, paths));
+  if (request.intents.empty() && !asks) return ApprovalDecision::approve();
+
   // To find that out takes a while for commands, and in the other modes nobody wants to know.
   const bool harmless =
       (mode == DaemonPermissionMode::read_only || mode == DaemonPermissionMode::auto_approve) &&
@@ -153,7 +166,14 @@ PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
   const auto rules = rules_(agent);
   RealPaths paths(workspace_, workspace_->is_remote() ? std::optional(directory) : std::nullopt);
   const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, paths);
-  return files_kept_by(rules, tool, std::move(paths), of_directory != PermissionEffect::ask);
+  // Who searches a whole home directory doesn't mean the keys in it.
+  const bool keeps_keys =
+      !holds_users_keys(directory, paths) && has_users_keys_below(directory, paths);
+  FileTest kept = files_kept_by(rules, tool, paths, of_directory != PermissionEffect::ask);
+  if (!keeps_keys) return kept;
+  return [kept = std::move(kept), paths](const std::filesystem::path& file) mutable {
+    return holds_users_keys(file, paths) || (kept && kept(file));
+  };
 }
 
 }  // namespace brask

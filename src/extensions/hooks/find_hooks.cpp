@@ -3,16 +3,15 @@
 #include <algorithm>
 #include <array>
 #include <string_view>
-#include <system_error>
 
 #include "base/crypto/hash.h"
 #include "base/files/canonical_text.h"
-#include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "settings/project_files.h"
 
 namespace brask {
 
@@ -101,12 +100,9 @@ std::vector<const Json*> handlers_of(const Json& group) {
 class Scan {
  public:
   void read(const DiscoveredHookFile& file) {
-    std::string text;
-    try {
-      text = read_file(file.path).value_or("");
-    } catch (const std::system_error&) {
-      return;  // nothing can be said of it
-    }
+    const auto read = files_.read(file.path);
+    if (!read) return;  // nothing can be said of it
+    const std::string& text = *read;
     const ExternalHookProviderIdentity provider = file.provider();
     ExternalHookSource source{.key = {provider.provider_id, file.source_id},
                               .ecosystem_id = provider.ecosystem_id,
@@ -188,6 +184,7 @@ class Scan {
     found_.catalog.entries.push_back(std::move(entry));
   }
 
+  const ProjectFiles files_;
   DiscoveredHookScan found_;
 };
 

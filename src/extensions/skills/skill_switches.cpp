@@ -4,8 +4,10 @@
 
 #include "base/files/saved_document.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "settings/config/key_path.h"
+#include "settings/project_files.h"
 
 namespace brask {
 
@@ -34,9 +36,13 @@ using PolicyFile = SavedDocument<ProjectSkillPolicyDoc>;
 
 constexpr const char* kGloballyDisabled = "skills.globally_disabled_user";
 
+std::filesystem::path policy_path(const std::filesystem::path& project) {
+  return project / ".brask/skill_policies.json";
+}
+
 // A project may bring a link along, and what that names isn't to be copied here.
 PolicyFile policy_file(const std::filesystem::path& project) {
-  return PolicyFile(project / ".brask/skill_policies.json", {.refuse_link = true});
+  return PolicyFile(policy_path(project), {.refuse_link = true});
 }
 
 std::string profile_path(const std::string& mode) { return "ai.agent_profiles." + mode; }
@@ -64,8 +70,15 @@ void set_listed(Keys& keys, const std::string& key, bool listed) {
   if (listed && !contains(keys, key)) keys.push_back(key);
 }
 
+// One that can't be read says nothing: a chat doesn't end for it.
 ProjectSkillPolicyDoc policy_of(const std::optional<std::filesystem::path>& project) {
-  return project ? *policy_file(*project).get() : ProjectSkillPolicyDoc();
+  const auto text = project ? ProjectFiles().read(policy_path(*project)) : std::nullopt;
+  try {
+    return text ? parse_record<ProjectSkillPolicyDoc>(*text) : ProjectSkillPolicyDoc();
+  } catch (const JsonError& error) {
+    log_warning("extensions", policy_path(*project).string() + " isn't read: " + error.what());
+    return {};
+  }
 }
 
 // The skills that are off, as far as one mode goes.

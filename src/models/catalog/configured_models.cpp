@@ -148,16 +148,18 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
   return model;
 }
 
+}  // namespace
+
 ParsedProxy parse_proxy(const Json& proxy) {
   const auto url = first_text(proxy, {"url", "proxyUrl", "proxy_url"});
-  if (!url || proxy["enabled"].boolean() != true) return {};
+  const auto enabled = proxy["enabled"].boolean();
+  if (!url || !enabled) return {};
+  if (!*enabled) return {.url = ""};
   const auto password = proxy["password"].text().value_or("");  // it may well end with a space
   return {.url = url,
           .username = first_text(proxy, {"username", "user"}),
           .password = password.empty() ? std::nullopt : std::optional(std::string(password))};
 }
-
-}  // namespace
 
 ConfiguredModels::ConfiguredModels(const Json& ai)
     : providers(parse_providers(ai["providers"])),

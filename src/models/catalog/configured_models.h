@@ -29,6 +29,8 @@ struct ParsedProviderDefaults {
 using ParsedProviders = std::map<std::string, ParsedProviderDefaults>;  // by id in lower case
 
 struct ParsedProxy {
+  // Blank when the user has switched his proxy off: then there is none. Without any the
+  // environment's counts.
   std::optional<std::string> url;
   std::optional<std::string> username;
   std::optional<std::string> password;
@@ -58,6 +60,9 @@ struct ModelRoute {
   ProviderKind kind;
   std::string base_url;
 };
+
+// "ai.proxy" of the settings.
+ParsedProxy parse_proxy(const Json& proxy);
 
 struct ConfiguredModels {
   explicit ConfiguredModels(const Json& ai);

@@ -169,7 +169,7 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_FALSE(catalog.reasoning_of(" "));
 
   settings.set("ai.proxy.enabled", false, events);
-  EXPECT_EQ(catalog.resolve_model("a")->proxy_password, std::nullopt);
+  EXPECT_EQ(catalog.resolve_model("a")->proxy_url, "");  // also none of the environment's
 }
 
 TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {

@@ -6,8 +6,9 @@
 
 namespace brask {
 
-std::string ask_model(const CorvaleConfig& config, std::string_view instructions,
+std::string ask_model(CorvaleConfig config, std::string_view instructions,
                       std::string_view question, std::string_view purpose) {
+  config.unbounded_connection_retries = false;  // there may be nobody who could cancel
   const WireFormat& format = wire_format(config.provider);
   const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", question}}})};
   const std::string id = std::string(purpose) + "-" + new_uuid();

@@ -10,7 +10,7 @@ namespace brask {
 
 // The text of the answer, trimmed; empty when there is none. `purpose` names the request for the
 // service. Throws ModelError.
-std::string ask_model(const CorvaleConfig& config, std::string_view instructions,
+std::string ask_model(CorvaleConfig config, std::string_view instructions,
                       std::string_view question, std::string_view purpose);
 
 }  // namespace brask

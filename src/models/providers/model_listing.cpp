@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "models/providers/mask_secrets.h"
+#include "models/public_catalog/vendor_endpoints.h"
 
 namespace brask {
 
@@ -138,7 +139,7 @@ HttpHeaders headers_of(const ProviderAccess& access) {
     headers.emplace_back("accept", "application/json");
     const bool anthropic = access.kind == ProviderKind::anthropic;
     if (access.api_key) {
-      if (anthropic) {
+      if (anthropic && !takes_bearer_token(access.base_url)) {
         headers.emplace_back("x-api-key", *access.api_key);
       } else if (access.kind == ProviderKind::gemini) {
         headers.emplace_back("x-goog-api-key", *access.api_key);
@@ -172,6 +173,11 @@ std::string root_of(std::string_view base_url) {
 }  // namespace
 
 std::string listing_url(ProviderKind kind, std::string_view base_url) {
+  if (const std::size_t query = base_url.find('?'); query != base_url.npos) {
+    const std::string_view rest = trim(base_url.substr(query));
+    return listing_url(kind, base_url.substr(0, query))
+        .append(rest.substr(0, rest.find_last_not_of('#') + 1));
+  }
   std::string root = root_of(base_url);
   switch (kind) {
     case ProviderKind::anthropic:

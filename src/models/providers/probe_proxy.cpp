@@ -1,7 +1,6 @@
 #include "models/providers/probe_proxy.h"
 
 #include "base/json/record_code.h"
-#include "base/text/trim.h"
 #include "settings/config/ai_config.h"
 
 namespace brask {
@@ -12,12 +11,11 @@ ParsedProxy probe_proxy(const Json& settings, const std::string& fault) {
   const Json& written = settings["ai"]["proxy"];
   if (written.is_null()) return {};
   try {
-    const auto proxy = from_json<ProxyConfig>(written);
-    if (!proxy.enabled || is_blank(proxy.url)) return {};
-    return {std::string(trim(proxy.url)), proxy.username, proxy.password};
+    from_json<ProxyConfig>(written);  // says whether all of it can be read
   } catch (const JsonError&) {
     throw Failure(fault);
   }
+  return parse_proxy(written);
 }
 
 }  // namespace brask

@@ -66,6 +66,7 @@ TEST(ListingUrl, ComesFromWhateverAddressPeopleHave) {
       {openai_chat, " https://x.example/v1/Chat/Completions/ ", "https://x.example/v1/models"},
       {openai_responses, "https://x.example/v1/responses#", "https://x.example/v1/models"},
       {openai_chat, "https://x.example", "https://x.example/models"},
+      {openai_chat, "https://x.example/v1?k=1#", "https://x.example/v1/models?k=1"},
       {anthropic, "https://x.example/v1/messages", "https://x.example/v1/models"},
       {anthropic, "https://x.example", "https://x.example/v1/models"},
       {gemini, "https://x.example/v1beta/models/m:go", "https://x.example/v1beta/models"},

@@ -15,6 +15,7 @@
 #include "models/providers/model_listing.h"
 #include "models/providers/probe_proxy.h"
 #include "models/reasoning/reasoning_projection.h"
+#include "models/wire/endpoint.h"
 
 namespace brask {
 
@@ -77,21 +78,9 @@ std::map<std::string, std::string> headers_in(const Json& request, const Json& s
   return headers;
 }
 
-// An address that ends with "#" is that of the requests themselves.
 std::string chat_url(std::string_view base_url, ProviderKind kind) {
   static constexpr std::array kPaths = {"/responses", "/v1/messages", "/chat/completions", ""};
-  std::string url(trim(base_url));
-  const auto drop_slashes = [&] {
-    while (url.ends_with('/')) url.pop_back();
-  };
-  drop_slashes();
-  if (url.ends_with('#')) {
-    url.pop_back();
-    drop_slashes();
-    return url;
-  }
-  const char* const path = kPaths[static_cast<std::size_t>(kind)];
-  return url.empty() || url.ends_with(path) ? url : url + path;
+  return address_below(base_url, kPaths[static_cast<std::size_t>(kind)]);
 }
 
 // The sentences in the error of a service, or all of it.
@@ -376,12 +365,12 @@ ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& setti
   } catch (const Failure&) {
     // Many services list no models, or not their efforts.
   }
-  const std::string url = chat_url(*base_url, access.kind);
-  if (url.empty()) {
+  if (is_blank(*base_url)) {
     return {.model_id = *model_id,
             .detected_via = "fallback",
             .error_hint = "Both baseUrl and modelId are required to probe reasoning capabilities."};
   }
+  const std::string url = chat_url(*base_url, access.kind);
   auto result = probe_live(*model_id, LiveProbe(url, model, access));
   if (result.error_hint) result.error_hint = mask_secrets(*result.error_hint, access.secrets());
   return result;

@@ -69,7 +69,6 @@ std::string ask(const ProviderAccess& access, const std::string& address) {
   // The user wants to know what happens now.
   config.request_max_retries = 0;
   config.stream_max_retries = 0;
-  config.unbounded_connection_retries = false;
   config.retry_budget_s = 0;
 
   const std::string answer =

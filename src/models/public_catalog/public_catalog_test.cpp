@@ -147,5 +147,18 @@ TEST(ProviderCatalog, TiesAConfiguredModelToItsEntry) {
   }
 }
 
+TEST(VendorEndpoints, TakeTheKeyAsTheirVendorsWantIt) {
+  const std::pair<const char*, bool> cases[] = {
+      {"https://open.bigmodel.cn/api/anthropic", true},
+      {"https://api.moonshot.cn/anthropic/v1/messages", true},
+      {"https://api.moonshot.cn/anthropics", false},
+      {"https://api.kimi.com/coding/v1/messages", true},
+      {"https://api.xiaomimimo.com/v1", false},
+      {"http://api.z.ai/api/anthropic", false},  // anybody may answer there
+      {"https://api.anthropic.com/v1/messages", false},
+      {"x", false}};
+  for (const auto& [url, bearer] : cases) EXPECT_EQ(takes_bearer_token(url), bearer) << url;
+}
+
 }  // namespace
 }  // namespace brask

@@ -40,6 +40,27 @@ std::optional<Vendor> vendor_at(std::string_view url) {
   return found == std::end(kHosts) ? std::nullopt : std::optional(found->vendor);
 }
 
+bool takes_bearer_token(std::string_view url) {
+  const auto vendor = vendor_at(url);
+  if (!vendor) return false;
+  const std::string path = split_url(trim(url))->path;
+  const auto is_below = [&](std::string_view place) {
+    return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
+  };
+  switch (*vendor) {
+    case Vendor::zhipu:
+    case Vendor::nous:
+      return true;
+    case Vendor::kimi:
+      return is_below("/coding");
+    case Vendor::moonshot:
+    case Vendor::xiaomi:
+      return is_below("/anthropic");
+    default:
+      return false;
+  }
+}
+
 std::string catalog_protocol(std::string_view provider, std::string_view url) {
   static constexpr std::array kProtocols = {"responses", "anthropic", "openai", "gemini"};
   const auto kind = provider_kind_of_catalog(provider);

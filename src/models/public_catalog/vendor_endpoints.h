@@ -28,6 +28,10 @@ enum class Vendor {
 // The vendor whose own service answers at the address, over HTTPS and its usual port.
 std::optional<Vendor> vendor_at(std::string_view url);
 
+// Whether an address that speaks Anthropic's format takes the key as a bearer token, and not in
+// "x-api-key".
+bool takes_bearer_token(std::string_view url);
+
 // The format as the public catalogue calls it: "openai", "responses", "anthropic" or "gemini".
 // A provider that nobody knows is its own format.
 std::string catalog_protocol(std::string_view provider, std::string_view url);

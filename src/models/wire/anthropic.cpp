@@ -2,6 +2,7 @@
 // are blocks of the user's messages.
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "models/public_catalog/vendor_endpoints.h"
 #include "models/wire/anthropic_reply.h"
 #include "models/wire/anthropic_request.h"
 #include "models/wire/claude_models.h"
@@ -104,10 +105,14 @@ class Anthropic final : public WireService {
     return resolve_endpoint(config, "https://api.anthropic.com", "/v1/messages");
   }
 
-  HttpHeaders headers(const CorvaleConfig&,
+  HttpHeaders headers(const CorvaleConfig& config,
                       const std::optional<std::string>& api_key) const override {
     HttpHeaders headers = {{"anthropic-version", "2023-06-01"}};
-    if (api_key) headers.emplace_back("x-api-key", *api_key);
+    if (api_key && takes_bearer_token(endpoint(config))) {
+      headers.emplace_back("Authorization", "Bearer " + *api_key);
+    } else if (api_key) {
+      headers.emplace_back("x-api-key", *api_key);
+    }
     return headers;
   }
 

@@ -6,8 +6,9 @@
 namespace brask {
 
 struct AttemptError : ModelError {
-  // Requests that never got a reply and replies that broke are counted apart.
-  enum class Retry { never, request, stream };
+  // Requests that never got a reply and replies that broke are counted apart. Where there is no way
+  // to the service at all, that may last as long as the network is gone.
+  enum class Retry { never, connection, request, stream };
 
   AttemptError(Retry retry, std::uint16_t status, const std::string& message,
                std::optional<std::string> code = std::nullopt,

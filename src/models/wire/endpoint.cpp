@@ -14,8 +14,16 @@ std::string resolve_endpoint(const CorvaleConfig& config, std::string_view usual
   if (config.request_url && !is_blank(*config.request_url)) {
     return std::string(trim(*config.request_url));
   }
-  const std::string_view base = is_blank(config.api_base) ? usual_base : trim(config.api_base);
-  const auto query = std::min(base.size(), base.find_first_of("?#"));
+  return address_below(is_blank(config.api_base) ? usual_base : config.api_base, path);
+}
+
+std::string address_below(std::string_view base, std::string_view path) {
+  base = trim(base);
+  if (base.ends_with('#')) {
+    while (base.ends_with('#') || base.ends_with('/')) base.remove_suffix(1);
+    return std::string(base);
+  }
+  const auto query = std::min(base.size(), base.find('?'));
   std::string url(base.substr(0, query));
   while (url.ends_with('/')) url.pop_back();
   // The version is part of some paths, and people write it into the base as well.
@@ -25,6 +33,13 @@ std::string resolve_endpoint(const CorvaleConfig& config, std::string_view usual
     url += path;
   }
   return url + std::string(base.substr(query));
+}
+
+std::optional<HttpSettings::Proxy> proxy_of(const CorvaleConfig& config) {
+  if (!config.proxy_url) return std::nullopt;
+  return HttpSettings::Proxy{.url = std::string(trim(*config.proxy_url)),
+                             .user = std::string(trim(config.proxy_username.value_or(""))),
+                             .password = config.proxy_password.value_or("")};
 }
 
 std::string session_header_value(std::string_view session_id) {

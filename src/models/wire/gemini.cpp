@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "models/wire/endpoint.h"
 #include "models/wire/gemini_reply.h"
 #include "models/wire/gemini_request.h"
 #include "models/wire/image_part.h"
@@ -115,6 +116,7 @@ class Gemini final : public WireService {
       return url;
     }
     url = trim(config.api_base);
+    if (url.ends_with('#')) return address_below(url, "");
     while (url.ends_with('/')) url.pop_back();
     if (url.empty()) url = "https://generativelanguage.googleapis.com";
     if (!url.ends_with("/v1beta") && !url.ends_with("/v1")) url += "/v1beta";

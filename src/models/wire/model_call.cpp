@@ -70,10 +70,12 @@ ModelReply call_model(const ModelRequest& request) {
       error = failed;
     }
     Count& count = error->retry == AttemptError::Retry::stream ? streams : requests;
+    const bool may_go_on =
+        count.retries < count.most ||
+        (error->retry == AttemptError::Retry::connection && config.unbounded_connection_retries);
     const Seconds delay =
         error->retry_after_s ? Seconds(*error->retry_after_s) : back_off(count.retries);
-    if (!can_help(*error) || count.retries >= count.most || delay > kLongestPause ||
-        !budget.allows(delay.count())) {
+    if (!can_help(*error) || !may_go_on || delay > kLongestPause || !budget.allows(delay.count())) {
       error->waited_s = budget.waited_s;
       throw ModelError(*error);
     }
@@ -82,7 +84,7 @@ ModelReply call_model(const ModelRequest& request) {
       request.on_retry({.error = error->what(),
                         .kind = count.kind,
                         .attempt = count.retries,
-                        .most_attempts = count.most,
+                        .most_attempts = std::max(count.most, count.retries),
                         .delay_s = delay.count(),
                         .status = error->status ? std::optional(error->status) : std::nullopt});
     }

@@ -136,7 +136,8 @@ struct ModelRequest {
   std::function<void(const SentRequest&)> on_send = {};  // each time that one goes out
 };
 
-// Throws ModelError once no retry can help, and Cancelled at any moment.
+// Throws ModelError once no retry can help, and Cancelled at any moment. While there is no network
+// it goes on trying, unless the configuration limits that.
 ModelReply call_model(const ModelRequest& request);
 
 // How one kind of service writes a conversation. Nothing here fails. What is in an item of any

@@ -136,6 +136,25 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
   EXPECT_EQ(model.requests().size(), 2u);
 }
 
+TEST(ModelCall, GoesOnTryingWhileThereIsNoWayToTheService) {
+  CorvaleConfig config;
+  config.provider = ProviderKind::openai_chat;
+  config.api_base = "http://127.0.0.1:1/v1";
+  config.request_max_retries = 0;
+  Watched<int> retries{0};
+  const std::vector<Json> tools;
+  auto call = spawn([&] {
+    call_model({.config = config, .input = {}, .tools = tools, .on_retry = [&](const ModelRetry&) {
+                  retries.update([](int& count) { ++count; });
+                }});
+  });
+  wait_for(retries.until([](int count) { return count == 2; }));
+  call.cancel();  // as the user does
+  EXPECT_THROW(call.join(), TaskCancelled);
+  config.unbounded_connection_retries = false;
+  EXPECT_EQ(error_of(config).status, 0);
+}
+
 TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
   TestModel model({TestModel::fails(429, "{}", "Retry-After: 1\r\n"), TestModel::says({"Hi"})});
   const auto config = model.config();

@@ -21,14 +21,9 @@ constexpr std::size_t kLargestError = 64 * 1024;
 constexpr auto kLastWords = std::chrono::milliseconds(200);
 
 HttpSettings settings_of(const CorvaleConfig& config) {
-  HttpSettings settings{.user_agent = "brask-corvale/1.2.0",
-                        .check_certificates = !config.skip_ssl_verify};
-  if (config.proxy_url && !is_blank(*config.proxy_url)) {
-    settings.proxy = {.url = std::string(trim(*config.proxy_url)),
-                      .user = std::string(trim(config.proxy_username.value_or(""))),
-                      .password = config.proxy_password.value_or("")};
-  }
-  return settings;
+  return {.user_agent = "brask-corvale/1.2.0",
+          .check_certificates = !config.skip_ssl_verify,
+          .proxy = proxy_of(config)};
 }
 
 // Takes the place of a header with the same name.
@@ -45,13 +40,14 @@ AttemptError unreachable(const HttpError& error) {
     case HttpError::Kind::certificate:
       return {Retry::never, 0, "could not reach the service: " + detail};
     case HttpError::Kind::timeout:
-      return {Retry::request, 0, "connection/request timed out (" + detail + ")"};
+      return {Retry::connection, 0, "connection/request timed out (" + detail + ")"};
     case HttpError::Kind::refused:
-      return {Retry::request, 0, "the connection was refused (" + detail + ")"};
+      return {Retry::connection, 0, "the connection was refused (" + detail + ")"};
     case HttpError::Kind::name_lookup:
-      return {Retry::request, 0, "DNS lookup failed; check network or api_base (" + detail + ")"};
+      return {Retry::connection, 0,
+              "DNS lookup failed; check network or api_base (" + detail + ")"};
     default:
-      return {Retry::request, 0, "could not reach the service: " + detail};
+      return {Retry::connection, 0, "could not reach the service: " + detail};
   }
 }
 

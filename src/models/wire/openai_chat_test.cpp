@@ -71,6 +71,7 @@ TEST(OpenAiChat, KnowsWhereItsRequestsGo) {
       {" https://a.example/v1// ", "", "https://a.example/v1/chat/completions"},
       {"https://a.example/Chat/Completions?k=1", "", "https://a.example/Chat/Completions?k=1"},
       {"https://a.example/v1/?k=1", " ", "https://a.example/v1/chat/completions?k=1"},
+      {"https://a.example/custom/path/#", "", "https://a.example/custom/path"},
       {"", " https://b.example/x ", "https://b.example/x"},
   };
   CorvaleConfig config;

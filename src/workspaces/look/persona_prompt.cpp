@@ -12,7 +12,7 @@
 #include "base/text/line_ends.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
-#include "settings/secret_places.h"
+#include "settings/project_files.h"
 
 namespace brask {
 
@@ -215,33 +215,16 @@ void make_missing_files(const fs::path& root) {
   }
 }
 
-std::optional<std::string> read_persona(const fs::path& path, const SecretPlaces& secrets) {
-  // An assistant may come from anybody, with links.
-  if (secrets.hold(path)) {
-    log_warning("workspaces", "Persona file holds keys or passwords: " + path.string());
-    return std::nullopt;
-  }
-  try {
-    auto text = read_file(path);
-    if (!text || is_utf8(*text)) return text;
-    log_warning("workspaces", "Persona file is no text: " + path.string());
-  } catch (const std::system_error& error) {
-    log_warning("workspaces", fill_in("Failed to read persona file: path={} error={}",
-                                      path.string(), os_error(error.code())));
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 std::optional<std::string> persona_prompt(const fs::path& root) {
   ignore_our_folder(root);
   make_missing_files(root);
-  const SecretPlaces secrets;
+  const ProjectFiles all;  // an assistant may come from anybody
   std::string files;
   bool has_bootstrap = false;
   for (const PersonaFile& file : kFiles) {
-    const auto text = read_persona(root / file.name, secrets);
+    const auto text = all.read(root / file.name);
     if (!text) continue;
     has_bootstrap = has_bootstrap || file.first_text == kBootstrap;
     files += fill_in("<persona_file name=\"{}\" description=\"{}\">\n{}\n</persona_file>\n",

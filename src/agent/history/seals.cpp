@@ -1,0 +1,48 @@
+#include "agent/history/seals.h"
+
+#include <algorithm>
+
+namespace brask {
+
+namespace {
+
+bool is_sealed_thought(const Json& block) {
+  return (block["type"] == "thinking" && block["signature"].text()) ||
+         block["type"] == "redacted_thinking";
+}
+
+bool any_of(const Json& list, auto condition) {
+  return list.array() && std::ranges::any_of(*list.array(), condition);
+}
+
+bool is_signed_part(const Json& part) { return part.find("thoughtSignature") != nullptr; }
+
+bool is_encrypted(const Json& item) {
+  return item["type"] == "reasoning" && item["encrypted_content"].text();
+}
+
+}  // namespace
+
+bool has_seal(const Json& item) {
+  return is_encrypted(item) || any_of(item["content"], is_sealed_thought) ||
+         any_of(item["parts"], is_signed_part) || item.find("reasoning_details");
+}
+
+Json without_seals(Json item) {
+  if (is_encrypted(item)) return nullptr;
+  JsonObject* members = item.object();
+  if (!members) return item;
+  members->erase("reasoning_details");
+  if (Json* content = members->find("content"); content && content->array()) {
+    std::erase_if(*content->array(), is_sealed_thought);
+    if (content->array()->empty()) return nullptr;
+  }
+  if (Json* parts = members->find("parts"); parts && parts->array()) {
+    for (Json& part : *parts->array()) {
+      if (is_signed_part(part)) part.object()->erase("thoughtSignature");
+    }
+  }
+  return item;
+}
+
+}  // namespace brask

@@ -1,0 +1,46 @@
+#include "settings/project_files.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path) const {
+  std::string fault;
+  try {
+    auto text = read_file(path, kLargest);
+    if (!text) return std::nullopt;
+    if (secrets_.hold(path)) {
+      fault = "it holds keys or passwords";
+    } else if (!is_utf8(*text)) {
+      fault = "it is no text";
+    } else {
+      return text;
+    }
+  } catch (const std::system_error& error) {
+    if (error.code() == std::errc::not_a_directory) return std::nullopt;
+    fault = os_error(error.code());
+  }
+  log_warning("settings", fill_in("{} isn't read: {}", path.string(), fault));
+  return std::nullopt;
+}
+
+std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {
+  std::vector<std::filesystem::path> files;
+  std::error_code error;
+  std::filesystem::directory_iterator at(directory, error);
+  for (; !error && at != std::filesystem::directory_iterator(); at.increment(error)) {
+    std::error_code unknown;
+    if (at->is_regular_file(unknown)) files.push_back(at->path());
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+}  // namespace brask

@@ -1,0 +1,31 @@
+// ProjectFiles: the one way to read what a project brings along: agents, modes, hooks, skills,
+// instructions. Anybody may have written these files, and they may be links to anywhere.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "settings/secret_places.h"
+
+namespace brask {
+
+// Made for one look at a project.
+class ProjectFiles {
+ public:
+  static constexpr std::size_t kLargest = 4 * 1024 * 1024;
+
+  // Nothing when there is no such file, and also, with a warning in the log, when it is no regular
+  // one, is too large, is no text, or leads to keys and passwords.
+  std::optional<std::string> read(const std::filesystem::path& path) const;
+
+  // The regular files in a directory, at the end of links as well, by their names. None when it
+  // can't be read.
+  static std::vector<std::filesystem::path> list(const std::filesystem::path& directory);
+
+ private:
+  const SecretPlaces secrets_{{}, SecretPlaces::Keys::users_too};
+};
+
+}  // namespace brask

@@ -16,6 +16,7 @@ enum class ToolEffect {
   limited,      // may run in modes that only read, and keeps to them: it writes its own reports and
                 // plans, or starts agents that only read as well
   changes,      // all else
+  runs_commands,
 };
 
 // Any name will do by which people, settings or older sessions know the tool, in small or capital
@@ -23,7 +24,8 @@ enum class ToolEffect {
 ToolEffect effect_of(std::string_view tool);
 
 constexpr bool reads_workspace(ToolEffect effect) { return effect <= ToolEffect::reads_files; }
-constexpr bool only_reads(ToolEffect effect) { return effect <= ToolEffect::reads; }
+// Also in modes that only read.
+constexpr bool may_run_anywhere(ToolEffect effect) { return effect <= ToolEffect::limited; }
 constexpr bool changes_no_files(ToolEffect effect) { return effect <= ToolEffect::neither; }
 
 bool is_builtin_tool(std::string_view tool);

@@ -50,7 +50,7 @@ Json update_target(Call& call, const ModelPools& pools, LiveSessions& sessions) 
   std::string model;
   std::optional<ModelPoolBinding> binding;
   if (const auto* choice = selection.as<PoolChoice>()) {
-    binding = ModelPoolBinding::of(pools.find(choice->pool_id));
+    binding = pools.bind(choice->pool_id);
     if (preset) {
       throw Failure("A fixed-model reasoning override cannot be applied to a model pool");
     }

@@ -5,6 +5,7 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "changes/worktrees/worktree_commands.h"
+#include "chat/events/event_bridge.h"
 #include "chat/live/subagent_host.h"
 #include "chat/queues/queue_runner.h"
 #include "chat/remote/remote_workspace.h"
@@ -41,11 +42,11 @@ void connect_conversations(Services& services) {
   });
   parts.ports.push_back(
       [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
-        const std::string workspace_id = config.metadata_value("workspace_id");
+        const std::string workspace_id = config.place.workspace_id.value_or("");
         ReviewScope scope = services.reviews.scope_of(
             {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
         scope.is_remote = config.workdir.is_remote;
-        if (scope.is_remote) scope.connection_id = config.metadata_value("connection_id");
+        if (scope.is_remote) scope.connection_id = config.place.connection_id;
         // Only an id tells a directory from one of the same path on this machine.
         if (scope.is_remote && workspace_id.empty()) return;
         // An assistant may give itself another identity.
@@ -70,7 +71,13 @@ void connect_conversations(Services& services) {
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
   });
-  parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
+  parts.extensions.push_back([&services] {
+    return memory_extension(services.memory, [&](const std::string& workspace) {
+      const auto project = services.workspaces.resolve_project_storage_info(workspace);
+      const bool is_here = project && !project->has_remote_identity() && !project->is_assistant();
+      return is_here ? std::optional<std::filesystem::path>(project->root_path) : std::nullopt;
+    });
+  });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
@@ -93,6 +100,11 @@ void connect_conversations(Services& services) {
 }  // namespace
 
 void connect_services(Lifecycle& lifecycle, Services& services) {
+  services.models.count_replies(
+      [&](const CorvaleConfig& config, const ModelReply& reply, std::string_view request) {
+        auto usage = ModelCallUsage::of(std::string(request), config, reply);
+        if (usage) services.usage.record_soon(usage_record(*std::move(usage)), services.events);
+      });
   connect_conversations(services);
 
   lifecycle.start.push_back({"The installer's choices", [&] {

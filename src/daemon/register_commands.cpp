@@ -63,7 +63,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, services.models, config_path(services.roots));
-  add_commit_commands(router, services.models);
+  add_commit_commands(router, services.models, services.config);
   add_diff_commands(router, services.file_routing);
   const auto active_turn = [&find = services.conversations](const std::string& session) {
     return find(session)->active_turn();

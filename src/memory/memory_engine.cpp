@@ -167,10 +167,16 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
 void MemoryEngine::forget_all() {
   const auto turn = indexing_.lock();
   index_.reset();
+  // How far conversations were read must not be forgotten: they would be read again, and the same
+  // facts come back.
+  const auto read_so_far = global_ / kReadSoFar;
+  const auto kept = read_memory_file(read_so_far);
   std::error_code error;
   std::filesystem::remove_all(global_, error);
   if (!error) std::filesystem::create_directories(global_, error);
   if (error) throw memory_file_failed("empty", global_, error);
+  if (kept) write_memory_file(read_so_far, *kept);
+  write_memory_file(global_ / kForgotten, "");
 }
 
 MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }
@@ -317,6 +323,9 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
   }
   response.candidate_count = ids.size();
   response.hits = rank_memories(words, similar.pools, similar.vectors, limit, system_clock::now());
+  if (request.track_access == true) {
+    engine_.with_index([&](MemoryIndex& index) { index.note_found(response.hits); });
+  }
   return response;
 }
 

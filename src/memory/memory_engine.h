@@ -24,6 +24,11 @@
 
 namespace brask {
 
+// In the global scope: how far conversations were read for facts, and a mark that all that was said
+// before it counts as read.
+inline constexpr const char* kReadSoFar = ".index/auto-digest-state.json";
+inline constexpr const char* kForgotten = ".index/forgotten";
+
 class MemoryEngine;
 
 // The memories of some scopes. Cheap to make and to copy; the engine has to outlive it. Everything

@@ -122,6 +122,17 @@ TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
   }
 }
 
+TEST_F(MemoryTest, WhatAgentsHaveFoundIsCounted) {
+  memory.remember({.text = "Ships leave at noon"});
+  for (int i = 0; i < 2; ++i) memory.search({.query = "noon", .track_access = true});
+  memory.remember({.text = "The harbour is closed"});
+  find("harbour");  // writes it down
+  Database index(roots.product_home_dir / "memory/.index/memory2.sqlite3");
+  Query counts(index, "SELECT access_count FROM entry_access");
+  ASSERT_TRUE(counts.next());
+  EXPECT_EQ(counts.integer(0), 2);
+}
+
 TEST_F(MemoryTest, ARunningEngineGetsAlongWithoutItsIndex) {
   for (int shelf = 0; shelf < 20; ++shelf) {
     memory.remember({.text = std::string(3000, 'a' + shelf) + " holds books about ships"});
@@ -277,17 +288,20 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   };
   EXPECT_TRUE(repeat());
   const std::string program = "touch " + (directory / "ran").string() + "; cat";
-  std::ofstream(root / ".git/config", std::ios::app)
+  std::ofstream(root / ".index/history/config", std::ios::app)
       << "[filter \"x\"]\n\tclean = \"" << program << "\"\n\tsmudge = \"" << program << "\"\n";
   std::ofstream(root / ".gitattributes") << "*.md filter=x\n";
-  std::filesystem::remove_all(root / ".git/info");
-  std::filesystem::create_directory_symlink("../../../../other", root / ".git/info");
+  std::filesystem::remove_all(root / ".index/history/info");
+  std::filesystem::create_directory_symlink("../../../../../other", root / ".index/history/info");
   EXPECT_THAT(failure_of(repeat), HasSubstr("refusing links"));
   EXPECT_TRUE(std::filesystem::is_empty(other));
-  std::filesystem::remove(root / ".git/info");
+  std::filesystem::remove(root / ".index/history/info");
   EXPECT_TRUE(repeat());
   memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
   EXPECT_FALSE(std::filesystem::exists(directory / "ran"));
+  EXPECT_THAT(read_file(root / ".index/history/config").value(), Not(HasSubstr("filter")));
+  EXPECT_FALSE(
+      std::filesystem::exists(root / ".git"));  // which would keep all of it out of commits
 }
 
 TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
@@ -316,7 +330,7 @@ TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
   // A git that was killed, too, keeps nobody out.
   view.remember({.text = "Ships leave at noon"});
   EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
-  std::ofstream(dead / ".git/index.lock") << "";
+  std::ofstream(dead / ".index/history/index.lock") << "";
   view.remember({.text = "Ships leave at noon"});
   EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
 }
@@ -393,6 +407,25 @@ TEST_F(MemoryTest, ATurnWaitsForNobody) {
   fresh->before_turn(turn);
   ASSERT_EQ(turn.extra_context.size(), 1U);
   EXPECT_THAT(turn.extra_context[0], HasSubstr("Persistent Memory"));
+}
+
+TEST_F(MemoryTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
+  memory.remember({.text = "The shop opens at nine"});
+  CorvaleConfig config;
+  config.workdir = directory / "tree";
+  config.place.workspace_id = "tree";
+  const std::string id = "s2", input = "When does the shop open, at nine?";
+  const KernelPorts ports;
+  ExtensionMountCtx session{id, directory.path(), config, ports};
+  const auto extension = memory_extension(engine, [&](const std::string& tree) {
+    return tree == "tree" ? std::optional(workspace) : std::nullopt;
+  });
+  extension->on_mount(session);
+  BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
+  turn.turn_number = 2;
+  extension->before_turn(turn);
+  ASSERT_EQ(turn.extra_context.size(), 1U);
+  EXPECT_THAT(turn.extra_context[0], HasSubstr("The shop opens at nine"));
 }
 
 TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {

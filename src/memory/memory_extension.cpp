@@ -85,34 +85,34 @@ bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
 }
 
 // Where the memories of a session are.
-MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id) {
+MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id,
+                             const ProjectOf& project_of) {
   const auto workspace = config.workdir.here();
-  const std::string root = config.metadata_value("assistant_root");
-  const std::string flag = config.metadata_value("is_assistant_workspace");
-  MemoryEngine::Place place{.session_id = session_id};
-  if (!is_blank(root)) place.assistant = trim(root);
+  MemoryEngine::Place place{.assistant = config.place.assistant_root, .session_id = session_id};
   if (!workspace) return place;
   const auto inside = [&] {
     std::error_code error;
     const auto path = std::filesystem::relative(*workspace, *place.assistant, error);
     return !error && !path.empty() && *path.begin() != "..";
   };
-  if (equal_ignoring_case(trim(flag), "true") || (place.assistant && inside())) {
+  if (config.place.is_with_assistant || (place.assistant && inside())) {
     if (!place.assistant) place.assistant = workspace;
   } else {
-    place.workspace = workspace;
+    const auto project = project_of(config.place.workspace_id.value_or(""));
+    place.workspace = project ? project : workspace;
   }
   return place;
 }
 
 class MemoryExtension final : public KernelExtension {
  public:
-  explicit MemoryExtension(MemoryEngine& engine) : engine_(engine) {}
+  MemoryExtension(MemoryEngine& engine, ProjectOf project_of)
+      : engine_(engine), project_of_(std::move(project_of)) {}
 
   std::string_view id() const override { return "brask-memory2"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    roots_ = engine_.roots_for(place_of(session.config, session.session_id));
+    roots_ = engine_.roots_for(place_of(session.config, session.session_id, project_of_));
     session.tools = memory_tools(
         [&engine = engine_, roots = roots_](const ToolCtx&) { return engine.view(roots); });
   }
@@ -176,6 +176,7 @@ class MemoryExtension final : public KernelExtension {
   }
 
   MemoryEngine& engine_;
+  const ProjectOf project_of_;
   MemoryRoots roots_;
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
   std::set<std::string> told_;         // entries that the model has read
@@ -211,8 +212,8 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
   return introduction;
 }
 
-std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine) {
-  return std::make_shared<MemoryExtension>(engine);
+std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine, ProjectOf project_of) {
+  return std::make_shared<MemoryExtension>(engine, std::move(project_of));
 }
 
 }  // namespace brask

@@ -172,6 +172,7 @@ MemorySearchRequest search_request(const Json& arguments) {
   }
   request.include_superseded = optional_flag(arguments, "include_superseded");
   request.durability = durability_of(arguments);
+  request.track_access = true;
   return request;
 }
 

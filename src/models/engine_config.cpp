@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/json/record_code.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -95,14 +96,24 @@ std::optional<std::string> environment_value(const std::string& name) {
   return std::string(trim(value));
 }
 
-std::optional<std::string> usual_api_key(ProviderKind kind) {
+std::optional<std::string> usual_api_key(ProviderKind kind, std::string_view url) {
+  const auto key = [&](std::string_view host, auto... names) -> std::optional<std::string> {
+    const auto address = split_url(trim(url));
+    const bool is_vendors =
+        is_blank(url) || (address && address->scheme == "https" && address->host == host);
+    std::optional<std::string> found;
+    for (const char* name : {names...}) {
+      if (is_vendors && !found) found = environment_value(name);
+    }
+    return found;
+  };
   switch (kind) {
     case ProviderKind::anthropic:
-      return environment_value("ANTHROPIC_API_KEY");
+      return key("api.anthropic.com", "ANTHROPIC_API_KEY");
     case ProviderKind::gemini:
-      return environment_value("GEMINI_API_KEY");
+      return key("generativelanguage.googleapis.com", "GEMINI_API_KEY", "GOOGLE_API_KEY");
     default:
-      return environment_value("OPENAI_API_KEY");
+      return key("api.openai.com", "OPENAI_API_KEY");
   }
 }
 
@@ -122,10 +133,19 @@ CorvaleConfig CorvaleConfig::fresh() {
   return config;
 }
 
+bool CorvaleConfig::move_to_stand_in() {
+  if (stand_ins.empty()) return false;
+  std::vector<StandInModel> others = std::move(stand_ins);
+  others.front()(*this);
+  stand_ins.assign(std::make_move_iterator(others.begin() + 1),
+                   std::make_move_iterator(others.end()));
+  return true;
+}
+
 std::optional<std::string> CorvaleConfig::resolve_api_key() const {
   if (api_key && !is_blank(*api_key)) return std::string(trim(*api_key));
   if (api_key_env && !is_blank(*api_key_env)) return environment_value(*api_key_env);
-  return usual_api_key(provider);
+  return usual_api_key(provider, request_url.value_or(api_base));
 }
 
 std::string CorvaleConfig::deployment_model() const {

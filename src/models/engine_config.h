@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <optional>
@@ -32,8 +33,9 @@ ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url)
 
 // A variable of the environment, trimmed; nothing when it is blank or no text.
 std::optional<std::string> environment_value(const std::string& name);
-// The key in the variable that services of this kind are known for.
-std::optional<std::string> usual_api_key(ProviderKind kind);
+// The key in the variable that the vendor of this format is known for, if it is the vendor who
+// answers at the address: nobody else gets to see it.
+std::optional<std::string> usual_api_key(ProviderKind kind, std::string_view url);
 
 // How shell commands are authorised.
 enum class BashPermissionPolicy { smart, always_ask, auto_approve };
@@ -152,6 +154,29 @@ struct ProviderIdentity {
 // when the request can't be made.
 using CatalogRequestPolicy = std::function<void(Json& body, std::optional<std::string_view>)>;
 
+struct CorvaleConfig;
+struct ModelReply;
+// Moves a configuration to another model.
+using StandInModel = std::function<void(CorvaleConfig&)>;
+// Hears what a request has used up that belongs to no session. `request` names it.
+using CountReply =
+    std::function<void(const CorvaleConfig&, const ModelReply&, std::string_view request)>;
+
+// Where the work of a session belongs.
+struct SessionPlace {
+  std::optional<std::string> workspace_id;
+  std::optional<std::string> connection_id;  // of a directory on another machine
+  std::optional<std::string> assistant_id;
+  std::optional<std::string> assistant_root;  // its workspace
+  bool is_with_assistant = false;             // the session works in there
+};
+
+// The web search that the user has chosen; empty when there is none.
+struct SearchAccess {
+  std::string provider;
+  std::string api_key;
+};
+
 struct CorvaleConfig {
   std::string model = "gpt-6-astra";
   std::string api_base = "https://api.openai.com/v1";
@@ -201,11 +226,18 @@ struct CorvaleConfig {
   BashPermissionPolicy permission_policy = BashPermissionPolicy::smart;
   std::optional<std::string> shell_executable;
   HooksConfig hooks;
-  std::map<std::string, std::string> metadata;
+  std::map<std::string, std::string> metadata;  // what an agent notes beside its settings
 
   // Known only while the program runs.
+  std::optional<std::string> catalog_model_id;  // of `model`
+  SessionPlace place;
+  bool is_subagent = false;
+  SearchAccess search;
+  std::filesystem::path programs;  // a directory that its shell looks into first
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
+  std::vector<StandInModel> stand_ins;  // for when this model can't be asked, in order
+  CountReply count_reply;               // may be missing
 
   // Keys and the way through a proxy are read, but never written.
   static void fields(auto& f, auto& it) {
@@ -264,6 +296,9 @@ struct CorvaleConfig {
   // What a session starts with that has no stored configuration. A stored one that
   // lacks a member has the value above instead.
   static CorvaleConfig fresh();
+
+  // Takes the next model that stands in for this one. False when there is none.
+  bool move_to_stand_in();
 
   // The key to send, also from the environment. Nothing when there is none.
   std::optional<std::string> resolve_api_key() const;

@@ -102,11 +102,11 @@ TEST_F(ChatTest, TheUsersKeysAreShownWhenHeSaysSo) {
     model.reply(text({"Done."}));
     ask("Read the docs");
     const int questions = mode == std::string("read_only") ? 1 : 2;
-    for (int call = 1; call <= questions; ++call) {
-      daemon->event("agentic://tool-confirmation-required");
-      daemon->result("respond_permission", {{"requestId", mode + std::to_string(call)},
-                                            {"sessionId", session},
-                                            {"reply", "reject"}});
+    for (int asked = 0; asked < questions; ++asked) {
+      const Json question = daemon->event("agentic://tool-confirmation-required");
+      daemon->call(
+          "respond_permission",
+          {{"requestId", question["requestId"]}, {"sessionId", session}, {"reply", "reject"}});
     }
     EXPECT_EQ(final_text(), "Done.");
     model.request();

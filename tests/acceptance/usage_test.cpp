@@ -70,7 +70,7 @@ TEST_F(UsageTest, IsToldAndKept) {
   }
 }
 
-TEST_F(UsageTest, SessionsOnAPoolAskItsFirstMember) {
+TEST_F(UsageTest, SessionsOnAPoolAskItsFirstMemberAndTheNextWhenThatCannotAnswer) {
   const Json pools = daemon->result(
       "save_model_pool",
       {{"name", "Both"}, {"strategy", "balanced"}, {"member_model_ids", JsonArray{"m2", "m1"}}});
@@ -81,6 +81,10 @@ TEST_F(UsageTest, SessionsOnAPoolAskItsFirstMember) {
                                      {{"sessionId", session}, {"selection", selection}});
   EXPECT_EQ(target["binding"]["generation"], 1);
   EXPECT_EQ(ask(), "model-m2");
+  daemon->event("agentic://dialog-turn-completed");
+  model.reply(status(401));
+  EXPECT_EQ(ask(), "model-m2");
+  EXPECT_EQ(model.request().body()["model"], "model-m1");
   daemon->event("agentic://dialog-turn-completed");
 
   daemon->close_input();

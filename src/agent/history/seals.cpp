@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/net/url.h"
+
 namespace brask {
 
 namespace {
@@ -43,6 +45,30 @@ Json without_seals(Json item) {
     }
   }
   return item;
+}
+
+std::optional<std::string> service_host(const CorvaleConfig& config) {
+  const auto address = split_url(config.request_url.value_or(config.api_base));
+  return address ? std::optional(address->host + ":" + address->port) : std::nullopt;
+}
+
+void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config) {
+  const auto host = service_host(config);
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < context.items.size(); ++i) {
+    const auto* said = context.origins[i] ? context.origins[i]->kind.as<WireItem>() : nullptr;
+    if (said && said->sealed_by && said->sealed_by != host) {
+      context.items[i] = without_seals(std::move(context.items[i]));
+      if (context.items[i].is_null()) continue;
+    }
+    if (kept != i) {
+      context.items[kept] = std::move(context.items[i]);
+      context.origins[kept] = context.origins[i];
+    }
+    ++kept;
+  }
+  context.items.resize(kept);
+  context.origins.resize(kept);
 }
 
 }  // namespace brask

@@ -16,7 +16,7 @@ class ReadOnlyGuard final : public KernelExtension {
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
     const std::string_view known = canonical_tool(tool);
-    if (effect_of(known) != ToolEffect::changes) return {};
+    if (may_run_anywhere(effect_of(known))) return {};
     // What a tool of a server may do is between the user and the server: see mcp_tools().
     if (known.starts_with("mcp_") && !is_builtin_tool(known)) return {};
     return {.blocked = fill_in("tool `{}` is disabled in read-only preset `{}`", tool, mode_)};

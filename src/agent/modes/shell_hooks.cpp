@@ -40,7 +40,9 @@ class ShellHooks final : public KernelExtension {
   }
 
  private:
-  static bool is_shell(std::string_view tool) { return is_same_tool(tool, "bash"); }
+  static bool is_shell(std::string_view tool) {
+    return effect_of(tool) == ToolEffect::runs_commands;
+  }
 
   static JsonObject about(std::string_view tool, std::string_view call, const Json& arguments) {
     JsonObject payload = {{"call_id", call}, {"tool", tool}};

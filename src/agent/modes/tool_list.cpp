@@ -30,7 +30,7 @@ std::vector<std::shared_ptr<const KernelTool>> all_builtin_tools() {
 bool is_read_only_tool(const KernelTool& tool) {
   const std::string name = tool.name();
   // The application has always taken these two for tools that write.
-  return effect_of(name) != ToolEffect::changes && name != "read_files" && name != "TodoWrite";
+  return may_run_anywhere(effect_of(name)) && name != "read_files" && name != "TodoWrite";
 }
 
 Json describe_tool(const KernelTool& tool) {

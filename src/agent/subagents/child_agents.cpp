@@ -111,7 +111,7 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
 
   CorvaleConfig config = job.config;
   config.compaction.enabled = false;
-  config.metadata["is_subagent"] = "true";
+  config.is_subagent = true;
   config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
   // These are about the user's own session.
   config.hooks.on_session_start.clear();

@@ -10,9 +10,7 @@
 #include "base/process/environment.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
-#include "base/text/lines.h"
 #include "base/text/shell_quote.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -24,17 +22,11 @@ auto is_named(std::string_view name) {
   return [name](const auto& variable) { return equal_ignoring_case(variable.first, name); };
 }
 
-// Where the session has programs of its own: as a PATH has it.
+// Where the session has programs of its own, as a PATH has it.
 std::string session_programs(const CorvaleConfig& config) {
-  std::string path;
-  const std::string directories = config.metadata_value("_brask_prepend_path_dirs");  // one a line
-  for (std::string_view directory : split_lines(directories)) {
-    directory = trim(directory);
-    if (directory.empty()) continue;
-    if (directory.find(':') != directory.npos) return "";  // it would stand for two others
-    path.append(path.empty() ? "" : ":").append(directory);
-  }
-  return path;
+  const std::string& directory = config.programs.native();
+  // One with a colon would stand for two others.
+  return directory.find(':') == directory.npos ? directory : "";
 }
 
 void prepend_to_path(Environment& environment, const std::string& path) {

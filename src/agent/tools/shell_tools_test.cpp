@@ -115,15 +115,15 @@ TEST(ShellTools, PrepareTheEnvironment) {
   EXPECT_THAT(bench.environment(), Not(Contains(Key("corvale_session"))));
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
 
-  bench.config.metadata["_brask_prepend_path_dirs"] = " /a b\n\n/c ";
+  bench.config.programs = "/a b";
   bench.config.shell_environment_policy = {.exclude = {"BENCH_*"},
                                            .set = {{"Corvale_Session", "mine"}}};
-  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", "/a b:/c:" + path)));
+  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", "/a b:" + path)));
   EXPECT_THAT(bench.environment(), Contains(Pair("Corvale_Session", "mine")));
   EXPECT_THAT(bench.environment(), Not(Contains(Key("CORVALE_SESSION"))));
   EXPECT_THAT(bench.environment(), Not(Contains(Key("BENCH_SECRET"))));
 
-  bench.config.metadata["_brask_prepend_path_dirs"] = "/a:b";
+  bench.config.programs = "/a:b";
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
 
   bench.workspace.remote = true;

@@ -34,6 +34,12 @@ struct RoundStarted {
 struct AttemptSuperseded {
   ModelRetry retry;
 };
+// The model can't be asked, and another one answers instead.
+struct ModelReplaced {
+  std::string from;
+  std::string to;
+  std::string reason;
+};
 struct Usage {
   ReplyUsage tokens;
   std::optional<std::string> catalog_model_id;
@@ -118,11 +124,11 @@ struct TurnFinished {
 
 using KernelEvent =
     std::variant<kernel::Notice, kernel::TurnStarted, kernel::RoundStarted, StreamEvent,
-                 kernel::AttemptSuperseded, kernel::Usage, kernel::ToolStarted, kernel::ToolUpdated,
-                 kernel::ToolFinished, kernel::SteeringInjected, kernel::CompactionStarted,
-                 kernel::CompactionProgress, kernel::CompactionCompleted, kernel::CompactionFailed,
-                 kernel::BranchSwitched, kernel::PresetSwitched, kernel::RoundsUsedUp,
-                 kernel::TurnFinished>;
+                 kernel::AttemptSuperseded, kernel::ModelReplaced, kernel::Usage,
+                 kernel::ToolStarted, kernel::ToolUpdated, kernel::ToolFinished,
+                 kernel::SteeringInjected, kernel::CompactionStarted, kernel::CompactionProgress,
+                 kernel::CompactionCompleted, kernel::CompactionFailed, kernel::BranchSwitched,
+                 kernel::PresetSwitched, kernel::RoundsUsedUp, kernel::TurnFinished>;
 
 class EventSinkPort {
  public:

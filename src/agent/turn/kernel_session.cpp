@@ -282,7 +282,28 @@ std::optional<TurnOutcome> KernelSession::reached_limit(const SessionTurn& turn,
   return std::nullopt;
 }
 
+// Where a model can't be asked, those that stand in for it are, until the end of the turn.
 ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t round) {
+  for (;;) {
+    try {
+      return ask_this_model(turn, round);
+    } catch (const ModelError& error) {
+      if (error.is_context_overflow() || has_spoken_ || !move_to_stand_in(error)) throw;
+    }
+  }
+}
+
+bool KernelSession::move_to_stand_in(const ModelError& error) {
+  CorvaleConfig& config = core_.config;
+  const std::string former = config.model;
+  if (!config.move_to_stand_in()) return false;
+  if (!config.context_window) config.context_window = context_window(config);
+  note_choices();
+  emit(kernel::ModelReplaced{former, config.model, error.what()});
+  return true;
+}
+
+ReplyDigest KernelSession::ask_this_model(const SessionTurn& turn, std::uint64_t round) {
   constexpr std::uint64_t kNearlyFull = 85;  // percent
   const std::uint64_t threshold = effective_threshold(core_.config);
   WireItems items = items_to_send(core_, turn);
@@ -388,8 +409,15 @@ ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t rou
   ModelRequest request = core_.request(items);
   request.rejected = &core_.rejected;
   request.on_send = core_.tracer();
-  request.on_event = [this](const StreamEvent& event) { emit(event); };
-  request.on_retry = [this](const ModelRetry& retry) { emit(kernel::AttemptSuperseded{retry}); };
+  has_spoken_ = false;
+  request.on_event = [this](const StreamEvent& event) {
+    has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
+    emit(event);
+  };
+  request.on_retry = [this](const ModelRetry& retry) {
+    has_spoken_ = false;
+    emit(kernel::AttemptSuperseded{retry});
+  };
   const ModelReply reply = call_model(request);
   core_.count(turn, reply);
   note_usage(turn, request, reply.usage.value_or(ReplyUsage()));
@@ -412,11 +440,10 @@ void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& requ
                            .output_tokens = usage.output_tokens,
                            .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                            .context_window = config.context_window};
-  const std::string model = config.metadata_value("catalog_model_id");
   emit(kernel::Usage{
       .tokens = usage,
-      .catalog_model_id = model.empty() ? std::nullopt : std::optional(model),
-      .is_subagent = config.metadata_value("is_subagent") == "true",
+      .catalog_model_id = config.catalog_model_id,
+      .is_subagent = config.is_subagent,
       .context_tokens = meta.last_context_tokens,
       .context_window = config.context_window,
       .compaction_threshold =
@@ -462,10 +489,10 @@ std::vector<BatchObservation> KernelSession::run_tools(
     core_.append_item(turn, wire_format(core_.config.provider).tool_result(call.id, output.text),
                       display_hint("tool", output.text, call.name), "tool result for " + call.id,
                       std::move(result.facts));
-    if (!result.finished) return;
-    const bool failed = is_failure(output);
+    const bool failed = !result.finished || is_failure(output);
     ++meta.tool_calls;
     meta.tool_errors += failed;
+    if (!result.finished) return;  // it has reached no tool
     meta.bash_calls += call.name == "bash" || call.name == "ExecCommand";
     meta.tool_latency_ms_total += result.finished->duration_ms;
     if (!failed && !output.images.empty() && images.size() < kMostImages) {

@@ -98,6 +98,8 @@ class KernelSession {
   std::optional<TurnOutcome> reached_limit(const SessionTurn& turn, std::uint64_t round) const;
 
   ReplyDigest ask_model(const SessionTurn& turn, std::uint64_t round);
+  ReplyDigest ask_this_model(const SessionTurn& turn, std::uint64_t round);
+  bool move_to_stand_in(const ModelError& error);
   ReplyDigest send(const SessionTurn& turn, std::uint64_t round, WireItems items);
   ReplyDigest send_as_is(const SessionTurn& turn, std::uint64_t round, const WireItems& items);
   bool edit(const SessionTurn& turn, std::uint64_t round, WireItems& items);
@@ -138,6 +140,7 @@ class KernelSession {
   // As the history has them.
   std::string noted_mode_;
   std::pair<ProviderKind, std::string> noted_model_;
+  bool has_spoken_ = false;  // the model, in the request that runs or was the last
 };
 
 }  // namespace brask

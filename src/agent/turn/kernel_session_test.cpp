@@ -221,6 +221,8 @@ TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
   EXPECT_EQ(messages[5], "tool 2");
   EXPECT_EQ(messages[6], "tool [harness] unknown tool: Gone");
   EXPECT_NE(messages[7].find("[harness] "), std::string::npos);
+  EXPECT_EQ(session.counters().tool_calls, 5u);
+  EXPECT_EQ(session.counters().tool_errors, 2u);
 }
 
 // In a large workspace that takes a while.
@@ -250,6 +252,18 @@ TEST_F(KernelSessionTest, MakesItsFirstCheckpointWhileTheModelThinks) {
   auto session = open();
   run(session, "go");
   EXPECT_TRUE(was_made);
+}
+
+TEST_F(KernelSessionTest, AsksAnotherModelWhereTheFirstCannotBeAsked) {
+  const std::string address = config.api_base;
+  config.api_base = "http://127.0.0.1:1/v1";
+  config.request_max_retries = 0;
+  config.stand_ins = {[](CorvaleConfig& it) { it.model = "also gone"; },
+                      [&](CorvaleConfig& it) { it.api_base = address, it.model = "third"; }};
+  auto session = open();
+  EXPECT_EQ(run(session, "Well?").text, "done");
+  EXPECT_EQ(session.config().model, "third");
+  EXPECT_THAT(history(), testing::HasSubstr("third"));
 }
 
 TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {

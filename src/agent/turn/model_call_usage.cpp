@@ -13,7 +13,6 @@ std::optional<ModelCallUsage> ModelCallUsage::of(const std::string& turn_id,
   const auto filled = [](std::optional<std::string> text) {
     return text && text->empty() ? std::nullopt : std::move(text);
   };
-  const auto noted = [&](const char* name) { return filled(config.metadata_value(name)); };
   return ModelCallUsage{.call_id = new_uuid(),
                         .turn_id = turn_id,
                         .model = config.deployment_model(),
@@ -22,10 +21,10 @@ std::optional<ModelCallUsage> ModelCallUsage::of(const std::string& turn_id,
                         .route = config.provider_identity,
                         .endpoint = public_url(wire_service(config.provider).endpoint(config)),
                         .tokens = *reply.usage,
-                        .catalog_model_id = noted("catalog_model_id"),
-                        .workspace_id = noted("workspace_id"),
-                        .assistant_id = noted("assistant_id"),
-                        .is_subagent = config.metadata_value("is_subagent") == "true"};
+                        .catalog_model_id = config.catalog_model_id,
+                        .workspace_id = config.place.workspace_id,
+                        .assistant_id = config.place.assistant_id,
+                        .is_subagent = config.is_subagent};
 }
 
 }  // namespace brask

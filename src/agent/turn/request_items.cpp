@@ -7,30 +7,6 @@
 
 namespace brask {
 
-namespace {
-
-// What another service has sealed is refused by this one.
-void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config) {
-  const auto host = service_host(config);
-  std::size_t kept = 0;
-  for (std::size_t i = 0; i < context.items.size(); ++i) {
-    const auto* said = context.origins[i] ? context.origins[i]->kind.as<WireItem>() : nullptr;
-    if (said && said->sealed_by && said->sealed_by != host) {
-      context.items[i] = without_seals(std::move(context.items[i]));
-      if (context.items[i].is_null()) continue;
-    }
-    if (kept != i) {
-      context.items[kept] = std::move(context.items[i]);
-      context.origins[kept] = context.origins[i];
-    }
-    ++kept;
-  }
-  context.items.resize(kept);
-  context.origins.resize(kept);
-}
-
-}  // namespace
-
 ModelContext visible_context(const SessionCore& session, const SessionTurn& turn) {
   ModelContext context = session.tree.active_context(session.config.provider);
   drop_foreign_seals(context, session.config);

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "agent/history/seals.h"
-#include "base/net/url.h"
 #include "base/text/utf8.h"
 #include "models/wire/pricing.h"
 
@@ -81,11 +80,6 @@ SessionMeta load_counters(const std::filesystem::path& directory, const std::str
     meta.last_context_tokens = cut->receipt->tokens_after;
   }
   return meta;
-}
-
-std::optional<std::string> service_host(const CorvaleConfig& config) {
-  const auto address = split_url(config.request_url.value_or(config.api_base));
-  return address ? std::optional(address->host + ":" + address->port) : std::nullopt;
 }
 
 DisplayHint display_hint(std::string role, std::string_view text, std::optional<std::string> tool) {

@@ -65,9 +65,6 @@ SessionMeta load_counters(const std::filesystem::path& directory, const std::str
 
 inline Json text_part(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
 
-// Whose service the model is behind.
-std::optional<std::string> service_host(const CorvaleConfig& config);
-
 // How an item is shown where there is little room.
 DisplayHint display_hint(std::string role, std::string_view text,
                          std::optional<std::string> tool = std::nullopt);

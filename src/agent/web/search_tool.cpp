@@ -17,41 +17,33 @@ namespace brask {
 
 namespace {
 
-// The first of the names that the session's settings or the environment know.
-std::optional<std::string> search_setting(const CorvaleConfig& config,
-                                          std::initializer_list<const char*> names) {
-  for (const char* name : names) {
-    if (const std::string text(trim(config.metadata_value(name))); !text.empty()) return text;
-    const char* value = std::getenv(name);
-    if (value && !is_blank(value)) return std::string(trim(value));
-  }
-  return std::nullopt;
-}
-
 std::optional<SearchProvider> external_provider(const CorvaleConfig& config) {
   using enum SearchProvider::Kind;
   const std::string kTavily = "https://api.tavily.com/search", kExa = "https://api.exa.ai/search";
-  const auto setting = [&](std::initializer_list<const char*> names) {
-    return search_setting(config, names);
+  const auto setting = [](const char* name) -> std::optional<std::string> {
+    const char* const value = std::getenv(name);
+    return value && !is_blank(value) ? std::optional(std::string(trim(value))) : std::nullopt;
   };
-  const std::string name =
-      to_lower(setting({"BRASK_SEARCH_PROVIDER", "research_search_provider"}).value_or(""));
-  const auto endpoint = setting({"BRASK_SEARCH_ENDPOINT", "research_search_endpoint"});
+  const std::string& chosen = config.search.provider;
+  const std::string name = to_lower(setting("BRASK_SEARCH_PROVIDER").value_or(chosen));
+  const auto endpoint = setting("BRASK_SEARCH_ENDPOINT");
   const auto with_key = [&](SearchProvider::Kind kind, const std::string& usual,
                             const char* own) -> std::optional<SearchProvider> {
-    const auto key = setting({"BRASK_SEARCH_API_KEY", "research_search_api_key", own});
+    auto key = setting("BRASK_SEARCH_API_KEY");
+    if (!key && name == chosen && !config.search.api_key.empty()) key = config.search.api_key;
+    if (!key) key = setting(own);
     if (!key) return std::nullopt;
     return SearchProvider{kind, endpoint.value_or(usual), *key};
   };
   if (name == "tavily") return with_key(tavily, kTavily, "TAVILY_API_KEY");
   if (name == "exa") return with_key(exa, kExa, "EXA_API_KEY");
   if (name == "searxng") {
-    const auto url = endpoint ? endpoint : setting({"SEARXNG_URL"});
+    const auto url = endpoint ? endpoint : setting("SEARXNG_URL");
     return url ? std::optional(SearchProvider{searxng, *url, ""}) : std::nullopt;
   }
-  if (const auto url = setting({"SEARXNG_URL"})) return SearchProvider{searxng, *url, ""};
-  if (const auto key = setting({"TAVILY_API_KEY"})) return SearchProvider{tavily, kTavily, *key};
-  if (const auto key = setting({"EXA_API_KEY"})) return SearchProvider{exa, kExa, *key};
+  if (const auto url = setting("SEARXNG_URL")) return SearchProvider{searxng, *url, ""};
+  if (const auto key = setting("TAVILY_API_KEY")) return SearchProvider{tavily, kTavily, *key};
+  if (const auto key = setting("EXA_API_KEY")) return SearchProvider{exa, kExa, *key};
   return std::nullopt;
 }
 

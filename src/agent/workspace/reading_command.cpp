@@ -35,6 +35,9 @@ constexpr std::string_view kTellNames[] = {
     "where", "uname",  "whoami",   "id",   "printenv",     "env",      "true",     "false",
     "echo",  "printf", "basename", "cd",   "set-location", "dirname"};
 
+// These can read the names of their files from a file.
+constexpr std::string_view kTakeLists[] = {"sort", "wc", "du"};
+
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 // What has to be known of the others.
@@ -182,7 +185,7 @@ class Reach {
         is_rg ||
         has_option(words, reader.recursive, {"recursive", "dereference-recursive", "directories"});
     // Files that name files, and programs in an argument that open some themselves.
-    if (has_option(words, "", {"files0-from"})) return true;
+    if (contains(kTakeLists, name) && has_option(words, "", {"files0-from"})) return true;
     if (name == "jq" || name == "yq") {
       // The program may be in a file, whose name may be among those that a pattern stands for.
       const auto may_open = [](const CommandWord& word) {

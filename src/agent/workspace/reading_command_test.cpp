@@ -49,6 +49,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat src/a.cpp ../app/data/x", false},
            {"grep -rn '/api/.*' src", false},
            {"rg -n 'foo$' | head -5", false},
+           {"rg --files | sort -f", false},
            {"sed -n '/^a.*/,$p' src/x", false},
            {"grep -e '/x*' -r src", false},
            {"cat src/*.cpp $HOME/notes.txt ~/.bashrc", false},

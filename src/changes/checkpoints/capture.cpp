@@ -33,6 +33,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// What agents remember of a project. Other chats write there too, so no turn takes it back.
+constexpr std::string_view kMemory = ".brask/memory/";
+
 const std::vector<std::string> kNoHooks = {"-c", "core.hooksPath=/dev/null"};
 
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
@@ -332,7 +335,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   try {
     const WorkingTreeStatus status = changes.join();
     Capture capture(workspace, limits);
-    for (const auto& change : status.changes) capture.add(change);
+    for (const auto& change : status.changes) {
+      if (!change.path.starts_with(kMemory)) capture.add(change);
+    }
     for (const std::string& path : hidden) capture.add({.path = path, .untracked = true});
     const std::string ref = ref_name(session_id, checkpoint_id);
     if (last && capture.is_like(*last, status) && add_ref(workspace, ref, *last)) {

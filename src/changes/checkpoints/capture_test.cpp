@@ -45,6 +45,7 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   work.write("large", std::string(200, 'x'));
   work.write("\"quoted\" ünï", "new");
   work.write("aux.txt", "new");
+  work.write(".brask/memory/MEMORY.md", "learnt in any chat");
   fs::create_symlink("tracked", work / "link");
   fs::create_directories(work / "other/.git");
   TestRepository other;

@@ -37,6 +37,24 @@ std::string diff(const std::string& repository, bool staged, std::vector<std::st
   }
 }
 
+// Files that git doesn't know yet, as it shows added ones; a little more than `most` bytes of them.
+std::string new_files(const std::string& repository, std::size_t most) {
+  std::string text;
+  try {
+    const std::string names =
+        git_bytes(repository, {"ls-files", "-z", "--others", "--exclude-standard"});
+    for (const std::string_view name : split_records(names)) {
+      std::vector<std::string> arguments = kPlainDiff;
+      arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", std::string(name)});
+      text += run_git(repository, std::move(arguments)).text;
+      if (text.size() > most) break;
+    }
+  } catch (const std::exception&) {
+    // What there is will do.
+  }
+  return text;
+}
+
 // "3\t1\tpath\0", or "3\t1\t\0old\0new\0" for a rename. Files without lines have "-".
 void count_lines(std::string_view output, std::map<std::string, LineCounts, std::less<>>& counts) {
   while (!output.empty()) {
@@ -102,6 +120,7 @@ std::string diff_for_commit(const std::string& repository) {
   constexpr std::size_t kMostBytes = 20'000;
   std::string text = to_utf8(diff(repository, true, {"--unified=2"}));
   if (is_blank(text)) text = to_utf8(diff(repository, false, {"--unified=2"}));
+  if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes));
   if (text.size() <= kMostBytes) return text;
   std::size_t end = kMostBytes;
   while ((text[end] & 0xC0) == 0x80) --end;

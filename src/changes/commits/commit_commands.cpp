@@ -1,5 +1,6 @@
 #include "changes/commits/commit_commands.h"
 
+#include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "changes/commits/commit_message.h"
 
@@ -15,10 +16,21 @@ std::string type_name(CommitType type) {
   return name;
 }
 
-CommitMessage propose(const Call& call, const Json& options, const DaemonModelCatalog& models) {
-  const std::string repository = call.deciding_text("repoPath", "repo_path");
-  return propose_commit_message(repository, options.object() ? options : Json(), models);
-}
+struct Proposals {
+  const DaemonModelCatalog& models;
+  const ConfigStore& settings;
+
+  // In the application's language, unless the request names another.
+  CommitMessage propose(const Call& call, Json options) const {
+    const std::string repository = call.deciding_text("repoPath", "repo_path");
+    if (!options.object()) options = JsonObject();
+    const auto language = settings.config()->chosen.language;
+    if (language && !trimmed_text(std::as_const(options)["language"])) {
+      options["language"] = to_lower(*language).starts_with("zh") ? "Chinese" : "English";
+    }
+    return propose_commit_message(repository, options, models);
+  }
+};
 
 struct Totals {
   explicit Totals(const CommitMessage& message) {
@@ -65,12 +77,13 @@ Json preview(const CommitMessage& message) {
 
 }  // namespace
 
-void add_commit_commands(Router& router, const DaemonModelCatalog& models) {
+void add_commit_commands(Router& router, const DaemonModelCatalog& models,
+                         const ConfigStore& settings) {
+  const Proposals all{models, settings};
   router.add("generate_commit_message",
-             [&](Call& call) { return whole(propose(call, call.params()["options"], models)); });
-  router.add("quick_commit_message", [&](Call& call) { return whole(propose(call, {}, models)); });
-  router.add("preview_commit_message",
-             [&](Call& call) { return preview(propose(call, {}, models)); });
+             [=](Call& call) { return whole(all.propose(call, call.params()["options"])); });
+  router.add("quick_commit_message", [=](Call& call) { return whole(all.propose(call, {})); });
+  router.add("preview_commit_message", [=](Call& call) { return preview(all.propose(call, {})); });
 }
 
 }  // namespace brask

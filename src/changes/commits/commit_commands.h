@@ -6,7 +6,8 @@
 
 namespace brask {
 
-// `models` has to outlive the router.
-void add_commit_commands(Router& router, const DaemonModelCatalog& models);
+// Both have to outlive the router.
+void add_commit_commands(Router& router, const DaemonModelCatalog& models,
+                         const ConfigStore& settings);
 
 }  // namespace brask

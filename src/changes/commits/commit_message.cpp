@@ -165,8 +165,7 @@ std::optional<CommitText> text_by_model(const std::string& repository,
                                         const std::vector<StagedChange>& changes,
                                         const Json& options, const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(30);
-  auto model = models.resolve_model("fast");
-  if (!model) model = models.resolve_model("primary");
+  const auto model = models.commit_model();
   if (!model) return std::nullopt;
   CorvaleConfig config = CorvaleConfig::fresh();
   config.api_key_env.reset();

@@ -63,6 +63,12 @@ TEST_F(CommitMessageTest, KnowsFilesByTheirRealNames) {
   EXPECT_EQ(message.text.full(), "update \"b\".rs\n\n- [Renamed] neu/\"b\".rs");
 }
 
+TEST_F(CommitMessageTest, ShowsModelsAlsoWhatGitDoesNotKnowYet) {
+  repository.write("new.txt", "first words\n");
+  const std::string diff = diff_for_commit(repository.path().string());
+  EXPECT_NE(diff.find("+first words"), diff.npos) << diff;
+}
+
 TEST_F(CommitMessageTest, SaysWhatGitSays) {
   EXPECT_EQ(failure_of([&] { propose_commit_message("/no/such", {}, models); }),
             "Repository directory does not exist: '/no/such'");

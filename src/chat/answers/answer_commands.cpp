@@ -36,12 +36,14 @@ CorvaleConfig config_for(const ResolvedModelConfig& model) {
 }
 
 struct WantedModel {
-  std::string reference;
+  std::optional<ResolvedModelConfig> model;
   std::optional<std::string> preset;  // of reasoning
 };
 
-// What the request says of the model, in one of several ways, else what the session works with.
-WantedModel wanted_model(const Json& request, const std::optional<SessionMetadata>& session) {
+// What the request says of the model, in one of several ways, else what the user has chosen for
+// such questions, or what the session works with.
+WantedModel wanted_model(const Json& request, const std::optional<SessionMetadata>& session,
+                         const DaemonModelCatalog& models) {
   const Json& target = first_member(request, {"initialModelTarget", "initial_model_target"});
   const Json& selection =
       first_member(request, {"initialModelSelection", "initial_model_selection"});
@@ -49,18 +51,27 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   const auto text = [](const Json& value, MemberNames names) {
     return trimmed_text(first_member(value, names));
   };
-  std::optional<std::string> reference;
-  if (chosen["kind"] == "pool") reference = text(chosen, {"pool_id", "poolId"});
-  if (chosen["kind"] == "model") reference = text(chosen, {"model_ref", "modelRef"});
-  if (!reference) reference = text(selection, {"modelId", "model_id"});
-  if (!reference) reference = text(request, {"modelId", "model_id"});
-  if (!reference && session && !equal_ignoring_case(trim(session->model_name), "auto")) {
-    reference = trimmed_text(Json(session->model_name));
-  }
   const MemberNames kPreset = {"reasoningPreset", "reasoning_preset"};
   auto preset = deciding_text(target, kPreset);
   if (!preset) preset = deciding_text(selection, kPreset);
-  return {reference.value_or("primary"), preset ? trimmed_text(Json(*preset)) : std::nullopt};
+  WantedModel wanted{.preset = preset ? trimmed_text(Json(*preset)) : std::nullopt};
+
+  if (const auto pool = text(chosen, {"pool_id", "poolId"}); pool && chosen["kind"] == "pool") {
+    wanted.model = models.resolve_pool(*pool);
+    if (!wanted.model) throw Failure("Model pool has no usable members");
+    return wanted;
+  }
+  std::optional<std::string> reference;
+  if (chosen["kind"] == "model") reference = text(chosen, {"model_ref", "modelRef"});
+  if (!reference) reference = text(selection, {"modelId", "model_id"});
+  if (!reference) reference = text(request, {"modelId", "model_id"});
+  if (!reference) wanted.model = models.side_question_model();
+  if (wanted.model) return wanted;
+  if (!reference && session && !equal_ignoring_case(trim(session->model_name), "auto")) {
+    reference = trimmed_text(Json(session->model_name));
+  }
+  wanted.model = first_usable(models, reference.value_or("primary"));
+  return wanted;
 }
 
 Json ask_beside(Call& call, const AnswerServices& services) {
@@ -75,8 +86,8 @@ Json ask_beside(Call& call, const AnswerServices& services) {
   ++services.activity.messages_processed;
 
   const auto session = services.sessions.find_metadata(parent, SessionScope::of(call));
-  const WantedModel wanted = wanted_model(request, session);
-  const auto model = first_usable(services.models, wanted.reference);
+  const WantedModel wanted = wanted_model(request, session, services.models);
+  const auto& model = wanted.model;
   if (!model) {
     const Json turn = {
         {"sessionId", question.session_id}, {"turnId", question.turn_id}, {"requestId", id}};
@@ -144,6 +155,7 @@ void write_for_editor(const std::string& id, const CorvaleConfig& config, const 
                                          .on_event = listen,
                                          // Another attempt says it all again.
                                          .on_retry = [&](const auto&) { written.clear(); }});
+    if (config.count_reply) config.count_reply(config, reply, "editor-ai-" + id);
     if (written.empty()) write(format.digest(reply, false).text);
     events.emit("editor-ai://completed",
                 {{"requestId", id},

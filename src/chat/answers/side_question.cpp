@@ -1,6 +1,7 @@
 #include "chat/answers/side_question.h"
 
 #include "agent/history/image_budget.h"
+#include "agent/history/seals.h"
 #include "agent/history/session_tree.h"
 #include "base/log/log.h"
 
@@ -17,7 +18,10 @@ WireItems conversation(const SideQuestion& question) {
   if (!std::filesystem::exists(question.history)) return {};
   try {
     const ProviderKind provider = question.config.provider;
-    WireItems items = SessionTree::open(question.history, {}).active_context(provider).items;
+    const SessionTree tree = SessionTree::open(question.history, {});
+    ModelContext context = tree.active_context(provider);
+    drop_foreign_seals(context, question.config);
+    WireItems items = std::move(context.items);
     wire_format(provider).pair_calls(items, "[this tool is still running]");
     return items;
   } catch (const Failure& failure) {
@@ -27,7 +31,7 @@ WireItems conversation(const SideQuestion& question) {
   }
 }
 
-std::string ask(const SideQuestion& question, EventSinkPort& events) {
+std::string ask(const SideQuestion& question, EventSinkPort& events, bool& has_spoken) {
   const CorvaleConfig& config = question.config;
   const WireFormat& format = wire_format(config.provider);
   WireItems items = conversation(question);
@@ -43,12 +47,15 @@ std::string ask(const SideQuestion& question, EventSinkPort& events) {
        .input = items,
        .tools = {},
        .session_id = question.session_id,
-       .on_event = [&](const StreamEvent& event) { events.emit(event); },
+       .on_event =
+           [&](const StreamEvent& event) {
+             has_spoken |= event.kind != StreamEvent::Kind::waiting;
+             events.emit(event);
+           },
        .on_retry =
            [&](const ModelRetry& retry) { events.emit(kernel::AttemptSuperseded{retry}); }});
-  const std::string model = config.metadata_value("catalog_model_id");
   events.emit(kernel::Usage{.tokens = reply.usage.value_or(ReplyUsage()),
-                            .catalog_model_id = model.empty() ? std::nullopt : std::optional(model),
+                            .catalog_model_id = config.catalog_model_id,
                             .context_window = config.context_window});
   if (auto usage = ModelCallUsage::of(question.turn_id, config, reply)) {
     events.record_model_usage(*std::move(usage));
@@ -62,7 +69,16 @@ void answer_side_question(const SideQuestion& question, EventSinkPort& events) {
   const std::string& turn = question.turn_id;
   events.emit(kernel::TurnStarted{turn, 1});
   try {
-    const std::string answer = ask(question, events);
+    std::string answer;
+    for (SideQuestion asked = question;;) {
+      bool has_spoken = false;
+      try {
+        answer = ask(asked, events, has_spoken);
+        break;
+      } catch (const ModelError&) {
+        if (has_spoken || !asked.config.move_to_stand_in()) throw;
+      }
+    }
     events.emit(kernel::TurnFinished{turn, "completed", answer});
   } catch (const std::exception& error) {
     events.emit(kernel::TurnFinished{turn, "error", error.what()});

@@ -6,8 +6,6 @@
 
 namespace brask {
 
-namespace {
-
 StoredTokenUsageRecord usage_record(ModelCallUsage usage) {
   const ReplyUsage& tokens = usage.tokens;
   ProviderIdentity& route = usage.route;
@@ -40,8 +38,6 @@ StoredTokenUsageRecord usage_record(ModelCallUsage usage) {
       tokens.total_tokens.value_or(saturating_sum(tokens.input_tokens, tokens.output_tokens));
   return record;
 }
-
-}  // namespace
 
 void DaemonEventBridge::emit(KernelEvent event) {
   // An event counts also when the work it tells of was cancelled.

@@ -13,6 +13,9 @@
 
 namespace brask {
 
+// A record for the ledger. The session, if there is one, is still to be filled in.
+StoredTokenUsageRecord usage_record(ModelCallUsage usage);
+
 // For one session and any thread. Events reach the application, and the journal, in the
 // order in which the session emits them.
 class DaemonEventBridge : public EventSinkPort {

@@ -153,6 +153,14 @@ std::vector<HostEvent> SessionProjection::on(const kernel::AttemptSuperseded& ev
                      {"maxRetries", retry.most_attempts}})}};
 }
 
+std::vector<HostEvent> SessionProjection::on(const kernel::ModelReplaced& event) {
+  return {{"agentic://session-model-fallback-applied",
+           {{"sessionId", session_id_},
+            {"previousModelId", event.from},
+            {"newModelId", event.to},
+            {"reason", event.reason}}}};
+}
+
 std::vector<HostEvent> SessionProjection::on(const kernel::Usage& event) {
   const ReplyUsage& tokens = event.tokens;
   const std::uint64_t total = saturating_sum(tokens.input_tokens, tokens.output_tokens);

@@ -58,6 +58,7 @@ class SessionProjection {
   HostEvents on(const kernel::RoundStarted& event);
   HostEvents on(StreamEvent event);
   HostEvents on(const kernel::AttemptSuperseded& event);
+  HostEvents on(const kernel::ModelReplaced& event);
   HostEvents on(const kernel::Usage& event);
   HostEvents on(kernel::ToolStarted event);
   HostEvents on(kernel::ToolUpdated event);

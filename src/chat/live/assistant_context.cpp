@@ -85,9 +85,9 @@ AssistantContext assistant_context(const WorkspaceStore& workspaces, const Assis
 }
 
 void AssistantContext::apply_to(CorvaleConfig& config) const {
-  if (id) config.metadata["assistant_id"] = *id;
-  if (root) config.metadata["assistant_root"] = *root;
-  if (works_there) config.metadata["is_assistant_workspace"] = "true";
+  config.place.assistant_id = id;
+  config.place.assistant_root = root;
+  config.place.is_with_assistant = works_there;
 }
 
 ExtensionRuntime::Extensions AssistantContext::persona(const WorkingDirectory& directory) const {

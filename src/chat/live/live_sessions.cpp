@@ -270,10 +270,10 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   }
   auto workspace = workspace_at(place, request.session_id);
   config.workdir = workspace->root();
-  if (!place.connection.empty()) config.metadata["connection_id"] = place.connection;
+  if (!place.connection.empty()) config.place.connection_id = place.connection;
   const bool is_told = scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? scope.workspace_id : metadata->workspace_id;
-  if (workspace_id) config.metadata["workspace_id"] = *workspace_id;
+  config.place.workspace_id = workspace_id;
   auto assistant =
       assistant_context(store_.workspaces(), request.assistant, workspace_id, config.workdir);
   for (const auto& add : parts_.settings) add(config);
@@ -353,7 +353,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   KernelPorts ports{
       .workspace = setup.workspace,
       .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, setup.config.metadata_value("workspace_id"), setup.workspace,
+          permissions_, id, setup.config.place.workspace_id.value_or(""), setup.workspace,
           [&config = config_](std::string_view agent) {
             return config.config()->permission_rules.of(agent);
           },

@@ -7,6 +7,7 @@
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/failure_of.h"
+#include "base/net/test_server.h"
 #include "chat/live/execution_place.h"
 #include "chat/live/test_sessions.h"
 
@@ -47,7 +48,8 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
   const auto say_hello = [&] {
     sessions.start_turn({.session_id = "s"}, {.input = {"Hi"}}, events);
   };
-  EXPECT_EQ(failure_of(say_hello), "unable to resolve configured model `primary`");
+  EXPECT_EQ(failure_of(say_hello),
+            "unable to resolve configured model `primary`: name one in `ai.models`");
   auto heard = events.subscribe();
   const auto compact = [&](const char* turn) {
     sessions.compact({.session_id = "s"}, turn, events);
@@ -59,17 +61,21 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
       }
     }
   };
-  EXPECT_EQ(compact("c"), "unable to resolve configured model `primary`");
+  EXPECT_EQ(compact("c"), "unable to resolve configured model `primary`: name one in `ai.models`");
   config.set("ai.models", one_model, events);
   EXPECT_EQ(compact("d"), "Not enough compressible history");
 }
 
 TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
-  config.set("ai.models", parse_json(R"([{"id": "m1", "model_name": "one", "api_key": "k",
-                             "base_url": "http://127.0.0.1:9"},
-                            {"id": "m2", "model_name": "two", "api_key": "k",
-                             "base_url": "http://127.0.0.1:9"}])"),
-             events);
+  TestServer refusing([](TestServer::Connection& connection) {
+    while (!connection.request().empty()) {
+      connection.send("HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\n\r\n");
+    }
+  });
+  const auto model = [&](const char* id, const char* name) {
+    return Json{{"id", id}, {"model_name", name}, {"api_key", "k"}, {"base_url", refusing.url()}};
+  };
+  config.set("ai.models", JsonArray{model("m1", "one"), model("m2", "two")}, events);
   auto heard = events.subscribe();
   for (const char* model : {"m1", "m2"}) {
     sessions.start_turn({.session_id = "s", .model = model}, {.id = model, .input = {"Hi"}},

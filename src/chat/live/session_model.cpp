@@ -27,6 +27,12 @@ bool is_slot(std::string_view model) {
   return std::ranges::find(kSlots, to_lower(model)) != kSlots.end();
 }
 
+// Whether the user leaves it to his settings.
+bool leaves_choice(std::string_view model) {
+  return model.empty() || equal_ignoring_case(model, "auto") ||
+         equal_ignoring_case(model, "default");
+}
+
 bool has_binding(const std::optional<SessionMetadata>& session) {
   return session && !session->custom(kBinding).is_null();
 }
@@ -60,8 +66,8 @@ void EngineModel::apply_to(CorvaleConfig& config) const {
 }
 
 void require_model(const CorvaleConfig& config) {
-  if (config.metadata.contains("catalog_model_id")) return;
-  throw Failure("unable to resolve configured model `primary`");
+  if (config.catalog_model_id) return;
+  throw Failure("unable to resolve configured model `primary`: name one in `ai.models`");
 }
 
 SessionModels::Stored SessionModels::Stored::of(const std::optional<SessionMetadata>& session) {
@@ -94,6 +100,20 @@ std::optional<std::string> SessionModels::supported(const std::string& preset,
   return known ? known->canonical(preset) : std::optional(preset);
 }
 
+// All of the pool that the session is bound to, if the reference is to the member that was taken.
+std::optional<ResolvedModelConfig> SessionModels::bound_pool(
+    const std::optional<SessionMetadata>& session, const std::string& reference) const {
+  if (!has_binding(session)) return std::nullopt;
+  const Json& binding = session->custom(kBinding);
+  const auto pool = binding["poolId"].text();
+  if (!pool || binding["modelId"] != reference) return std::nullopt;
+  try {
+    return catalog_.resolve_pool(*pool, reference);
+  } catch (const Failure&) {
+    return std::nullopt;  // the pool is gone
+  }
+}
+
 EngineModel SessionModels::for_turn(const std::string& session_id,
                                     const std::optional<SessionMetadata>& session,
                                     const TurnModelWish& wish, const EventBus& events) {
@@ -109,12 +129,11 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   std::string reference(trim(wish.model.value_or("")));
   if (reference.empty() && before && !is_slot(stored.model)) reference = before->reference;
   if (reference.empty()) reference = stored.model;
-  if (reference.empty()) {
-    if (!catalog_.default_model_id()) return {std::nullopt, wish.reasoning_preset, tier};
-    reference = "primary";
-  }
+  auto chosen = leaves_choice(reference) ? catalog_.usual_model() : bound_pool(session, reference);
+  if (!chosen && reference.empty()) return {std::nullopt, wish.reasoning_preset, tier};
 
-  auto [resolved, fallback_from] = catalog_.resolve_model_with_fallback(reference);
+  auto [resolved, fallback_from] = chosen ? DaemonModelCatalog::Resolved{*std::move(chosen), {}}
+                                          : catalog_.resolve_model_with_fallback(reference);
   const std::string id = resolved.catalog_model_id;
   if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
 

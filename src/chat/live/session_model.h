@@ -138,6 +138,8 @@ class SessionModels {
     Stored stored = {};  // at that time
   };
 
+  std::optional<ResolvedModelConfig> bound_pool(const std::optional<SessionMetadata>& session,
+                                                const std::string& reference) const;
   std::optional<Applied> applied(const std::string& session_id, const Stored& stored) const;
   void note(const std::string& session_id, Applied applied);
   void check_expectations(const ModelWish& wish, const std::optional<SessionMetadata>& session,

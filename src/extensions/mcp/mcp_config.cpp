@@ -12,6 +12,7 @@ namespace brask {
 namespace {
 
 constexpr const char* kCopy = "mcp_servers";
+constexpr const char* kSaved = "mcp_servers_saved";  // the fingerprint of the file as we left it
 
 bool is_document(const Json& value) { return value["mcpServers"].object(); }
 
@@ -37,9 +38,13 @@ std::optional<Json> read_document(const std::filesystem::path& file) {
 Json McpConfig::document() const {
   const auto settings = settings_.document();
   const Json& copy = (*settings)[kCopy];
-  if (!mcp_servers_of(copy).empty()) return copy;
+  const auto saved = (*settings)[kSaved].text();
+  const bool has_copy = !mcp_servers_of(copy).empty();
+  if (has_copy && !saved) return copy;
   try {
-    if (auto document = read_document(file_)) return *std::move(document);
+    auto document = read_document(file_);
+    // People write servers into the file by hand.
+    if (document && (!has_copy || fingerprint(*document) != saved)) return *std::move(document);
     if (is_document(copy)) return copy;
   } catch (const Failure& failure) {
     log_warning("mcp", "No servers from " + file_.string() + ": " + failure.what());
@@ -52,13 +57,22 @@ void McpConfig::edit(const std::function<void(Json& document)>& change) {
   Json changed = document();
   change(changed);
   check(changed);
-  settings_.edit([&](Json& settings) { settings[kCopy] = changed; });
   save_file(changed);
+  settings_.edit([&](Json& settings) {
+    settings[kCopy] = changed;
+    settings[kSaved] = fingerprint(changed);
+  });
 }
 
 void McpConfig::save_file(const Json& document) const {
   try {
-    read_document(file_);
+    const auto settings = settings_.document();
+    const auto stands = read_document(file_);
+    // An older version has written over what stood there. Nobody knows whose it is by now.
+    if (stands && !(*settings)[kSaved].text() && *stands != (*settings)[kCopy] &&
+        !mcp_servers_of((*settings)[kCopy]).empty()) {
+      set_aside(file_, "the settings have other servers");
+    }
   } catch (const Failure& failure) {
     // Somebody has written it by hand, and wants to mend it.
     set_aside(file_, failure.what());

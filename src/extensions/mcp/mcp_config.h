@@ -11,8 +11,9 @@
 namespace brask {
 
 // It is {"mcpServers": {id: entry}}, and whatever else somebody has put there. It lies in a file,
-// and once more in the settings, where the application reads it: that copy counts as long as it
-// has servers. For any task, and for several daemons.
+// and once more in the settings, where the application reads it. That copy counts as long as it has
+// servers, unless somebody has changed the file since it was saved. For any task, and for several
+// daemons.
 class McpConfig {
  public:
   McpConfig(ConfigStore& settings, std::filesystem::path file)

@@ -134,6 +134,10 @@ TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
 
   EXPECT_EQ(failure_of([&] { add("  "); }), "MCP server id cannot be empty");
   EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"new":{}}})"));
+
+  write_json_text(file, R"({"mcpServers": {"new": {}, "mine": {}}})");
+  add("third");
+  EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"mine":{},"new":{},"third":{}}})"));
 }
 
 TEST_F(McpConfigTest, LosesNoneOfSeveralEdits) {

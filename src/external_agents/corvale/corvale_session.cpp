@@ -151,7 +151,7 @@ AgentMode CorvaleSession::mode() const {
 CorvaleConfig CorvaleSession::engine_config() const {
   CorvaleConfig config = config_;
   if (!servers_) return config;
-  config.metadata["_brask_prepend_path_dirs"] = servers_->programs();
+  config.programs = servers_->programs();
   if (!config.shell_environment_policy) config.shell_environment_policy.emplace();
   config.shell_environment_policy->set["BRASK_CORVALE_MCP_CONFIG"] = servers_->list();
   return config;

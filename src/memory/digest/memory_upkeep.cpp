@@ -1,5 +1,7 @@
 #include "memory/digest/memory_upkeep.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "base/files/confined.h"
@@ -72,8 +74,7 @@ bool wants_no_memory(const SessionMetadata& session) {
          refuses(custom ? std::optional<std::string>(*custom) : std::nullopt);
 }
 
-// Whether something remembered says it already. Only one that says all of it does, unless nearly
-// every word is the same.
+// Whether something remembered says all of it already.
 bool is_known(const MemoryView& memory, MemoryScope scope, std::string_view text) {
   constexpr float kSame = 0.85F;
   const Tokens tokens = tokens_of(text);
@@ -107,7 +108,7 @@ MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, Sess
       sessions_(sessions),
       ask_(std::move(ask)),
       memories_(roots.product_home_dir / "memory"),
-      state_(memories_ / ".index/auto-digest-state.json") {}
+      state_(memories_ / kReadSoFar) {}
 
 void MemoryUpkeep::start(const EventBus& events) {
   static constexpr std::chrono::seconds kPeriod(75);
@@ -158,15 +159,18 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
     for (SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
       const std::uint64_t activity = activity_of(session);
       const std::uint64_t rest = now - std::min(activity, now);
-      const bool at_rest = activity > 0 && rest >= kRest && session.last_turn &&
-                           session.last_turn->status != TurnStatus::inprogress;
+      // The records of older versions don't name their last turn.
+      const auto& turn = session.last_turn;
+      const bool at_rest =
+          activity > 0 && rest >= kRest && !(turn && turn->status == TurnStatus::inprogress);
       if (!at_rest || wants_no_memory(session)) continue;
       const auto read_out = read_out_.find(session.session_id);
       if (read_out != read_out_.end() && read_out->second == activity) continue;
       const auto known = state->sessions.find(session.session_id);
       const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
-      const std::uint64_t last = session.last_turn->turn_index;
-      if (cursor.last_digested_turn && last <= *cursor.last_digested_turn) continue;
+      if (turn && cursor.last_digested_turn && turn->turn_index <= *cursor.last_digested_turn) {
+        continue;
+      }
       if (rest > kStale && !cursor.pending_through_turn) continue;
       if (cursor.last_failed_at &&
           now - std::min(*cursor.last_failed_at, now) < kPauseAfterFailure) {
@@ -182,6 +186,30 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
                       activity_of(candidate.session));
   });
   return all;
+}
+
+void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
+  struct stat mark;
+  if (::stat((memories_ / kForgotten).c_str(), &mark) != 0) return;
+  const auto forgotten = static_cast<std::uint64_t>(mark.st_mtim.tv_sec) * 1000;
+  state_.change([&](State& state) {
+    for (const Place& place : places) {
+      if (!place.has_sessions) continue;
+      for (const SessionMetadata& session :
+           sessions_.list_sessions({.workspace_path = place.path})) {
+        if (!session.last_turn) continue;
+        // One that has gone on since has its last turn left to be read.
+        const std::uint64_t last = session.last_turn->turn_index;
+        const bool goes_on = activity_of(session) > forgotten + 1000;
+        if (goes_on && last == 0) continue;
+        Cursor& cursor = state.sessions[session.session_id];
+        cursor.last_digested_turn =
+            std::max(cursor.last_digested_turn.value_or(0), last - (goes_on ? 1 : 0));
+        cursor.pending_through_turn.reset();
+      }
+    }
+  });
+  std::filesystem::remove(memories_ / kForgotten);
 }
 
 std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
@@ -236,8 +264,9 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
   if (all.empty()) return 0;
   state_.change([&](State& state) {
     for (const Candidate& candidate : all) {
+      const auto& turn = candidate.session.last_turn;
       auto& pending = state.sessions[candidate.session.session_id].pending_through_turn;
-      pending = std::max(pending.value_or(0), candidate.session.last_turn->turn_index);
+      if (turn) pending = std::max(pending.value_or(0), turn->turn_index);
     }
   });
   // Delegated ones wait while there are others.
@@ -360,6 +389,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
       events.emit("brask-memory2://updated", {{"operation", operation}, {what, count}});
     }
   };
+  skip_forgotten(all);
   tell("auto-digest", "written", digest_all(all, now));
   tell("consolidate", "changed", consolidate_all(all, now));
   if (Clock::now() < next_cleaning_) return;

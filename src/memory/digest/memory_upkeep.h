@@ -58,6 +58,8 @@ class MemoryUpkeep {
   struct Candidate;
 
   std::vector<Place> places() const;
+  // After the user has had everything forgotten.
+  void skip_forgotten(const std::vector<Place>& places);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
   // The number of new memories. Nothing when the conversation has gone on meanwhile.
   std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript);

@@ -2,6 +2,7 @@
 
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/net/url.h"
 #include "base/text/trim.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
@@ -26,6 +27,11 @@ EmbeddingSettings::EmbeddingSettings(const StorageRoots& roots)
 
 CloudEmbeddingSettings EmbeddingSettings::settings() const {
   return file_.get()->cloud_embedding.value_or(CloudEmbeddingSettings()).normalized();
+}
+
+// The key was entered for one host, and no other gets to see it.
+bool EmbeddingSettings::is_stored_for(const std::string& endpoint) const {
+  return url_host(endpoint) == url_host(settings().endpoint);
 }
 
 std::string EmbeddingSettings::key() const { return vault_.get(kKey).value_or(""); }
@@ -55,7 +61,11 @@ CloudEmbeddingConfigView EmbeddingSettings::change(const CloudEmbeddingConfigWri
     is_blank(secret) ? vault_.remove(kKey) : vault_.set(kKey, trim(secret));
   };
   const std::string before = key();
-  if (wanted.api_key) keep(*wanted.api_key);
+  if (wanted.api_key) {
+    keep(*wanted.api_key);
+  } else if (!is_stored_for(wanted.endpoint)) {
+    keep("");
+  }
   try {
     file_.change([&](File& file) {
       auto settings = file.cloud_embedding.value_or(CloudEmbeddingSettings());
@@ -65,7 +75,7 @@ CloudEmbeddingConfigView EmbeddingSettings::change(const CloudEmbeddingConfigWri
       file.cloud_embedding = settings.normalized();
     });
   } catch (const Failure&) {
-    if (wanted.api_key) keep(before);
+    keep(before);
     throw;
   }
   return view();
@@ -79,7 +89,9 @@ CloudEmbeddingTestResult EmbeddingSettings::test(const CloudEmbeddingTestRequest
                                 .model = request.model,
                                 .batch_size = 1,
                                 .timeout_ms = kPatience},
-                               given ? *request.api_key : key());
+                               given                             ? *request.api_key
+                               : is_stored_for(request.endpoint) ? key()
+                                                                 : "");
   CloudEmbeddingTestResult result{.model = client.model()};
   const auto start = Clock::now();
   const auto passed = [&] {

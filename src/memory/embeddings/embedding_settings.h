@@ -92,6 +92,7 @@ class EmbeddingSettings {
   };
   CloudEmbeddingSettings settings() const;
   std::string key() const;
+  bool is_stored_for(const std::string& endpoint) const;
 
   SavedDocument<File> file_;
   const Vault vault_;

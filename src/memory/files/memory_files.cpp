@@ -200,11 +200,14 @@ std::vector<std::string> rules_in(std::string_view text) {
   return rules;
 }
 
-// People commit the memory of a project; what is only made from it stays out.
-void keep_out_of_commits(const std::filesystem::path& root) {
-  const auto ignored = root / ".gitignore";
+// People commit the memory of a project; what is only made from it stays out. The workspace of an
+// assistant holds other files besides, about which it isn't for us to say anything.
+void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
+  const bool is_ours = scope != MemoryScope::assistant;
+  const auto ignored = is_ours ? root / ".gitignore" : root / ".index/.gitignore";
   std::error_code error;
   if (std::filesystem::exists(ignored, error)) return;
+  if (!is_ours) return write_memory_file(ignored, "*\n");
   write_memory_file(ignored,
                     "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
                     "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
@@ -243,7 +246,7 @@ MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
     throw memory_file_failed("acquire write lock", path,
                              "another memory writer is still active; retry the operation");
   }
-  if (scope != MemoryScope::session) keep_out_of_commits(*root);
+  if (scope != MemoryScope::session) keep_out_of_commits(scope, *root);
   JointChange::take_back(*root);
   return {scope, *root, std::move(*lock)};
 }

@@ -234,9 +234,12 @@ bool is_memory_file(std::string_view name) {
 }
 
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
+  constexpr std::size_t kLargest = 64 * 1024 * 1024;  // a project may bring it along
   try {
-    return read_file(path);
+    return read_file(path, kLargest);
   } catch (const std::system_error& error) {
+    // Nothing can be read from a pipe or a device, and a file may take its place.
+    if (error.code() == std::errc::invalid_argument) return "";
     throw memory_file_failed("read", path, error.code());
   }
 }

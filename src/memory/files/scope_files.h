@@ -3,6 +3,7 @@
 //   MEMORY.md          what belongs to no topic
 //   topics/build.md    one file for each topic
 //   .index/            what is made from these files: it can be deleted
+//   .index/history/    how consolidations found them
 //
 // People edit these files too. So they are looked at before every use, and read again when they
 // have changed.

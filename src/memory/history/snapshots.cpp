@@ -23,6 +23,9 @@ namespace brask {
 
 namespace {
 
+// Among what git ignores, so that people can commit the files around it.
+const std::string kRepository = ".index/history";
+
 constexpr std::string_view kBaseline = "Memory workspace baseline",
                            kConsolidation = "Memory consolidation: ";
 const std::vector<std::string> kMemoryFiles{"--", ":(top,glob)MEMORY.md", ":(top,glob)topics/*.md"};
@@ -58,6 +61,10 @@ std::vector<std::string> joined(std::vector<std::string> a, const std::vector<st
 Failure MemorySnapshots::unavailable(const std::string& why) const {
   return Failure("Memory snapshot repository is unavailable at " + in_quotes(root_.string()) +
                  ": " + why);
+}
+
+Output MemorySnapshots::git(std::vector<std::string> arguments) const {
+  return git(std::move(arguments), kRepository);
 }
 
 Output MemorySnapshots::git(std::vector<std::string> arguments,
@@ -106,19 +113,25 @@ std::string MemorySnapshots::read(const std::string& what,
 
 bool MemorySnapshots::exists() const {
   std::error_code error;
-  const auto repository = root_ / ".git";
+  const auto repository = root_ / kRepository;
+  if (!std::filesystem::exists(std::filesystem::symlink_status(repository, error))) {
+    take_over_older();
+  }
   if (!std::filesystem::exists(std::filesystem::symlink_status(repository, error))) return false;
   // A crash of an older version may have left it empty.
-  return !std::filesystem::is_directory(repository) ||
-         !std::filesystem::is_empty(repository, error);
+  if (std::filesystem::is_directory(repository) && std::filesystem::is_empty(repository, error)) {
+    return false;
+  }
+  refuse_links(repository);
+  keep_programs_out(repository);
+  return true;
 }
 
-void MemorySnapshots::check_ours() const {
+void MemorySnapshots::refuse_links(const std::filesystem::path& repository) const {
   std::error_code error;
-  const auto repository = root_ / ".git";
   if (std::filesystem::symlink_status(repository, error).type() !=
       std::filesystem::file_type::directory) {
-    throw unavailable("expected a standalone .git directory");
+    throw unavailable("expected a directory");
   }
   for (const char* shared : {"commondir", "worktrees", "gitdir"}) {
     if (std::filesystem::exists(std::filesystem::symlink_status(repository / shared, error))) {
@@ -131,19 +144,24 @@ void MemorySnapshots::check_ours() const {
     if (entry->is_symlink(error)) throw unavailable("refusing links to other places");
     if (entry->path().filename() == "objects") entry.disable_recursion_pending();
   }
+}
+
+void MemorySnapshots::check_ours() const {
   const Output first = git({"log", "--max-parents=0", "--format=%s", "HEAD"});
   if (first.status.code != 0 || trim(first.text) != kBaseline) {
     throw unavailable("not a Memory snapshot repository");
   }
-  keep_programs_out(repository);
 }
 
-// A project may bring this repository along, with settings that name programs for its files. What
-// stands in here goes before all other attributes, so none of them is ever run.
+// A project may bring this repository along, with settings that name programs. So it always has the
+// same ones, before git sees it, and attributes that go before all others.
 void MemorySnapshots::keep_programs_out(const std::filesystem::path& repository) const {
-  constexpr std::string_view kPlain = "* merge diff -filter -text -ident -working-tree-encoding\n";
-  const auto attributes = repository / "info/attributes";
-  if (read_memory_file(attributes) != kPlain) write_memory_file(attributes, kPlain);
+  constexpr std::pair<const char*, std::string_view> kPlain[] = {
+      {"config", "[core]\n\trepositoryformatversion = 0\n\tbare = false\n"},
+      {"info/attributes", "* merge diff -filter -text -ident -working-tree-encoding\n"}};
+  for (const auto& [name, text] : kPlain) {
+    if (read_memory_file(repository / name) != text) write_memory_file(repository / name, text);
+  }
 }
 
 std::vector<std::string> MemorySnapshots::files(const std::string& directory) const {
@@ -188,7 +206,7 @@ void MemorySnapshots::commit_paths(const std::string& message,
 void MemorySnapshots::remove_old_locks() const {
   constexpr std::chrono::seconds kPatience(3);
   const auto patience = after(kPatience);
-  for (const char* directory : {".git", ".git/refs/heads"}) {
+  for (const std::string& directory : {kRepository, kRepository + "/refs/heads"}) {
     std::error_code error;
     for (const auto& file : std::filesystem::directory_iterator(root_ / directory, error)) {
       if (file.path().extension() != ".lock") continue;
@@ -198,6 +216,27 @@ void MemorySnapshots::remove_old_locks() const {
       std::filesystem::remove(file.path(), error);
     }
   }
+}
+
+// Older versions had it in ".git", where it kept the files from being committed anywhere else. One
+// in which somebody has committed anything is his.
+void MemorySnapshots::take_over_older() const {
+  std::error_code error;
+  const auto older = root_ / ".git";
+  if (std::filesystem::symlink_status(older, error).type() !=
+      std::filesystem::file_type::directory) {
+    return;
+  }
+  const Output subjects = git({"log", "--all", "--format=%s"}, ".git");
+  const auto is_ours = [](std::string_view subject) { return subject.starts_with("Memory "); };
+  const auto lines = split_lines(subjects.text);
+  if (subjects.status.code != 0 || lines.empty() || lines.back() != kBaseline ||
+      !std::ranges::all_of(lines, is_ours)) {
+    return;
+  }
+  std::filesystem::create_directories((root_ / kRepository).parent_path(), error);
+  std::filesystem::rename(older, root_ / kRepository, error);
+  if (error) throw unavailable(os_error(error));
 }
 
 void MemorySnapshots::prepare() const {
@@ -226,20 +265,20 @@ void MemorySnapshots::prepare() const {
   const auto paths = files(repository);
   stage(paths, repository);
   commit_paths(std::string(kBaseline), paths, repository);
-  std::filesystem::remove(root_ / ".git", error);  // an empty one
-  std::filesystem::rename(root_ / repository, root_ / ".git", error);
+  std::filesystem::remove(root_ / kRepository, error);  // an empty one
+  std::filesystem::rename(root_ / repository, root_ / kRepository, error);
   if (error) throw unavailable(os_error(error));
   std::filesystem::remove_all(root_ / place, error);
 }
 
 std::optional<std::string> MemorySnapshots::commit(const std::string& message) const {
-  stage(files(".git"));
+  stage(files(kRepository), kRepository);
   // Files that are gone are among them.
   const auto changed = split_at_zero(read(
       "list changed Memory files",
       joined({"diff", "--cached", "--no-renames", "--name-only", "-z", "HEAD"}, kMemoryFiles)));
   if (changed.empty()) return std::nullopt;
-  commit_paths(message, changed);
+  commit_paths(message, changed, kRepository);
   return head();
 }
 
@@ -310,7 +349,7 @@ bool MemorySnapshots::has_changes() const {
 
 void MemorySnapshots::abandon_rollback() const {
   std::error_code error;
-  if (!std::filesystem::exists(root_ / ".git" / "REVERT_HEAD", error)) return;
+  if (!std::filesystem::exists(root_ / kRepository / "REVERT_HEAD", error)) return;
   const Output subject = git({"log", "-1", "--format=%s", "REVERT_HEAD"});
   if (subject.status.code == 0 && subject.text.starts_with(kConsolidation))
     git({"revert", "--abort"});
@@ -328,16 +367,13 @@ MemoryRollbackResult MemorySnapshots::roll_back(const std::string& id) const {
   for (const char* busy : {"MERGE_HEAD", "REVERT_HEAD", "CHERRY_PICK_HEAD", "rebase-merge",
                            "rebase-apply", "sequencer"}) {
     std::error_code error;
-    if (std::filesystem::exists(root_ / ".git" / busy, error)) {
+    if (std::filesystem::exists(root_ / kRepository / busy, error)) {
       throw unavailable("unfinished Git operation (" + std::string(busy) +
                         "); inspect the workspace before continuing");
     }
   }
-  if (has_changes()) {
-    throw memory_unavailable(
-        "memory workspace " + root_.string() +
-        " has uncommitted changes; commit or discard them before rolling back");
-  }
+  // What was remembered since stays, unless it is about the very same lines.
+  this->commit("Memory changes before a rollback");
 
   // Half a rollback is worse than one that comes although nobody waits for it any more.
   const CancelShield whole;
@@ -359,7 +395,7 @@ MemoryRollbackResult MemorySnapshots::roll_back(const std::string& id) const {
       throw unavailable("refusing to commit paths outside Memory");
     }
     if (!paths.empty()) {
-      commit_paths("Memory consolidation rollback of " + commit->substr(0, 12), paths);
+      commit_paths("Memory consolidation rollback of " + commit->substr(0, 12), paths, kRepository);
     } else {
       abandon_rollback();
     }

@@ -1,5 +1,6 @@
 // MemorySnapshots: a private git repository in the directory of a scope, so that a consolidation
-// can be looked at and taken back. It knows memory files only, whatever else is there.
+// can be looked at and taken back. It knows memory files only, whatever else is there, and has
+// nothing to do with a repository of the user's.
 #pragma once
 
 #include <filesystem>
@@ -54,7 +55,6 @@ class MemorySnapshots {
   explicit MemorySnapshots(std::filesystem::path root) : root_(std::move(root)) {}
 
   // Makes the repository if there is none, and gives up a rollback that a crash has left half done.
-  // A repository of the user isn't touched: that is a failure.
   void prepare() const;
 
   // The commit's id; nothing when nothing has changed.
@@ -70,19 +70,22 @@ class MemorySnapshots {
   MemoryRollbackResult roll_back(const std::string& id) const;
 
  private:
-  Output git(std::vector<std::string> arguments, const std::string& directory = ".git") const;
+  Output git(std::vector<std::string> arguments) const;
+  Output git(std::vector<std::string> arguments, const std::string& directory) const;
   std::string read(const std::string& what, std::vector<std::string> arguments) const;
   bool exists() const;
+  void refuse_links(const std::filesystem::path& repository) const;
   void check_ours() const;
   void keep_programs_out(const std::filesystem::path& repository) const;
   void remove_old_locks() const;
   void abandon_rollback() const;
   bool has_changes() const;
   std::string head() const;
-  void stage(const std::vector<std::string>& paths, const std::string& directory = ".git") const;
+  void take_over_older() const;
+  void stage(const std::vector<std::string>& paths, const std::string& directory) const;
   // Of what is staged.
   void commit_paths(const std::string& message, const std::vector<std::string>& paths,
-                    const std::string& directory = ".git") const;
+                    const std::string& directory) const;
   std::vector<std::string> files(const std::string& directory) const;
   Failure unavailable(const std::string& why) const;
 

@@ -343,7 +343,12 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
         "DELETE FROM embeddings WHERE entry_id=?1 AND NOT EXISTS "
         "(SELECT 1 FROM entries WHERE id=?1)",
         id);
+    database.run(
+        "DELETE FROM entry_access WHERE entry_id=?1 AND NOT EXISTS "
+        "(SELECT 1 FROM entries WHERE id=?1)",
+        id);
   }
+  write_accesses();
   if (all) database.run("INSERT INTO entries_fts(entries_fts) VALUES('rebuild')");
   transaction.commit();
   return static_cast<std::size_t>(changes);
@@ -428,6 +433,29 @@ MemoryIndex::Hits MemoryIndex::find_words(const std::vector<std::string>& terms,
 std::optional<std::string> MemoryIndex::note(std::string_view name) {
   Query query(*database_, "SELECT value FROM meta WHERE key = ?", name);
   return query.next() ? std::optional(query.text(0)) : std::nullopt;
+}
+
+void MemoryIndex::note_found(const std::vector<MemorySearchHit>& hits) {
+  constexpr std::size_t kMost = 4096;
+  const std::string now = to_rfc3339_milliseconds(std::chrono::system_clock::now());
+  for (const MemorySearchHit& hit : hits) {
+    if (accesses_.size() >= kMost && !accesses_.contains(hit.entry.id)) continue;
+    Access& access = accesses_[hit.entry.id];
+    ++access.count;
+    access.last = now;
+  }
+}
+
+void MemoryIndex::write_accesses() {
+  for (const auto& [id, access] : std::exchange(accesses_, {})) {
+    database_->run(
+        "INSERT INTO entry_access(entry_id, last_accessed_at, access_count) "
+        "SELECT ?1, ?2, ?3 WHERE EXISTS (SELECT 1 FROM entries WHERE id=?1) "
+        "ON CONFLICT(entry_id) DO UPDATE SET "
+        "last_accessed_at=max(entry_access.last_accessed_at, excluded.last_accessed_at), "
+        "access_count=entry_access.access_count+excluded.access_count",
+        id, access.last, access.count);
+  }
 }
 
 void MemoryIndex::set_note(std::string_view name, const std::optional<std::string>& text) {

@@ -2,6 +2,7 @@
 // deletes it loses nothing.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -72,6 +73,10 @@ class MemoryIndex {
   Similar find_similar(const Meaning& meaning, const MemoryFilter& filter,
                        const std::set<std::string>& known);
 
+  // Counts that these entries were found. The next update() writes it down, so that no search waits
+  // for that.
+  void note_found(const std::vector<MemorySearchHit>& hits);
+
   // What the last consolidation has done, as its commit tells.
   std::optional<std::string> note(std::string_view name);
   void set_note(std::string_view name, const std::optional<std::string>& text);
@@ -79,11 +84,18 @@ class MemoryIndex {
  private:
   using Hits = std::vector<MemoryCandidate>;
 
+  struct Access {
+    std::int64_t count = 0;
+    std::string last;
+  };
+
+  void write_accesses();
   void make_tables();
   bool covers(const MemorySnapshot& snapshot);
   Hits find_words(const std::vector<std::string>& terms, std::string_view extra,
                   const MemoryFilter& filter);
 
+  std::map<std::string, Access> accesses_;  // by the entry's id
   std::optional<Database> database_;
   const std::filesystem::path path_;
   std::optional<std::uint64_t> inode_;

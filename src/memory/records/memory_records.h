@@ -118,6 +118,7 @@ struct MemorySearchRequest {
   std::optional<std::uint64_t> limit;
   std::optional<bool> include_superseded;
   std::optional<MemoryDurability> durability;
+  std::optional<bool> track_access;  // whether to count what is found
 
   static void fields(auto& f, auto& it) {
     f("query", it.query);
@@ -125,6 +126,7 @@ struct MemorySearchRequest {
     f("limit", it.limit);
     f("includeSuperseded", it.include_superseded);
     f("durability", it.durability);
+    f("trackAccess", it.track_access);
   }
 };
 

@@ -8,6 +8,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -26,6 +27,15 @@ const search::CharacterSet& letters_and_digits() {
     return all;
   }();
   return all;
+}
+
+// Whether a word may make the opposite of what is said without it.
+bool turns_meaning(std::string_view token) {
+  constexpr std::array<std::string_view, 16> kWords{
+      "no",  "not",    "never",   "none", "neither", "nor",  "without", "except",
+      "don", "cannot", "instead", "only", "unless",  "stop", "avoid",   "former"};
+  constexpr std::array<std::string_view, 7> kSigns{"不", "没", "别", "勿", "非", "无", "未"};
+  return std::ranges::find(kWords, token) != kWords.end() || contains_any(token, kSigns);
 }
 
 std::string to_text(std::u32string_view characters) {
@@ -126,12 +136,11 @@ float token_similarity(const Tokens& a, const Tokens& b) {
 }
 
 bool says_it_already(const Tokens& known, const Tokens& text, float least) {
-  if (token_similarity(known, text) < least) return false;
-  if (std::ranges::includes(known, text)) return true;
-  std::vector<std::string_view> shared;
-  std::ranges::set_intersection(known, text, std::back_inserter(shared));
-  const auto all = known.size() + text.size() - shared.size();
-  return static_cast<float>(shared.size()) / static_cast<float>(all) >= least;
+  if (token_similarity(known, text) < least || !std::ranges::includes(known, text)) return false;
+  // "Never push to main" has all of "push to main".
+  std::vector<std::string> more;
+  std::ranges::set_difference(known, text, std::back_inserter(more));
+  return std::ranges::none_of(more, turns_meaning);
 }
 
 float cosine_similarity(std::span<const float> a, std::span<const float> b) {

@@ -16,8 +16,8 @@ Tokens tokens_of(std::string_view text);
 // How much two texts have in common, from 0 to 1.
 float token_similarity(const Tokens& a, const Tokens& b);
 
-// Whether a text makes another one superfluous. It has to say all of it, unless nearly every word
-// is the same: "needs Node 20" says less than "needs Node 20 and npm".
+// Whether a text makes another one superfluous. It has to have every word of it: "staging" and
+// "production" may be all in which two long texts differ.
 bool says_it_already(const Tokens& known, const Tokens& text, float least);
 
 // From -1 to 1. 0 when they can't be compared.

@@ -7,6 +7,20 @@ namespace {
 
 using testing::ElementsAre;
 
+TEST(Words, SayAllThatAnotherTextSays) {
+  const std::tuple<const char*, const char*, bool> cases[] = {
+      {"Money is always stored in whole cents", "Money is stored in whole cents", true},
+      {"The long nightly job of the shop copies all orders to staging",
+       "The long nightly job of the shop copies all orders to production", false},
+      {"The service allows 250 requests per minute", "The service allows 100 requests per minute",
+       false},
+      {"Never push to the main branch", "Push to the main branch", false},
+  };
+  for (const auto& [known, text, says] : cases) {
+    EXPECT_EQ(says_it_already(tokens_of(known), tokens_of(text), 0.8F), says) << text;
+  }
+}
+
 TEST(Tokens, AreWordsAndPairsOfCharacters) {
   EXPECT_THAT(tokens_of("Hello, World! hello Foo-bar_baz"),
               ElementsAre("foo-bar_baz", "hello", "world"));

@@ -1,15 +1,18 @@
 #include "models/catalog/model_catalog.h"
 
+#include <algorithm>
+
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "models/reasoning/request_options.h"
+#include "settings/config/model_routes.h"
 
 namespace brask {
 
 ResolvedModelConfig resolved_config(const ParsedModel& model, const ParsedProxy& proxy) {
   std::optional<std::string> key = model.api_key;
   if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
-  if (!key) key = usual_api_key(model.kind);
-  if (!key && model.kind == ProviderKind::gemini) key = environment_value("GOOGLE_API_KEY");
+  if (!key) key = usual_api_key(model.kind, model.request_url.value_or(model.base_url));
   return {.catalog_model_id = model.id,
           .model = model.model_name,
           .provider = model.kind,
@@ -61,7 +64,87 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::resolve_model(
   const auto configured = this->configured();
   const auto model = configured->resolve(reference);
   if (!model) return std::nullopt;
-  return resolved(*model, configured->proxy);
+  return whole(*model, *configured);
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::resolve_pool(std::string_view pool_id,
+                                                                    std::string_view first) const {
+  const auto pool = settings_.config()->ai.model_pools.get(pool_id);
+  const auto configured = this->configured();
+  std::vector<ResolvedModelConfig> members;
+  for (const std::string& id : pool.member_model_ids) {
+    const ParsedModel* model = configured->find(id);
+    if (!model) continue;  // switched off, or gone
+    const auto place = model->id == first ? members.begin() : members.end();
+    members.insert(place, resolved(*model, configured->proxy));
+  }
+  if (members.empty()) return std::nullopt;
+  ResolvedModelConfig pooled = std::move(members.front());
+  pooled.stand_ins.assign(std::make_move_iterator(members.begin() + 1),
+                          std::make_move_iterator(members.end()));
+  return pooled;
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::resolve_selection(
+    const ModelSelection& selection) const {
+  if (const auto* pool = selection.as<PoolChoice>()) return resolve_pool(pool->pool_id);
+  return resolve_model(selection.as<ModelChoice>()->model_ref);
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::usual_model() const {
+  try {
+    if (auto chosen = resolve_selection(settings_.config()->ai.effective_selections().mode)) {
+      return chosen;
+    }
+  } catch (const Failure& failure) {
+    log_warning("models", std::string("The model chosen for chats isn't used: ") + failure.what());
+  }
+  return resolve_model("primary");
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() const {
+  try {
+    const AgentModelSelection chosen = settings_.config()->ai.side_question_selection();
+    if (const auto* model = chosen.as<ModelChoice>()) return resolve_selection(*model);
+    if (const auto* pool = chosen.as<PoolChoice>()) return resolve_selection(*pool);
+  } catch (const Failure& failure) {
+    log_warning("models", std::string("Side questions go to the chat's model: ") + failure.what());
+  }
+  return std::nullopt;
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::commit_model() const {
+  const auto settings = settings_.config();
+  const auto* chosen = settings->ai.task_models.git_commit.as<FixedModel>();
+  for (const std::string& id : {chosen ? chosen->model_id : "", std::string("fast")}) {
+    if (auto model = resolve_model(id)) return model;
+  }
+  return resolve_model("primary");
+}
+
+std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(
+    const std::string& id, const ConfiguredModels& configured) const {
+  std::vector<ResolvedModelConfig> fallbacks;
+  const auto settings = settings_.config();
+  const auto& models = settings->ai.models;
+  const auto model = std::ranges::find(models, id, &AIModelConfig::id);
+  if (model == models.end()) return fallbacks;
+  try {
+    for (const AIModelConfig* member : channel_members(*model, models)) {
+      const ParsedModel* parsed = member == &*model ? nullptr : configured.find(member->id);
+      if (parsed) fallbacks.push_back(resolved(*parsed, configured.proxy));
+    }
+  } catch (const Failure& failure) {
+    log_warning("models", id + " has no fallbacks: " + failure.what());
+  }
+  return fallbacks;
+}
+
+ResolvedModelConfig DaemonModelCatalog::whole(const ParsedModel& model,
+                                              const ConfiguredModels& configured) const {
+  ResolvedModelConfig config = resolved(model, configured.proxy);
+  config.stand_ins = fallbacks_of(model.id, configured);
+  return config;
 }
 
 std::optional<ReasoningCatalogProjection> DaemonModelCatalog::reasoning_of(
@@ -75,6 +158,7 @@ ResolvedModelConfig DaemonModelCatalog::resolved(const ParsedModel& model,
                                                  const ParsedProxy& proxy) const {
   ResolvedModelConfig config = resolved_config(model, proxy);
   config.catalog_request_policy = request_policy(model.thinking, *known_.current().catalog);
+  config.count_reply = count_;
   return config;
 }
 
@@ -83,13 +167,13 @@ DaemonModelCatalog::Resolved DaemonModelCatalog::resolve_model_with_fallback(
   reference = trim(reference);
   const auto configured = this->configured();
   if (const auto model = configured->resolve(reference)) {
-    return {resolved(*model, configured->proxy), std::nullopt};
+    return {whole(*model, *configured), std::nullopt};
   }
   const ParsedModel* model = configured->default_model();
   if (!model) {
     throw Failure("unable to resolve configured model `" + std::string(reference) + "`");
   }
-  return {resolved(*model, configured->proxy), std::string(reference)};
+  return {whole(*model, *configured), std::string(reference)};
 }
 
 }  // namespace brask

@@ -37,6 +37,10 @@ class DaemonModelCatalog {
   DaemonModelCatalog(const ConfigStore& settings, const PublicCatalogService& known)
       : settings_(settings), known_(known) {}
 
+  // Called with what is used up by requests that belong to no session. To be set before others use
+  // the catalogue.
+  void count_replies(CountReply count) { count_ = std::move(count); }
+
   std::vector<ModelCatalogEntry> list_models() const;
   std::optional<std::string> default_model_id() const;
   std::optional<ResolvedModelConfig> resolve_model(std::string_view reference) const;
@@ -48,6 +52,19 @@ class DaemonModelCatalog {
   };
   // Throws Failure when there is no default model either.
   Resolved resolve_model_with_fallback(std::string_view reference) const;
+
+  // The members of a pool that can be used, as one model with the others standing in for it. The
+  // one with the id `first`, if it is among them, comes first. Nothing when there is none. Throws
+  // Failure when there is no such pool.
+  std::optional<ResolvedModelConfig> resolve_pool(std::string_view pool_id,
+                                                  std::string_view first = {}) const;
+  std::optional<ResolvedModelConfig> resolve_selection(const ModelSelection& selection) const;
+  // What a chat works with for which the user has chosen nothing else. Nothing without any models.
+  std::optional<ResolvedModelConfig> usual_model() const;
+  // What he has chosen for questions beside a chat; nothing when they are for the chat's own model.
+  std::optional<ResolvedModelConfig> side_question_model() const;
+  // Who writes commit messages.
+  std::optional<ResolvedModelConfig> commit_model() const;
 
   // How the model can be told to think. Nothing when the reference names none.
   std::optional<ReasoningCatalogProjection> reasoning_of(std::string_view reference) const;
@@ -61,10 +78,15 @@ class DaemonModelCatalog {
     std::shared_ptr<const ConfiguredModels> models;
   };
 
+  // With those that the user wants to stand in for it.
+  ResolvedModelConfig whole(const ParsedModel& model, const ConfiguredModels& configured) const;
+  std::vector<ResolvedModelConfig> fallbacks_of(const std::string& id,
+                                                const ConfiguredModels& configured) const;
   ResolvedModelConfig resolved(const ParsedModel& model, const ParsedProxy& proxy) const;
 
   const ConfigStore& settings_;
   const PublicCatalogService& known_;
+  CountReply count_;
   mutable Guarded<Parsed> parsed_;
 };
 

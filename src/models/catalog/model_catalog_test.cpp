@@ -131,6 +131,7 @@ TEST(DaemonModelCatalog, FindsTheKeyOfAModel) {
       {{.kind = ProviderKind::gemini}, "GOOGLE_API_KEY"},
   };
   for (const auto& [model, key] : cases) EXPECT_EQ(resolved_config(model, {}).api_key, key);
+  EXPECT_EQ(resolved_config({.base_url = "https://relay.example/v1"}, {}).api_key, std::nullopt);
   for (const char* name : variables) ::unsetenv(name);
   EXPECT_EQ(resolved_config({}, {}).api_key, std::nullopt);
 }
@@ -174,20 +175,20 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
 
 TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
   CorvaleConfig config = CorvaleConfig::fresh();
-  config.metadata = {{"catalog_model_id", "old"}, {"workspace_id", "w"}};
+  config.catalog_model_id = "old";
   config.api_key = "secret of the old";
   config.request_url = "https://old.example";
   config.custom_headers = {{"Authorization", "old"}};
   config.context_window = 1;
   ResolvedModelConfig{.catalog_model_id = "new", .model = "m", .api_base = "u"}.apply_to(config);
   CorvaleConfig expected = CorvaleConfig::fresh();
-  expected.metadata = {{"catalog_model_id", "new"}, {"workspace_id", "w"}};
   expected.model = "m";
   expected.api_base = "u";
   expected.provider = ProviderKind::openai_chat;
   expected.reasoning_effort.reset();
   EXPECT_EQ(to_json(config), to_json(expected));
   EXPECT_EQ(config.api_key, std::nullopt);
+  EXPECT_EQ(config.catalog_model_id, "new");
 }
 
 }  // namespace

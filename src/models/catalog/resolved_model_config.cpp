@@ -3,7 +3,7 @@
 namespace brask {
 
 void ResolvedModelConfig::apply_to(CorvaleConfig& config) const {
-  config.metadata["catalog_model_id"] = catalog_model_id;
+  config.catalog_model_id = catalog_model_id;
   config.model = model;
   config.provider = provider;
   config.api_base = api_base;
@@ -18,6 +18,11 @@ void ResolvedModelConfig::apply_to(CorvaleConfig& config) const {
   config.max_output_tokens = max_output_tokens;
   config.provider_identity = provider_identity;
   config.catalog_request_policy = catalog_request_policy;
+  config.count_reply = count_reply;
+  config.stand_ins.clear();
+  for (const ResolvedModelConfig& other : stand_ins) {
+    config.stand_ins.emplace_back([other](CorvaleConfig& moved) { other.apply_to(moved); });
+  }
   config.reasoning_effort.reset();  // it was chosen for the former model
 }
 

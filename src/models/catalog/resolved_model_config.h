@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "models/engine_config.h"
 
@@ -26,6 +27,8 @@ struct ResolvedModelConfig {
   std::optional<std::uint32_t> max_output_tokens;
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
+  CountReply count_reply = {};
+  std::vector<ResolvedModelConfig> stand_ins = {};  // asked when this one can't be, in order
 
   // Moves a session to this model. What isn't known here is cleared there, so that
   // nothing of the former model is left; all other settings stay.

@@ -86,11 +86,13 @@ std::string current_text(const std::filesystem::path& file) {
   throw Failure("io_error: cannot read " + to_utf8(file.native()));
 }
 
-// A file that people have linked to its place is changed where it lies.
-void save(const std::filesystem::path& file, const std::string& text) {
+// A file that people have linked to its place is changed where it lies. With a key in it, it is for
+// its owner alone.
+void save(const std::filesystem::path& file, const std::string& text, const std::string& key) {
   std::error_code ignored;
   const auto real = std::filesystem::canonical(file, ignored);
-  write_json_text(real.empty() ? file : real, text, {.mode = kOwnerOnly});
+  write_json_text(real.empty() ? file : real, text,
+                  {.mode = text.find(key) == text.npos ? std::nullopt : std::optional(kOwnerOnly)});
 }
 
 std::string usual_url(ChannelProtocol protocol) {
@@ -220,8 +222,8 @@ class ChannelSync {
                 return Json(with_channel_in_models(models ? *models : JsonArray(), channel));
               },
               call.events());
-        } else if (!channel.models.empty()) {
-          save(*file, edit_of(target)->with_channel(current_text(*file), channel));
+        } else {
+          save(*file, edit_of(target)->with_channel(current_text(*file), channel), channel.api_key);
         }
       } catch (const Failure& failure) {
         if (target == "brask") throw;

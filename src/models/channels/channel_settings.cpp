@@ -327,6 +327,7 @@ JsonArray with_channel_in_models(const JsonArray& before, const ModelChannel& ch
                   {"category", "general_chat"},
                   {"capabilities", JsonArray{"text_chat"}},
                   {"metadata", {{"brask_provider_id", channel.id}}}};
+    if (model.context_window) entry["context_window"] = *model.context_window;
     const auto known = std::ranges::find_if(after, [&](const Json& it) {
       return !it["id"].is_null() && it["id"] == std::as_const(entry)["id"];
     });

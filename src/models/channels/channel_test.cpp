@@ -216,6 +216,9 @@ TEST_F(ChannelCommands, GoOnWhenOneTargetCannotBeChanged) {
                            {"errorCode": "invalid_target", "targetId": "vim",
                             "message": "Unsupported channel sync target: 'vim'"}])"));
   EXPECT_EQ(read_json_text(files / "home/.config/opencode/opencode.json"), "{ // comments\n}");
+  EXPECT_THAT(
+      answer("apply", parse_json(R"({"channel": {"id": "c1"}, "targets": ["claude-code"]})")),
+      HasSubstr("select at least one model"));
 }
 
 TEST_F(ChannelCommands, SayWhyAChannelDoesNotWork) {

@@ -46,11 +46,6 @@ auto with_id(const std::string& id) {
 
 }  // namespace
 
-std::optional<ModelPoolBinding> ModelPoolBinding::of(const ModelPoolDefinition& pool) {
-  if (pool.member_model_ids.empty()) return std::nullopt;
-  return ModelPoolBinding{pool.id, pool.member_model_ids.front(), pool_fingerprint(pool)};
-}
-
 std::string pool_fingerprint(const ModelPoolDefinition& pool) {
   constexpr char kEnd = '\xFF';  // stands in no text
   std::string bytes = pool.id + kEnd + pool.strategy + kEnd;
@@ -96,6 +91,14 @@ ModelPoolDefinition ModelPools::find(std::string_view id) const {
   auto pool = document().read(id);
   check(pool);
   return pool;
+}
+
+std::optional<ModelPoolBinding> ModelPools::bind(std::string_view id) const {
+  const ModelPoolDefinition pool = find(id);
+  if (pool.member_model_ids.empty()) return std::nullopt;
+  const auto model = models_.resolve_pool(id);
+  return ModelPoolBinding{pool.id, model ? model->catalog_model_id : pool.member_model_ids.front(),
+                          pool_fingerprint(pool)};
 }
 
 ModelPoolDocument ModelPools::change(const std::function<void(ModelPoolDocument&)>& change,

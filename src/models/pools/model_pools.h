@@ -29,9 +29,6 @@ struct ModelPoolBinding {
     f("generation", it.generation, required);
   }
   bool operator==(const ModelPoolBinding&) const = default;
-
-  // To the first member; nothing when the pool has none.
-  static std::optional<ModelPoolBinding> of(const ModelPoolDefinition& pool);
 };
 
 // Changes with the id, the strategy and the members of a pool, but not with its name.
@@ -75,6 +72,8 @@ class ModelPools {
 
   ModelPoolDocument document() const;
   ModelPoolDefinition find(std::string_view id) const;
+  // To the first member that can be used, or the first of all; nothing when the pool has none.
+  std::optional<ModelPoolBinding> bind(std::string_view id) const;
 
   // A pool without an id is a new one, and gets one. Gives all pools, like the next.
   ModelPoolDocument save(ModelPoolDefinition pool, const EventBus& events);

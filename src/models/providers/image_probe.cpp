@@ -155,6 +155,7 @@ std::string read(const HttpReply& reply, std::size_t limit) {
       throw ImageFailure("provider", "Image service response exceeds the size limit");
     }
     if (error.kind == timeout) throw ImageFailure("timeout", "Image request timed out");
+    if (error.kind == invalid_request) throw ImageFailure("config", error.what());
     throw ImageFailure("transport", "Image service HTTP transfer failed");
   }
 }

@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "models/providers/mask_secrets.h"
+#include "models/providers/opencode_plan.h"
 #include "models/public_catalog/vendor_endpoints.h"
 
 namespace brask {
@@ -234,6 +235,7 @@ std::vector<ListedModel> list_models(const ProviderAccess& access, Duration limi
                            .connect_timeout = std::chrono::seconds(10),
                            .check_certificates = !access.skip_ssl_verify,
                            .proxy = proxy_settings(access.proxy)});
+  if (const auto plan = opencode_plan(access.base_url)) return list_opencode_models(*plan, client);
   const HttpHeaders headers = headers_of(access);
   std::optional<Fetched> answer;
   try {

@@ -14,10 +14,14 @@ namespace brask {
 
 struct ListedModel {
   std::string id;
-  std::optional<std::string> display_name;
-  std::optional<std::uint32_t> context_window;
-  std::vector<std::string> supported_reasoning_efforts;
+  std::optional<std::string> display_name = {};
+  std::optional<std::uint32_t> context_window = {};
+  std::vector<std::string> supported_reasoning_efforts = {};
   bool is_embedding = false;
+  // How it is reached, where the models of one service aren't reached in one way.
+  std::optional<std::string> api_format = {};
+  std::optional<std::string> base_url = {};
+  std::optional<std::string> request_url = {};
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -26,6 +30,9 @@ struct ListedModel {
     f("supported_reasoning_efforts", it.supported_reasoning_efforts,
       omit_if(it.supported_reasoning_efforts.empty()));
     f("is_embedding", it.is_embedding, omit_if(!it.is_embedding));
+    f("api_format", it.api_format);
+    f("base_url", it.base_url);
+    f("request_url", it.request_url);
   }
 };
 

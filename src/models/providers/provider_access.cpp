@@ -102,12 +102,21 @@ ProviderAccess provider_access(const Json& request, const Json& saved_models,
       text({"base_url", "baseUrl", "api_base", "apiBase"}).value_or(usual_url(access.kind));
   access.request_url = text({"request_url", "requestUrl"});
   access.model_name = text({"model_name", "modelName", "model"});
-  access.api_key = text({"api_key", "apiKey"});
+  const std::string address = access.request_url.value_or(access.base_url);
+  // What is stored was entered for one host. Who tries out another one enters it again.
+  const auto saved_address = first_text(
+      saved, {"request_url", "requestUrl", "base_url", "baseUrl", "api_base", "apiBase"});
+  const bool is_same =
+      url_host(saved_address.value_or(usual_url(access.kind))) == url_host(address);
+  const auto secret = [&](MemberNames names) {
+    return is_same ? text(names) : first_text(request, names);
+  };
+  access.api_key = secret({"api_key", "apiKey"});
   if (!access.api_key) {
-    const auto variable = text({"api_key_env", "apiKeyEnv"});
-    access.api_key = variable ? environment_value(*variable) : usual_api_key(access.kind);
+    const auto variable = secret({"api_key_env", "apiKeyEnv"});
+    access.api_key = variable ? environment_value(*variable) : usual_api_key(access.kind, address);
   }
-  add_custom_headers(saved, access.custom_headers);
+  if (is_same) add_custom_headers(saved, access.custom_headers);
   add_custom_headers(request, access.custom_headers);
   access.only_custom_headers = equal_ignoring_case(
       text({"custom_headers_mode", "customHeadersMode"}).value_or(""), "replace");

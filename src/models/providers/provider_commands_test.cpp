@@ -4,12 +4,14 @@
 #include <gtest/gtest.h>
 
 #include "base/crypto/encoding.h"
+#include "base/failure_of.h"
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
 #include "models/providers/credentials.h"
 #include "models/providers/model_listing.h"
+#include "models/providers/opencode_plan.h"
 #include "models/providers/reasoning_probe.h"
 #include "models/providers/search_settings.h"
 #include "models/providers/subscriptions.h"
@@ -18,6 +20,7 @@ namespace brask {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 struct ProviderCommands : testing::Test {
   const TemporaryDirectory files;
@@ -97,6 +100,30 @@ TEST(ReadListing, TakesWhatServicesWrite) {
   }
 }
 
+TEST(OpenCodePlan, TellsHowEachOfItsModelsIsReached) {
+  EXPECT_EQ(opencode_plan("https://opencode.ai/zen/go/v1//"), OpenCodePlan::go);
+  EXPECT_FALSE(opencode_plan("https://opencode.ai/zen/v1/chat/completions"));
+  const Json catalog = parse_json(R"({
+    "opencode": {"npm": "@ai-sdk/openai-compatible", "models": {
+      "b": {"name": "Beta"}, "a": {"id": " A "}, "old": {"status": "deprecated"},
+      "c": {"provider": {"npm": "@ai-sdk/anthropic"}}, "d": {"provider": {"npm": "@ai-sdk/openai"}},
+      "e": {"provider": {"npm": "", "api": "https://x.example/messages/"}},
+      "f": {"provider": {"npm": "@x/y"}}}},
+    "opencode-go": {"models": {"x": {"name": 7}}}})");
+  std::string found;
+  for (const ListedModel& model : read_opencode_models(catalog, OpenCodePlan::zen)) {
+    found += model.id + " " + *model.request_url + "\n";
+  }
+  EXPECT_EQ(found,
+            "A https://opencode.ai/zen/v1/chat/completions\n"
+            "b https://opencode.ai/zen/v1/chat/completions\n"
+            "d https://opencode.ai/zen/v1/responses\n"
+            "c https://opencode.ai/zen/v1/messages\n"
+            "e https://opencode.ai/zen/v1/messages\n");
+  EXPECT_THAT(failure_of([&] { read_opencode_models(catalog, OpenCodePlan::go); }),
+              HasSubstr("parse OpenCode base provider opencode-go"));
+}
+
 TEST_F(ProviderCommands, ListTheModelsOfAService) {
   Service service([](const std::string& request) -> Service::Answer {
     if (request.starts_with("GET /v1/models ")) return {200, R"({"data": [{"id": "m"}]})"};
@@ -105,7 +132,11 @@ TEST_F(ProviderCommands, ListTheModelsOfAService) {
     }
     return {404, ""};
   });
-  settings.set("ai.models", parse_json(R"([{"id": "saved", "api_key": "my-secret-key"}])"), events);
+  settings.set(
+      "ai.models",
+      JsonArray{
+          {{"id", "saved"}, {"api_key", "my-secret-key"}, {"base_url", service.server.url("")}}},
+      events);
   Json request = {{"id", "saved"}, {"base_url", service.server.url("")}, {"api_key", " "}};
   EXPECT_EQ(answer("list_ai_models_by_config", {{"config", request}}), R"([{"id":"m"}])")
       << "also when the address lacks the version";
@@ -132,6 +163,15 @@ TEST_F(ProviderCommands, KeepAKeyWithTheServiceItWasMeantFor) {
                      {{"base_url", redirecting.url("/v1")}, {"api_key", "key"}}),
               HasSubstr("HTTP 302"));
   EXPECT_TRUE(other.requests.lock()->empty());
+
+  // One that is stored doesn't go where its model is only tried out.
+  settings.set(
+      "ai.models",
+      JsonArray{{{"id", "m"}, {"base_url", "https://relay.example"}, {"api_key", "stored"}}},
+      events);
+  answer("list_ai_models_by_config", {{"id", "m"}, {"base_url", other.server.url("/v1")}});
+  ASSERT_EQ(other.requests.lock()->size(), 1u);
+  EXPECT_THAT(other.requests.lock()->front(), Not(HasSubstr("stored")));
 }
 
 TEST_F(ProviderCommands, ShowEveryModelWithWhatItCanBeTold) {
@@ -265,6 +305,12 @@ TEST_F(ProviderCommands, TryAnImageService) {
     EXPECT_EQ((tried["success"] == Json(true) ? tried["mime"] : tried["error_kind"]), expected)
         << reply;
   }
+  EXPECT_EQ(
+      result("test_image_generation_service", {{"dialect", "openai_images"},
+                                               {"baseUrl", service.server.url()},
+                                               {"model", "painter"},
+                                               {"customHeaders", {{"A: b", "c"}}}})["error_kind"],
+      "config");
   EXPECT_THAT(service.requests.lock()->at(0), HasSubstr(R"("size":"8x9")"));
   EXPECT_THAT(service.requests.lock()->at(1), HasSubstr(R"("size":"8*9")"));
 }
@@ -283,8 +329,7 @@ TEST_F(ProviderCommands, KeepCredentialsToThemselves) {
   const auto searching = [&](const char* provider) {
     CorvaleConfig config;
     add_search_settings({.provider = provider}, *credentials.get(), config);
-    return config.metadata_value("research_search_provider") + " " +
-           config.metadata_value("research_search_api_key");
+    return config.search.provider + " " + config.search.api_key;
   };
   EXPECT_EQ(searching("tavily"), "tavily k");
   EXPECT_EQ(searching("exa_search_api"), "exa ") << "no key of another service";

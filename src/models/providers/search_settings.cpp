@@ -10,12 +10,12 @@ void add_search_settings(const WebSearchConfig& chosen, const CredentialsFile& c
   if (!is_exa && chosen.provider != "tavily") return;
   const auto& provider = is_exa ? chosen.providers.exa_search_api : chosen.providers.tavily;
   const std::string name = is_exa ? "exa" : "tavily";
-  config.metadata["research_search_provider"] = name;
+  config.search = {.provider = name};
   // Keys were stored under each of these.
   for (const std::string& key : {provider.credential_id, chosen.provider, name}) {
     const auto secret = credentials.web_search.find(key);
     if (secret == credentials.web_search.end() || is_blank(secret->second)) continue;
-    config.metadata["research_search_api_key"] = secret->second;
+    config.search.api_key = secret->second;
     return;
   }
 }

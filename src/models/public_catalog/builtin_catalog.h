@@ -6,8 +6,7 @@
 namespace brask {
 
 // In the form of the public catalogue, with what stays true for long: no prices. Of the newest
-// models it says only that they exist and think, which is enough to use them. Providers that
-// aren't in it are offered with the models that we recommend.
+// models it says only that they exist and think, which is enough to use them.
 extern const std::string_view kBuiltinCatalog;
 
 }  // namespace brask

@@ -127,6 +127,11 @@ TEST(ProviderCatalog, PutsTheRecommendedModelsFirst) {
   EXPECT_EQ(models_of(parsed(kBuiltinCatalog), "gemini"),
             "gemini-3.1-pro-preview! gemini-3.6-flash! gemini-3.5-flash-lite! gemini-2.5-flash "
             "gemini-2.5-pro ");
+  // Who has no network yet can choose as well.
+  for (const BuiltinProvider& provider : builtin_providers()) {
+    if (provider.policy == ModelPolicy::curated) continue;
+    EXPECT_NE(models_of(parsed(kBuiltinCatalog), provider.id), "") << provider.id;
+  }
 }
 
 TEST(ProviderCatalog, TiesAConfiguredModelToItsEntry) {

@@ -54,6 +54,8 @@ ModelReply call_model(const ModelRequest& request) {
     std::uint32_t retries = 0;
   };
   const CorvaleConfig& config = request.config;
+  // Nobody waits for a way to one model while others can be asked.
+  const bool waits_for_network = config.unbounded_connection_retries && config.stand_ins.empty();
   Count requests{"request", config.request_max_retries};
   Count streams{"stream", config.stream_max_retries};
   WaitBudget budget{config.retry_budget_s};
@@ -70,9 +72,8 @@ ModelReply call_model(const ModelRequest& request) {
       error = failed;
     }
     Count& count = error->retry == AttemptError::Retry::stream ? streams : requests;
-    const bool may_go_on =
-        count.retries < count.most ||
-        (error->retry == AttemptError::Retry::connection && config.unbounded_connection_retries);
+    const bool may_go_on = count.retries < count.most ||
+                           (error->retry == AttemptError::Retry::connection && waits_for_network);
     const Seconds delay =
         error->retry_after_s ? Seconds(*error->retry_after_s) : back_off(count.retries);
     if (!can_help(*error) || !may_go_on || delay > kLongestPause || !budget.allows(delay.count())) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
+#include "base/async/watched.h"
 #include "base/failure_of.h"
 #include "models/wire/test_model.h"
 
@@ -129,6 +130,8 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
       EXPECT_EQ(model.requests().size(), call);
     }
   }
+  TestModel elsewhere({TestModel::fails(404, "Nope")});
+  EXPECT_THAT(error_of(elsewhere.config()).what(), HasSubstr("nothing at http://127.0.0.1"));
   TestModel model({TestModel::fails(503)});
   auto config = model.config();
   config.request_max_retries = 1;

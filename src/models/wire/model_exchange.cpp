@@ -1,6 +1,7 @@
 #include "models/wire/model_exchange.h"
 
 #include "base/net/event_stream.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -33,6 +34,15 @@ void set_header(HttpHeaders& headers, const std::string& name, const std::string
   headers.emplace_back(name, value);
 }
 
+// OpenCode's free models refuse requests that say whose they are.
+bool is_refused_header(std::string_view name, const CorvaleConfig& config,
+                       const std::string& endpoint) {
+  const std::string& model = config.model;
+  return equal_ignoring_case(trim(name), "x-opencode-request") &&
+         endpoint.starts_with("https://opencode.ai/zen/v1/") &&
+         (model.ends_with("-free") || model == "grok-code" || model == "big-pickle");
+}
+
 AttemptError unreachable(const HttpError& error) {
   const std::string detail = error.what();
   switch (error.kind) {
@@ -44,10 +54,13 @@ AttemptError unreachable(const HttpError& error) {
     case HttpError::Kind::refused:
       return {Retry::connection, 0, "the connection was refused (" + detail + ")"};
     case HttpError::Kind::name_lookup:
-      return {Retry::connection, 0,
-              "DNS lookup failed; check network or api_base (" + detail + ")"};
-    default:
+      return {
+          Retry::connection, 0,
+          "DNS lookup failed; check the network and the base_url of the model (" + detail + ")"};
+    case HttpError::Kind::connection:
       return {Retry::connection, 0, "could not reach the service: " + detail};
+    default:  // somebody is there
+      return {Retry::request, 0, "could not reach the service: " + detail};
   }
 }
 
@@ -60,7 +73,8 @@ Json parse_if_possible(std::string_view text) {
 }
 
 // What a service says that doesn't give the reply.
-AttemptError refusal(const HttpReply& reply, const HttpHead& head, Seconds limit) {
+AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::string& endpoint,
+                     Seconds limit) {
   std::string text;
   try {
     const auto body = within(limit, [&] { return reply.read_all(kLargestError); });
@@ -70,9 +84,14 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, Seconds limit
                                                     : "could not read HTTP error body";
   }
   const int status = head.status;
+  const Json said = parse_if_possible(text);
+  // Most often the base address is wrong. A service that knows the address has a word of its own.
+  if (status == 404 && said["error"].is_null()) {
+    text = "there is nothing at " + public_url(endpoint).value_or(endpoint) + ": " + text;
+  }
   const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;
   return {passing ? Retry::request : Retry::never, static_cast<std::uint16_t>(status), text,
-          std::nullopt, retry_after(head, parse_if_possible(text))};
+          std::nullopt, retry_after(head, said)};
 }
 
 bool is_event_stream(const HttpHead& head, bool wanted) {
@@ -150,7 +169,9 @@ void ModelExchange::prepare(const ModelRequest& request,
   }
   // The user's own headers stand in the place of ours.
   for (const auto& [name, value] : config.custom_headers) {
-    set_header(headers_, std::string(trim(name)), value);
+    if (!is_refused_header(name, config, endpoint_)) {
+      set_header(headers_, std::string(trim(name)), value);
+    }
   }
 
   body_ = service_.body(request);
@@ -205,7 +226,7 @@ ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
         {.url = endpoint_, .method = "POST", .headers = headers_, .body = std::move(body)});
     HttpHead head = wait_for_head(reply);
     if (head.status / 100 == 2) return {std::move(reply), std::move(head)};
-    const AttemptError error = refusal(reply, head, idle_limit(config_));
+    const AttemptError error = refusal(reply, head, endpoint_, idle_limit(config_));
     if (!leave_out_rejected(error)) throw error;
   }
 }

@@ -95,7 +95,7 @@ class OpenAiChat final : public WireService {
   std::string endpoint(const CorvaleConfig& config) const override {
     if (is_blank(config.api_base) && is_blank(config.request_url.value_or(""))) {
       const Json error = {
-          {"message", "openai-chat needs api_base, e.g. https://openrouter.ai/api/v1"}};
+          {"message", "the model has no base_url, such as https://openrouter.ai/api/v1"}};
       throw AttemptError(AttemptError::Retry::never, 400, write_json({{"error", error}}));
     }
     return resolve_endpoint(config, "", "/chat/completions");

@@ -38,15 +38,12 @@ Duration jitter() {
 }
 
 // Whether a header of the user's decides who pays, or where the request goes.
-bool leads_elsewhere(std::string_view header, bool account_known) {
-  constexpr std::array kRouting = {"route",        "routing",      "deployment", "account",
-                                   "tenant",       "organization", "project",    "region",
-                                   "subscription", "group"};
-  constexpr std::array kCredentials = {"authorization", "api-key", "apikey", "api_key",
-                                       "token",         "cookie",  "secret", "subscription-key"};
-  const bool credential = contains_any(header, kCredentials);
-  if (credential && account_known) return false;
-  return credential || contains_any(header, kRouting);
+bool leads_elsewhere(std::string_view header) {
+  constexpr std::array kTelling = {
+      "route",   "routing", "deployment",   "account", "tenant",        "organization",
+      "project", "region",  "subscription", "group",   "authorization", "api-key",
+      "apikey",  "api_key", "token",        "cookie",  "secret"};
+  return contains_any(header, kTelling);
 }
 
 }  // namespace
@@ -62,7 +59,6 @@ std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
   };
   static const std::map<std::string, Json> kNothing;
   const auto& extra = config.request_extra ? *config.request_extra : kNothing;
-  const auto& metadata = config.metadata;
 
   const std::string url = encode_url(endpoint).value_or(endpoint);
   add("endpoint", url.substr(0, url.find('#')));
@@ -73,14 +69,7 @@ std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
   if (const auto& instance = config.provider_identity.provider_instance_id) {
     add("provider-instance", *instance);
   }
-  auto account = metadata.find("account_instance_id");
-  if (account == metadata.end()) account = metadata.find("accountInstanceId");
-  const bool account_known = account != metadata.end() && !is_blank(account->second);
-  if (account_known) {
-    add("account-instance", account->second);
-  } else if (api_key) {
-    add("credential", *api_key);
-  }
+  if (api_key) add("credential", *api_key);
   for (const char* member : {"route", "provider", "deployment"}) {
     if (const auto found = extra.find(member); found != extra.end()) {
       add(member, write_json(found->second));
@@ -91,7 +80,7 @@ std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
     headers.emplace(to_lower(trim(name)), value);
   }
   for (const auto& [name, value] : headers) {
-    if (leads_elsewhere(name, account_known)) add(name, value);
+    if (leads_elsewhere(name)) add(name, value);
   }
   return to_hex(sha256(description));
 }

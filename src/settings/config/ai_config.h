@@ -145,33 +145,38 @@ struct AgentProfiles : std::map<std::string, AgentProfileConfig> {
 };
 
 struct AIConfig {
-  DecisionModelConfig decision_model;
   std::vector<AIModelConfig> models;
-  ToolPresentationMode tool_presentation_mode = ToolPresentationMode::native;
   ModelPoolDocument model_pools;
   TaskModelsConfig task_models;
   Json btw = {{"model_selection", {{"kind", "inherit"}}}};  // side questions
   DefaultModelsConfig default_models;
-  ModelRoutingConfig model_routing;
   AgentModelDefaultsConfig agent_model_defaults;
   std::optional<Json>
       agent_model_selections;  // an AgentModelSelections, see effective_selections()
   AgentProfiles agent_profiles;
+  std::uint64_t subagent_max_concurrency = 5;
+  ProxyConfig proxy;
+  std::optional<std::uint64_t> stream_idle_timeout_secs = 600;
+  std::optional<std::uint64_t> stream_ttft_timeout_secs = 600;
+  ContextCompactionSettings compaction;
+  WebSearchConfig web_search;
+  std::uint64_t max_rounds = 128;
+
+  // These are the application's own: the daemon checks what they are like, and obeys none of them.
+  // Whoever makes one work moves it up.
+  DecisionModelConfig decision_model;
+  ToolPresentationMode tool_presentation_mode = ToolPresentationMode::native;
+  ModelRoutingConfig model_routing;
   SkillSettingsConfig skill_settings;
   std::map<std::string, ReviewTeamConfig> review_teams = {{"default", {}}};
   Json review_team_rate_limit_status = JsonObject();
   bool allow_subagent_model_override = true;
-  std::uint64_t subagent_max_concurrency = 5;
   std::uint64_t swarm_max_concurrency = 16;
   SubagentBatchExecutionPolicy subagent_batch_execution_policy =
       SubagentBatchExecutionPolicy::force_parallel;
-  ProxyConfig proxy;
-  std::optional<std::uint64_t> stream_idle_timeout_secs = 600;
-  std::optional<std::uint64_t> stream_ttft_timeout_secs = 600;
   std::optional<std::uint64_t> tool_execution_timeout_secs;
   std::optional<std::uint32_t> user_question_timeout_secs = 180;
   bool enable_deferred_tool_loading = true;
-  ContextCompactionSettings compaction;
   bool enable_context_compression_prefetch = true;
   bool enable_edit_constraint_guard = false;
   bool allow_tool_json_repair = true;
@@ -183,9 +188,7 @@ struct AIConfig {
   bool pellwick_share_with_acp = true;
   FingerprintBrowserConfig fingerprint_browser;
   std::string browser_control_preferred_browser;
-  WebSearchConfig web_search;
   bool browser_control_auto_connect_on_startup = false;
-  std::uint64_t max_rounds = 128;
   std::uint64_t max_turn_tokens = 20'000'000;
 
   static void fields(auto& f, auto& it) {

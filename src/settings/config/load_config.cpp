@@ -165,8 +165,8 @@ LoadedConfig load_config(const Json& document) {
   }
   loaded.config.chosen = ChosenSettings(document);
   loaded.config.permission_rules = PermissionRules(document);
-  if (const auto errors = errors_in(check_config(loaded.config), "Invalid configuration file")) {
-    throw Failure(*errors);
+  if (const auto fault = unmendable_fault(loaded.config)) {
+    throw Failure("Invalid configuration file: " + *fault);
   }
   return loaded;
 }

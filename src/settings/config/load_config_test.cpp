@@ -128,6 +128,8 @@ TEST(ReadableConfig, KnowsWhatTheUserHasChosen) {
   EXPECT_FALSE(some.compaction.enabled);
   EXPECT_EQ(some.permission_preset, "smart");
   EXPECT_TRUE(some.questions_are_for_programs);
+  EXPECT_NO_THROW(
+      load_config(parse_json(R"({"tool_permissions": {"policy": {"preset": "auto"}}})")));
   EXPECT_FALSE(chosen(R"({"ai": {"task_models": {"session_title": "Inherit"}}})").title_model);
 }
 

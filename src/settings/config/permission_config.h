@@ -11,9 +11,6 @@
 
 namespace brask {
 
-enum class PermissionPolicyPreset { ask, full_access };
-constexpr auto words(PermissionPolicyPreset) { return std::array{"ask", "full_access"}; }
-
 enum class PermissionEffect { allow, ask, deny };
 constexpr auto words(PermissionEffect) { return std::array{"allow", "ask", "deny"}; }
 
@@ -45,7 +42,7 @@ struct PermissionRule {
 };
 
 struct PermissionPolicyConfig {
-  PermissionPolicyPreset preset = PermissionPolicyPreset::full_access;
+  std::string preset = "full_access";  // what agents obey is ChosenSettings::permission_preset
   std::vector<PermissionRule> rules;
 
   static void fields(auto& f, auto& it) {

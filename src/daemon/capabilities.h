@@ -7,6 +7,7 @@
 #include "daemon/desktop_services.h"
 #include "daemon/devices.h"
 #include "daemon/external_agents.h"
+#include "daemon/rooms.h"
 #include "daemon/sparks.h"
 
 namespace brask {
@@ -17,7 +18,8 @@ struct Capabilities {
         work(services),
         desktop(services),
         devices(services),
-        sparks(services) {}
+        sparks(services),
+        rooms(services) {}
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
@@ -26,6 +28,7 @@ struct Capabilities {
     desktop.connect(router, lifecycle);
     devices.connect(router, lifecycle);
     sparks.connect(router, lifecycle);
+    rooms.connect(router, lifecycle);
   }
 
   ExternalAgentServices external_agents;
@@ -33,6 +36,7 @@ struct Capabilities {
   DesktopServices desktop;
   Devices devices;
   SparkServices sparks;
+  RoomServices rooms;
 };
 
 }  // namespace brask

@@ -16,8 +16,8 @@ class TestRelay {
  public:
   static constexpr const char* kDevice = "dddddddddddddddddddddddddddddddd";
 
-  TestRelay()
-      : child_({.program = std::string(STAND_INS) + "/relay/relay.py",
+  explicit TestRelay(const std::string& program = "relay/relay.py")
+      : child_({.program = std::string(STAND_INS) + "/" + program,
                 .pipe_input = true,
                 .pipe_output = true}) {
     std::array<char, 256> buffer;

@@ -85,7 +85,10 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
           roots.user_root / "chat_ai" / "subscriptions.json",
           // Sign-ins, and passwords of proxies.
           roots.user_data_dir / "fingerprint-browser", roots.user_data_dir / "antigravity_accounts",
-          roots.user_root / "desktop_external_control.json", ssh_vault(roots), memory_vault(roots)};
+          roots.user_root / "desktop_external_control.json",
+          // Keys, and what other people have said.
+          roots.user_root / "collab", roots.user_root / "kernel_sessions" / "_collab_isolated",
+          ssh_vault(roots), memory_vault(roots)};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

@@ -1,0 +1,23 @@
+#include "daemon/rooms.h"
+
+#include "base/log/log.h"
+#include "rooms/room_commands.h"
+
+namespace brask {
+
+void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
+  try {
+    collaboration.emplace(services.roots.user_root / "collab",
+                          services.sessions.engine_sessions() / "_collab_isolated", services.config,
+                          services.models, services.events);
+  } catch (const RoomError& error) {
+    log_error("daemon",
+              std::string("Collab Room initialization failed (fail-closed): ") + error.what());
+    return add_refusing_room_commands(router, error.what());
+  }
+  add_room_commands(router, *collaboration, services.workspaces);
+  lifecycle.start.push_back({"Rooms", [this] { collaboration->start(); }});
+  lifecycle.stop.push_back({"Rooms", [this] { collaboration->close(); }});
+}
+
+}  // namespace brask

@@ -1,0 +1,115 @@
+#include "rooms/collaboration.h"
+
+#include "base/log/log.h"
+#include "rooms/members/room_life.h"
+#include "rooms/mentions/mention_prompt.h"
+
+namespace brask {
+
+Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem::path sessions,
+                             const ConfigStore& config, const DaemonModelCatalog& models,
+                             EventBus events)
+    : events(events),
+      rooms(root),
+      turns{std::move(sessions), models, events},
+      config_(config),
+      peers_{.rooms = rooms,
+             .events = events,
+             .snapshots = snapshots,
+             .is_owner_online = [this] { return is_owner_online(); },
+             .heard = [](const TimelineItem&) {},
+             .mentioned = [this](const std::string& room_id) { mentions.dispatch(room_id); },
+             .stop_agents = [this](const std::string& room_id) { mentions.cancel(room_id); }},
+      mentions({.rooms = rooms,
+                .events = events,
+                .is_owner_online = [this] { return is_owner_online(); },
+                .keep_owner_online = [this] { owner_is_here(); },
+                .answer = [this](const MentionInvocation& it) { return answer(it); },
+                .posted = [this](const TimelineItem& item) { posted(item.room_id, {item}); }}) {}
+
+void Collaboration::owner_is_here() {
+  constexpr std::chrono::minutes kStays{5};
+  const bool was_online = is_owner_online();
+  *online_until_.lock() = after(kStays);
+  if (was_online) return;
+  // Some agents have waited for him.
+  tasks_.start([this] {
+    for (const std::string& room_id : rooms.ids()) mentions.dispatch(room_id);
+  });
+}
+
+void Collaboration::posted(const std::string& room_id, const RoomNews& news) {
+  links.wake(room_id);
+  peers_.heard(news.item);
+  events.emit("collab://message", to_json(news.item));
+  if (news.has_mentions) mentions.dispatch(room_id);
+}
+
+void Collaboration::changed(const std::string& room_id, bool presence_changed) {
+  links.wake(room_id, presence_changed);
+  events.emit("collab://room-updated", {{"roomId", room_id}});
+}
+
+void Collaboration::delete_room(const std::string& room_id) {
+  mentions.cancel(room_id);
+  links.disconnect(room_id);
+  try {
+    for (const std::string& session : rooms.in(room_id, agent_sessions)) turns.forget(session);
+  } catch (const RoomError& error) {
+    log_warning("brask_collab_room::runtime",
+                "sessions of a deleted room stay: " + std::string(error.what()));
+  }
+  rooms.remove(room_id);
+  snapshots.forget(room_id);
+  events.emit("collab://room-updated", {{"roomId", room_id}, {"deleted", true}});
+}
+
+std::string Collaboration::answer(const MentionInvocation& invocation) const {
+  const MountedAgentInfo& agent = invocation.agent;
+  std::string prompt = mention_prompt(peers_.rooms, invocation.mention);
+  if (agent.role_preset == "reviewer") {
+    prompt.insert(0,
+                  "[Mounted role focus: Independent Code Reviewer — focus on bugs, risks, and "
+                  "edge cases]\n");
+  } else if (agent.role_preset == "builder") {
+    prompt.insert(0, "[Mounted role focus: Builder / Implementation specialist]\n");
+  }
+  return turns.run({.session_id = invocation.session_id,
+                    .room_id = invocation.mention.room_id,
+                    .room_agent_id = agent.room_agent_id,
+                    .memory = invocation.memory,
+                    .project = invocation.project,
+                    .allow_project_memory_read = agent.allow_project_memory_read,
+                    .prompt = std::move(prompt),
+                    .model = collab_agent_model_id(*config_.document(), agent.assistant_id)});
+}
+
+void Collaboration::resume(const std::string& room_id) {
+  const RoomMetaRecord meta = rooms.in(room_id, [](RoomJournal& room) { return room.meta(); });
+  if (meta.status == RoomLifecycleStatus::left) return;
+  if (!meta.relay_urls.empty()) links.connect(room_id, {});
+  if (meta.status != RoomLifecycleStatus::active) return;
+  tell_news(peers_, room_id, replay_deferred(rooms, room_id, is_owner_online()));
+  mentions.dispatch(room_id);
+}
+
+void Collaboration::start() {
+  tasks_.start([this] {
+    for (const std::string& room_id : rooms.ids()) {
+      try {
+        resume(room_id);
+      } catch (const Failure& failure) {
+        log_warning("brask_collab_room::runtime",
+                    "room " + room_id + " stays unconnected: " + failure.what());
+      }
+    }
+  });
+}
+
+void Collaboration::close() {
+  tasks_.close();
+  links.close();
+  mentions.close();
+}
+
+}  // namespace brask

@@ -1,0 +1,65 @@
+// Collaboration: conversations of several people and their agents, each of whom has all of it on
+// his own device. What goes between them only they can read.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/async/background_tasks.h"
+#include "base/async/deadline.h"
+#include "base/async/guarded.h"
+#include "rooms/mentions/mention_runner.h"
+#include "rooms/mentions/readonly_turn.h"
+#include "rooms/relay/room_links.h"
+#include "settings/config/config_store.h"
+
+namespace brask {
+
+// For any number of tasks.
+class Collaboration {
+ public:
+  // `root` keeps all of it, `sessions` those of agents in rooms. Throws RoomError when the device's
+  // own identity can't be had: nothing works without it.
+  Collaboration(const std::filesystem::path& root, std::filesystem::path sessions,
+                const ConfigStore& config, const DaemonModelCatalog& models, EventBus events);
+
+  const EventBus events;
+  Rooms rooms;
+  ConnectionSnapshots snapshots{events};
+  const ReadonlyTurns turns;
+
+  // Agents may do more while their owner is there, which is for five minutes after whatever he
+  // does.
+  void owner_is_here();
+  bool is_owner_online() const { return Clock::now() < *online_until_.lock(); }
+
+  // Tells the room and the application what this device has said.
+  void posted(const std::string& room_id, const RoomNews& news);
+  // Tells them that something else has changed.
+  void changed(const std::string& room_id, bool presence_changed = false);
+
+  // With all that anybody has said in it.
+  void delete_room(const std::string& room_id);
+
+  // Connects all rooms again, and takes up what was left undone. Returns at once.
+  void start();
+  void close();
+
+ private:
+  std::string answer(const MentionInvocation& invocation) const;
+  void resume(const std::string& room_id);
+
+  const ConfigStore& config_;
+  Guarded<Deadline> online_until_{Deadline::min()};
+  const RoomPeers peers_;
+
+ public:
+  MentionRunner mentions;
+  RoomLinks links{peers_};
+
+ private:
+  BackgroundTasks tasks_;  // ends first
+};
+
+}  // namespace brask

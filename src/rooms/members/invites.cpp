@@ -1,0 +1,258 @@
+#include "rooms/members/invites.h"
+
+#include <algorithm>
+
+#include "base/crypto/device_keys.h"
+#include "base/crypto/encoding.h"
+#include "base/json/record_code.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "rooms/members/room_keys.h"
+#include "rooms/protocol/room_ids.h"
+
+namespace brask {
+
+template struct RecordCode<CreateInviteOutput>;
+
+namespace {
+
+using enum RoomError::Kind;
+
+struct Invite {
+  std::string secret;
+  std::optional<std::string> target;
+  std::int64_t expires_at = 0;
+  bool share_history = false;
+  std::optional<std::string> consumed_by;
+  bool is_delivered = false;
+  std::optional<std::int64_t> admission_epoch;
+  bool has_answer = false;
+  bool is_revoked = false;
+};
+
+Invite find_invite(RoomJournal& room, const std::string& id) {
+  Query row(room.database,
+            "SELECT invite_secret_b64u, target_device_id, expires_at, share_history, consumed_by, "
+            "key_delivered_at, admission_epoch, admission_key_envelope_json, revoked_at "
+            "FROM pending_invites WHERE invite_nonce = ?",
+            id);
+  if (!row.next()) throw RoomError(invalid_invite, "invite_id is unknown");
+  return {.secret = room.seal.open(row.text(0), "pending_invites.invite_secret_b64u"),
+          .target = row.optional_text(1),
+          .expires_at = row.integer(2),
+          .share_history = row.integer(3) != 0,
+          .consumed_by = row.optional_text(4),
+          .is_delivered = !row.is_null(5),
+          .admission_epoch = row.optional_integer(6),
+          .has_answer = !row.is_null(7),
+          .is_revoked = !row.is_null(8)};
+}
+
+// Whether the invitation lets this joiner in. Throws when it doesn't.
+void check_invite(const Invite& invite, const JoinRequest& request, const std::string& device_id,
+                  std::int64_t now) {
+  if (invite.is_revoked) throw RoomError(invalid_invite, "invite has been revoked");
+  if (now > invite.expires_at) throw RoomError(invalid_invite, "invite has expired");
+  if (invite.target && *invite.target != request.joiner_device_id) {
+    throw RoomError(invalid_invite, "joiner does not match pre-bound invite target");
+  }
+  const auto secret = from_base64url(invite.secret);
+  if (!secret || secret->size() != 32) {
+    throw RoomError(invalid_invite, "stored invite secret is missing/invalid");
+  }
+  if (request.inviter_device_id != device_id || !request.proves(*secret)) {
+    throw RoomError(invalid_invite, "invalid join_proof: requester does not possess invite_secret");
+  }
+}
+
+// The answer was lost: it is sent once more.
+void repeat_answer(RoomJournal& room, const Invite& invite, const JoinRequest& request) {
+  if (invite.consumed_by != request.joiner_device_id || invite.is_delivered) {
+    throw RoomError(invalid_invite, "invite has already been consumed");
+  }
+  const auto joiner = room.member(request.joiner_device_id);
+  if (!joiner || !joiner->active || joiner->removed_epoch ||
+      (invite.admission_epoch &&
+       joiner->joined_epoch != static_cast<std::uint64_t>(*invite.admission_epoch))) {
+    throw RoomError(invalid_invite,
+                    "invite retry rejected: member is no longer active in this admission");
+  }
+  if (!invite.has_answer) {
+    throw RoomError(invalid_invite, "invite retry missing immutable admission envelope");
+  }
+  room.database.run(
+      "INSERT OR IGNORE INTO pending_broadcasts (event_id, envelope) "
+      "SELECT json_extract(admission_event_json, '$.eventId'), admission_event_json "
+      "FROM pending_invites WHERE invite_nonce = ? AND admission_event_json IS NOT NULL",
+      request.invite_id);
+}
+
+}  // namespace
+
+CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::uint64_t ttl_secs,
+                                 bool share_history, const std::vector<std::string>& relay_urls) {
+  constexpr std::uint64_t kMinute = 60, kWeek = 7 * 24 * 60 * 60;
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    const auto me = room.member(room.device_id());
+    if (!me) throw RoomError(denied, "local device is not a room member");
+    if (!me->active || me->role != MemberRole::owner ||
+        meta.status != RoomLifecycleStatus::active ||
+        room_route_owner(room_id) != room.device_id()) {
+      throw RoomError(denied, "only the active founding owner can create invites");
+    }
+    const auto ttl = static_cast<std::int64_t>(std::clamp(ttl_secs, kMinute, kWeek));
+    CollabInviteToken token = CollabInviteToken::create_signed(
+        room.identity,
+        {.room_id = room_id,
+         .room_name = meta.name,
+         .relay_urls = relay_urls.empty() ? meta.relay_urls : relay_urls,
+         .expires_at = unix_seconds() + ttl},
+        b64u_decode_array(meta.routing_key_b64u, 32, "routing_key"));
+    room.database.run(
+        "INSERT INTO pending_invites "
+        "(invite_nonce, invite_secret_b64u, target_device_id, expires_at, share_history) "
+        "VALUES (?, ?, ?, ?, ?)",
+        token.invite_id, room.seal.seal(token.invite_secret), token.target_device_id,
+        token.expires_at, int{share_history});
+    std::string uri = token.encode_uri();
+    const std::int64_t expires_at = token.expires_at;
+    return CreateInviteOutput{room_id, std::move(uri), std::move(token), expires_at};
+  });
+}
+
+RoomSummaryView prepare_join(Rooms& rooms, const std::string& invite_uri,
+                             const std::string& display_name) {
+  const std::string& device = rooms.identity.device_id();
+  const CollabInviteToken token = in_room_terms([&] {
+    CollabInviteToken token = CollabInviteToken::decode_uri(invite_uri);
+    token.verify(unix_seconds());
+    return token;
+  });
+  const std::string& inviter = token.inviter_device_id;
+  if (token.target_device_id && *token.target_device_id != device) {
+    throw RoomError(invalid_invite, "invite token is pre-bound to a different device");
+  }
+  const auto founder = room_route_owner(token.room_id);
+  if (founder && *founder != inviter) {
+    throw RoomError(invalid_invite, "invite signer does not match founding room owner");
+  }
+  const std::string name(is_blank(display_name) ? "Member" : trim(display_name));
+  return rooms.in_new(token.room_id, [&](RoomJournal& room) {
+    const std::int64_t now = unix_seconds();
+    RoomMetaRecord meta;
+    if (const auto known = room.find_meta()) {
+      meta = *known;
+      if (meta.status == RoomLifecycleStatus::active) {
+        throw RoomError(
+            invalid_state,
+            "room is already active; refusing to overwrite trusted room state with invite");
+      }
+      if (meta.inviter_device_id && *meta.inviter_device_id != inviter) {
+        throw RoomError(invalid_invite, "invite signer conflicts with existing room trust root");
+      }
+      for (const MemberRecord& member : room.members()) {
+        if (member.role == MemberRole::owner && member.device_id != inviter) {
+          throw RoomError(invalid_invite, "invite signer conflicts with known room owner");
+        }
+      }
+    } else {
+      meta = {.room_id = token.room_id,
+              .name = is_blank(token.room_name) ? token.room_id : token.room_name,
+              .created_at = now};
+    }
+    meta.relay_urls = token.relay_urls;
+    meta.routing_key_b64u = token.routing_key;
+    meta.status = RoomLifecycleStatus::pending_join;
+    meta.inviter_device_id = inviter;
+    meta.inviter_x25519 = token.inviter_x25519;
+    meta.updated_at = now;
+    room.save(meta);
+    if (!room.member(inviter)) {
+      room.save({.device_id = inviter,
+                 .principal_id = inviter,
+                 .x25519_pub = token.inviter_x25519,
+                 .display_name = "Owner",
+                 .role = founder ? MemberRole::owner : MemberRole::admin});
+    }
+    if (!room.member(device)) {
+      room.save({.device_id = device,
+                 .principal_id = device,
+                 .x25519_pub = room.identity.x25519_public_b64u(),
+                 .display_name = name});
+    }
+    room.database.run(
+        "INSERT OR REPLACE INTO pending_joins "
+        "(room_id, inviter_device_id, join_request_json, created_at) VALUES (?, ?, ?, ?)",
+        token.room_id, inviter,
+        write_record(JoinRequest::create_signed(room.identity, token, name)), now);
+    return room_summary(room);
+  });
+}
+
+std::optional<JoinRequest> pending_join(RoomJournal& room) {
+  Query row(room.database, "SELECT join_request_json FROM pending_joins WHERE room_id = ?",
+            room.room_id);
+  return row.next() ? std::optional(parse_record<JoinRequest>(row.text(0))) : std::nullopt;
+}
+
+void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request) {
+  in_room_terms([&] { request.verify(); });
+  if (request.room_id != room_id) {
+    throw RoomError(invalid_invite, "join request room_id mismatch");
+  }
+  rooms.in(room_id, [&](RoomJournal& room) {
+    RoomMetaRecord meta = room.meta();
+    const auto me = room.member(room.device_id());
+    if (!me) throw RoomError(denied, "local device is not a room member");
+    if (!me->is_staff()) {
+      throw RoomError(denied, "only active owner/admin can approve join requests");
+    }
+    const std::int64_t now = unix_seconds();
+    const Invite invite = find_invite(room, request.invite_id);
+    check_invite(invite, request, room.device_id(), now);
+    if (invite.consumed_by) return repeat_answer(room, invite, request);
+
+    const std::string& joiner = request.joiner_device_id;
+    std::vector<EpochKeyEntry> keys;
+    if (invite.share_history) {
+      room.epoch_key(meta.current_epoch);  // which has to be there
+      keys = room.epoch_keys();
+    } else {
+      const std::string key{new_device_secret()};
+      room.put_epoch_key(++meta.current_epoch, key, room.device_id());
+      meta.updated_at = now;
+      room.save(meta);
+      keys = {{meta.current_epoch, to_base64url(key)}};
+    }
+    const std::uint64_t epoch = meta.current_epoch;
+    room.save({.device_id = joiner,
+               .principal_id = joiner,
+               .x25519_pub = request.joiner_x25519,
+               .display_name = request.display_name,
+               .joined_epoch = epoch});
+    WrappedRoomKeys wrapped{.room_id = room_id,
+                            .current_epoch = epoch,
+                            .keys = std::move(keys),
+                            .routing_generation = meta.routing_generation,
+                            .members_snapshot = member_snapshot(room)};
+    if (!invite.share_history) deliver_keys_to_others(room, wrapped, joiner);
+    wrapped.routing_key_b64u = meta.routing_key_b64u;
+    deliver_keys(room, joiner, request.joiner_x25519, wrapped);
+    const SignedRoomEnvelope event = room.author(
+        epoch, RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::joined,
+                                                        .device_id = joiner,
+                                                        .principal_id = joiner,
+                                                        .x25519_pub = request.joiner_x25519,
+                                                        .display_name = request.display_name,
+                                                        .new_epoch = epoch}));
+    room.database.run(
+        "UPDATE pending_invites SET consumed_by = ?1, consumed_at = ?2, admission_epoch = ?3, "
+        "admission_event_json = ?4, admission_key_envelope_json = (SELECT key_envelope_json FROM "
+        "pending_key_deliveries WHERE recipient_device_id = ?1 AND epoch = ?3) "
+        "WHERE invite_nonce = ?5",
+        joiner, now, epoch, write_record(event), request.invite_id);
+  });
+}
+
+}  // namespace brask

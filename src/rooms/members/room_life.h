@@ -1,0 +1,37 @@
+// How a room begins, changes and ends on this device.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "rooms/store/room_view.h"
+#include "rooms/store/rooms.h"
+
+namespace brask {
+
+// All throw RoomError. What others have to hear of waits in the journal until the relay has it.
+std::vector<RoomSummaryView> list_rooms(Rooms& rooms);  // the latest change first
+
+struct CreateRoomInput {
+  std::string name;
+  std::string description;
+  std::vector<std::string> relay_urls;
+  std::string owner_display_name;
+  std::optional<std::string> project_slug;
+  std::optional<GitCollabMetadata> git_collab;
+};
+RoomSummaryView create_room(Rooms& rooms, const CreateRoomInput& input);
+
+RoomSummaryView rename_room(Rooms& rooms, const std::string& room_id, const std::string& name,
+                            const std::optional<std::string>& description);
+// What this device has of the room stays.
+RoomSummaryView leave_room(Rooms& rooms, const std::string& room_id);
+
+// That URL is tried first from then on.
+void persist_relay_url(Rooms& rooms, const std::string& room_id, const std::string& url);
+
+// Whether this device may act in the room. Throws RoomError.
+MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta);
+
+}  // namespace brask

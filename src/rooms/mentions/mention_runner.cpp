@@ -1,0 +1,183 @@
+#include "rooms/mentions/mention_runner.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "rooms/mentions/mention_prompt.h"
+#include "rooms/messages/mounted_agents.h"
+
+namespace brask {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view kLog = "brask_collab_room::runtime";
+
+// The job may be somebody else's by now: then it is his to end.
+void end(Rooms& rooms, const MentionLease& lease, std::string_view status) {
+  try {
+    end_lease(rooms, lease, status);
+  } catch (const RoomError&) {
+  }
+}
+
+}  // namespace
+
+void MentionRunner::dispatch(const std::string& room_id) {
+  try {
+    while (auto lease = claim_mention(host_.rooms, room_id, host_.is_owner_online())) {
+      start(*std::move(lease));
+    }
+    look_again_later(room_id);
+  } catch (const RoomError& error) {
+    log_warning(kLog, "collab_runtime: mentions in " + room_id + " have to wait: " + error.what());
+  }
+}
+
+// Who has died keeps his lease until it ends.
+void MentionRunner::look_again_later(const std::string& room_id) {
+  const auto lease_end = host_.rooms.in(room_id, next_lease_end);
+  if (!lease_end || !waiting_.lock()->insert(room_id).second) return;
+  tasks_.start([this, room_id, wait = std::max<std::int64_t>(*lease_end - unix_seconds(), 0) + 1] {
+    sleep_for(std::chrono::seconds(wait));
+    waiting_.lock()->erase(room_id);
+    dispatch(room_id);
+  });
+}
+
+std::size_t MentionRunner::cancel(const std::string& room_id,
+                                  const std::optional<std::string>& room_agent_id) {
+  std::vector<CancelToken> tokens;
+  for (const auto runs = runs_.lock(); const Run& run : *runs) {
+    if (run.room_id == room_id && (!room_agent_id || run.room_agent_id == *room_agent_id)) {
+      tokens.push_back(run.token);
+    }
+  }
+  for (const CancelToken& token : tokens) token.cancel();
+  return tokens.size();
+}
+
+void MentionRunner::start(MentionLease lease) {
+  const Run run{++last_id_, lease.mention.room_id, lease.mention.agent.room_agent_id,
+                CancelToken().child()};
+  runs_.lock()->push_back(run);
+  tasks_.start(run.token, [this, run, lease = std::move(lease)] {
+    const struct Entry {
+      Guarded<std::vector<Run>>& runs;
+      std::uint64_t id;
+      ~Entry() {
+        std::erase_if(*runs.lock(), [&](const Run& it) { return it.id == id; });
+      }
+    } entry{runs_, run.id};
+    try {
+      this->run(lease);
+    } catch (const Cancelled&) {
+      // At our own end the lease runs out, and the job goes on elsewhere.
+      if (!run.token.cancelled()) throw;
+      const CancelShield shield;
+      end(host_.rooms, lease, "revoked");
+      tell(lease, "cancelled");
+    }
+  });
+}
+
+void MentionRunner::run(const MentionLease& lease) {
+  constexpr int kMost = 4;
+  // The job is ours from the beginning, however long it has to wait.
+  const Task<> keeper = spawn([&] {
+    for (;;) {
+      sleep_for(30s);
+      const bool online = host_.is_owner_online();
+      if (online) host_.keep_owner_online();
+      try {
+        renew_lease(host_.rooms, lease, online);
+      } catch (const RoomError&) {
+        return;  // which shows when there is an answer
+      }
+    }
+  });
+  const TriggeredMention& mention = lease.mention;
+  const auto turn =
+      turns_.lock(mention.room_id + ":" + mention.agent.room_agent_id + ":" + mention.thread_key());
+  for (bool has_place = false; !has_place;) {
+    wait_for(working_.until([](int count) { return count < kMost; }));
+    working_.update([&](int& count) {
+      has_place = count < kMost;
+      count += has_place;
+    });
+  }
+  const struct Place {
+    Watched<int>& working;
+    ~Place() {
+      working.update([](int& count) { --count; });
+    }
+  } place{working_};
+  answer(lease);
+}
+
+void MentionRunner::answer(const MentionLease& lease) {
+  Rooms& rooms = host_.rooms;
+  const TriggeredMention& mention = lease.mention;
+  const std::string& agent_id = mention.agent.room_agent_id;
+  std::optional<MentionInvocation> invocation;
+  try {
+    auto agent =
+        rooms.in(mention.room_id, [&](RoomJournal& room) { return room.local_agent(agent_id); });
+    if (!agent) return end(rooms, lease, "revoked");
+    const bool online = host_.is_owner_online();
+    if (tier_of(*agent, online) == RoomAccessTier::observe) return end(rooms, lease, "denied");
+    std::string project = renew_lease(rooms, lease, online);
+    invocation.emplace(mention, *std::move(agent), "", rooms.memory_directory(mention.room_id),
+                       std::move(project));
+  } catch (const RoomError&) {
+    return end(rooms, lease, "revoked");
+  }
+  std::string reply;
+  const auto scrubbed = [&](std::string text) {
+    return scrub_agent_reply(std::move(text), invocation->session_id,
+                             {invocation->memory, invocation->project, rooms.root});
+  };
+  try {
+    invocation->session_id = agent_session(rooms, mention.room_id, agent_id, mention.thread_key());
+    std::filesystem::create_directories(invocation->memory);
+    tell(lease, "thinking");
+    reply = host_.answer(*invocation);
+  } catch (const std::exception& error) {
+    log_warning(kLog, "collab_runtime: mounted agent '" + agent_id +
+                          "' invocation failed: " + error.what());
+    end(rooms, lease, "failed");
+    return tell(lease, "error", scrubbed(error.what()));
+  }
+  if (is_blank(reply)) {
+    end(rooms, lease, "completed");
+    return tell(lease, "idle");
+  }
+  try {
+    host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), invocation->agent.display_name,
+                                      host_.is_owner_online()));
+    tell(lease, "idle");
+  } catch (const RoomError& error) {
+    const bool is_revoked = error.kind == RoomError::Kind::denied;
+    end(rooms, lease, is_revoked ? "revoked" : "failed");
+    tell(lease, "error",
+         is_revoked ? error.detail : "Failed to commit reply: " + std::string(error.what()));
+  }
+}
+
+void MentionRunner::tell(const MentionLease& lease, std::string_view status,
+                         const std::optional<std::string>& error) const {
+  const TriggeredMention& mention = lease.mention;
+  JsonObject news{{"roomId", mention.room_id},
+                  {"roomAgentId", mention.agent.room_agent_id},
+                  {"displayName", mention.agent.display_name},
+                  {"threadKey", mention.thread_key()},
+                  {"eventId", mention.event_id},
+                  {"status", status}};
+  if (error) news.set("error", *error);
+  host_.events.emit("collab://agent-status", std::move(news));
+}
+
+}  // namespace brask

@@ -1,0 +1,221 @@
+#include "rooms/messages/chat_messages.h"
+
+#include <algorithm>
+
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "rooms/members/room_keys.h"
+#include "rooms/protocol/room_ids.h"
+#include "rooms/store/room_sync.h"
+
+namespace brask {
+
+namespace {
+
+using enum RoomError::Kind;
+
+// Changes a room only as its sender may.
+class Effects {
+ public:
+  Effects(RoomJournal& room, RoomMetaRecord& meta, const MemberRecord& sender, std::uint64_t epoch)
+      : room_(room), meta_(meta), sender_(sender), epoch_(epoch) {}
+
+  void apply(const RoomMetaPayload& it) {
+    if (!sender_.is_staff()) return;
+    meta_.name = it.name;
+    meta_.description = it.description;
+    meta_.project_slug = it.project_slug;
+    if (it.git_collab) meta_.git_collab = it.git_collab;
+    meta_.updated_at = unix_seconds();
+    room_.save(meta_);
+  }
+
+  void apply(const MemberUpdatePayload& it) {
+    if (!sender_.active) return;
+    const auto target = room_.member(it.device_id);
+    if (it.action == MemberUpdateAction::updated) return update(it, target);
+    if (!sender_.is_staff() ||
+        (sender_.role == MemberRole::admin && target && target->role == MemberRole::owner)) {
+      return;
+    }
+    MemberRecord member = target.value_or(MemberRecord{
+        .device_id = it.device_id, .principal_id = it.device_id, .display_name = "Member"});
+    if (it.action == MemberUpdateAction::removed) {
+      remove(it, std::move(member), target.has_value());
+    } else {
+      admit(it, std::move(member), target.has_value());
+    }
+    if (it.new_epoch.value_or(0) <= meta_.current_epoch) return;
+    meta_.current_epoch = *it.new_epoch;
+    meta_.updated_at = unix_seconds();
+    room_.save(meta_);
+  }
+
+ private:
+  void admit(const MemberUpdatePayload& it, MemberRecord member, bool known) {
+    const bool from_owner = sender_.role == MemberRole::owner;
+    if (it.role == MemberRole::member || from_owner) member.role = it.role;
+    if (it.device_id == room_.device_id()) member.mounted_agents = room_.local_agents();
+    member.principal_id = it.principal_id.value_or(member.principal_id);
+    member.x25519_pub = it.x25519_pub.value_or(member.x25519_pub);
+    member.display_name = it.display_name.value_or(member.display_name);
+    if (!known || !member.active) member.joined_epoch = epoch_;
+    member.active = true;
+    member.removed_epoch.reset();
+    room_.save(member);
+  }
+
+  void update(const MemberUpdatePayload& it, const std::optional<MemberRecord>& target) {
+    const bool self = it.device_id == sender_.device_id;
+    if ((!self && !sender_.is_staff()) || !target || !target->active) return;
+    MemberRecord member = *target;
+    if (it.device_id == room_.device_id()) {
+      member.mounted_agents = room_.local_agents();
+    } else if (self) {
+      member.mounted_agents = it.mounted_agents;
+      for (MountedAgentInfo& agent : member.mounted_agents) agent.principal_id = sender_.device_id;
+    }
+    if (self && !is_blank(it.display_name.value_or(""))) member.display_name = *it.display_name;
+    if (!self && sender_.role == MemberRole::owner) member.role = it.role;
+    room_.save(member);
+  }
+
+  void remove(const MemberUpdatePayload& it, MemberRecord member, bool known) {
+    if (!known && it.display_name) member.display_name = *it.display_name;
+    member.mounted_agents.clear();
+    member.active = false;
+    member.removed_epoch = std::max(epoch_, it.new_epoch.value_or(0));
+    room_.save(member);
+    revoke_member_state(room_, it.device_id, unix_seconds());
+  }
+
+  RoomJournal& room_;
+  RoomMetaRecord& meta_;
+  const MemberRecord& sender_;
+  const std::uint64_t epoch_;
+};
+
+IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool owner_online) {
+  RoomMetaRecord meta = room.meta();
+  if (meta.status == RoomLifecycleStatus::left) {
+    throw RoomError(invalid_state, "refusing to ingest event into a room the host has left");
+  }
+  const auto key = room.find_epoch_key(envelope.epoch);
+  if (!key) return {.deferred = true, .lacks_key = true};
+  const RoomEventPayload payload = open_room_event(*key, envelope);
+  const auto sender = room.member(envelope.sender_device_id);
+  if (!sender) return {.deferred = true};
+  if (!sender->active && sender->removed_epoch.value_or(0) <= envelope.epoch) {
+    throw RoomError(not_a_member, "'" + envelope.sender_device_id +
+                                      "' is not an active member of room '" + room.room_id +
+                                      "' at epoch " + std::to_string(envelope.epoch));
+  }
+  if (!room.insert_event(envelope, payload)) return {};
+
+  IngestOutcome outcome{.news = RoomNews{.item = TimelineItem::of(envelope, payload)}};
+  if (!payload.is_understood() || envelope.epoch < meta.current_epoch) return outcome;
+  Effects effects(room, meta, *sender, envelope.epoch);
+  if (const auto it = payload.as<RoomMetaPayload>()) effects.apply(*it);
+  if (const auto it = payload.as<MemberUpdatePayload>()) {
+    effects.apply(*it);
+    outcome.may_free_others = true;
+  }
+  if (const auto it = payload.as<ChatMessagePayload>()) {
+    outcome.news->has_mentions = trigger_mentions(room, envelope, *it, owner_online) > 0;
+  }
+  return outcome;
+}
+
+}  // namespace
+
+RoomNews post_message(Rooms& rooms, const std::string& room_id, ChatMessagePayload message,
+                      bool owner_online, std::string event_id) {
+  constexpr std::size_t kMost = 256 * 1024;
+  if (is_blank(message.body_markdown)) {
+    throw RoomError(invalid_state, "message body must not be empty");
+  }
+  if (message.body_markdown.size() > kMost) {
+    throw RoomError(invalid_state, "message body exceeds maximum size of 262144 bytes");
+  }
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    if (meta.status != RoomLifecycleStatus::active) {
+      throw RoomError(invalid_state, "cannot post chat message to a room that is not active");
+    }
+    if (!message.sender_display_name) {
+      if (const auto me = room.member(room.device_id())) {
+        message.sender_display_name = me->display_name;
+      }
+    }
+    const auto payload = RoomEventPayload::of(message);
+    const SignedRoomEnvelope envelope =
+        room.author(meta.current_epoch, payload, std::move(event_id));
+    const bool has_mentions = trigger_mentions(room, envelope, message, owner_online) > 0;
+    return RoomNews{TimelineItem::of(envelope, payload), has_mentions};
+  });
+}
+
+RoomError not_authorized(const std::string& room_agent_id, const std::string& room_id) {
+  return {denied, "mounted agent '" + room_agent_id + "' is not locally authorized in room '" +
+                      room_id + "'"};
+}
+
+RoomNews post_agent_message(Rooms& rooms, const std::string& room_id,
+                            const std::string& room_agent_id, ChatMessagePayload message,
+                            bool owner_online, std::string event_id) {
+  const auto agent =
+      rooms.in(room_id, [&](RoomJournal& room) { return room.local_agent(room_agent_id); });
+  if (!agent) throw not_authorized(room_agent_id, room_id);
+  message.sender_role = SenderRole::agent;
+  message.sender_agent_id = room_agent_id;
+  message.sender_display_name = agent->display_name;
+  return post_message(rooms, room_id, std::move(message), owner_online, std::move(event_id));
+}
+
+IngestOutcome ingest_envelope(Rooms& rooms, const std::string& room_id,
+                              const SignedRoomEnvelope& envelope, bool owner_online,
+                              std::optional<std::uint64_t> spool_seq) {
+  in_room_terms([&] {
+    if (envelope.room_id != room_id) {
+      throw CollabProtocolError("Room mismatch: expected '" + room_id + "', got '" +
+                                envelope.room_id + "'");
+    }
+    verify_envelope_signature(envelope);
+  });
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    IngestOutcome outcome = ingest(room, envelope, owner_online);
+    if (outcome.deferred && !defer_envelope(room, envelope, spool_seq)) {
+      throw RoomError(invalid_state, "too many events wait for their keys");
+    }
+    return outcome;
+  });
+}
+
+std::vector<RoomNews> replay_deferred(Rooms& rooms, const std::string& room_id, bool owner_online) {
+  std::vector<RoomNews> news;
+  for (bool goes_on = true; goes_on;) {
+    goes_on = false;
+    const auto waiting = rooms.in(room_id, [](RoomJournal& room) {
+      return deferred_envelopes(room, room.meta().current_epoch);
+    });
+    for (const auto& [event_id, envelope] : waiting) {
+      try {
+        auto outcome = rooms.in(room_id, [&](RoomJournal& room) {
+          IngestOutcome outcome = ingest(room, envelope, owner_online);
+          if (!outcome.deferred) drop_deferred_envelope(room, event_id);
+          return outcome;
+        });
+        if (!outcome.news) continue;
+        goes_on = true;
+        news.push_back(*std::move(outcome.news));
+      } catch (const RoomError& error) {
+        if (error.kind != protocol) continue;
+        // It will never be readable.
+        rooms.in(room_id, [&](RoomJournal& room) { drop_deferred_envelope(room, event_id); });
+      }
+    }
+  }
+  return news;
+}
+
+}  // namespace brask

@@ -1,0 +1,214 @@
+#include "rooms/messages/mention_jobs.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/json/record_code.h"
+#include "base/time/wall_clock.h"
+#include "rooms/messages/mounted_agents.h"
+
+namespace brask {
+
+template struct RecordCode<TriggeredMention>;
+
+namespace {
+
+using enum RoomError::Kind;
+
+constexpr std::int64_t kLease = 90;
+
+bool was_member(const std::optional<MemberRecord>& member, std::uint64_t epoch) {
+  return member && member->active && member->joined_epoch <= epoch;
+}
+
+// The agent's project, or nothing when the lease is worth nothing any more.
+std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lease,
+                                      bool owner_online) {
+  const TriggeredMention& mention = lease.mention;
+  const std::string& agent_id = mention.agent.room_agent_id;
+  const AgentBinding binding = agent_binding(room, agent_id);
+  const RoomMetaRecord meta = room.meta();
+  const auto agent = room.local_agent(agent_id);
+  if (binding.revision == 0 || binding.revision != mention.grant_version || mention.epoch == 0 ||
+      meta.status != RoomLifecycleStatus::active || meta.current_epoch != mention.epoch ||
+      !was_member(room.member(mention.sender_device_id), mention.epoch) ||
+      !was_member(room.member(room.device_id()), mention.epoch) || !agent ||
+      tier_of(*agent, owner_online) != RoomAccessTier::read_only) {
+    return std::nullopt;
+  }
+  if (!room.database.number("SELECT 1 FROM mention_jobs WHERE event_id = ? AND room_agent_id = ? "
+                            "AND claim = ? AND status = 'running' AND lease_until > ?",
+                            mention.event_id, agent_id, lease.claim, unix_seconds())) {
+    return std::nullopt;
+  }
+  return binding.root.value_or("");
+}
+
+void finish(RoomJournal& room, const MentionLease& lease, std::string_view status) {
+  if (room.database.run("UPDATE mention_jobs SET status = ?, completed_at = ?, lease_until = NULL "
+                        "WHERE event_id = ? AND room_agent_id = ? AND claim = ? "
+                        "AND status = 'running'",
+                        status, unix_seconds(), lease.mention.event_id,
+                        lease.mention.agent.room_agent_id, lease.claim) != 1) {
+    throw RoomError(invalid_state, "expired mention lease");
+  }
+}
+
+}  // namespace
+
+std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
+                             const ChatMessagePayload& message, bool owner_online) {
+  if (message.mentions.empty() || message.sender_role == SenderRole::system) return 0;
+  const auto sender = room.member(envelope.sender_device_id);
+  if (!was_member(sender, envelope.epoch) ||
+      !was_member(room.member(room.device_id()), envelope.epoch)) {
+    return 0;
+  }
+  std::size_t count = 0;
+  for (const MountedAgentInfo& agent : room.local_agents()) {
+    const bool is_mentioned =
+        agent.principal_id == room.device_id() &&
+        std::ranges::any_of(message.mentions, [&](const MentionTarget& target) {
+          return target.room_agent_id == agent.room_agent_id &&
+                 (!target.principal_id || *target.principal_id == room.device_id());
+        });
+    // Agents wake only those in the cloud, which count how often, and never themselves.
+    const bool may_wake =
+        message.sender_role != SenderRole::agent ||
+        (agent.is_tavel_webhook() && message.sender_agent_id != agent.room_agent_id);
+    const AgentBinding binding = agent_binding(room, agent.room_agent_id);
+    if (!is_mentioned || !may_wake || binding.revision == 0 ||
+        tier_of(agent, owner_online) != RoomAccessTier::read_only) {
+      continue;
+    }
+    const TriggeredMention mention{.room_id = envelope.room_id,
+                                   .event_id = envelope.event_id,
+                                   .thread_id = message.thread_id,
+                                   .sender_device_id = envelope.sender_device_id,
+                                   .sender_display_name = sender->display_name,
+                                   .sender_role = message.sender_role,
+                                   .sender_agent_id = message.sender_agent_id,
+                                   .body_markdown = message.body_markdown,
+                                   .agent = agent,
+                                   .effective_tier = RoomAccessTier::read_only,
+                                   .epoch = envelope.epoch,
+                                   .grant_version = binding.revision};
+    count += static_cast<std::size_t>(room.database.run(
+        "INSERT OR IGNORE INTO mention_jobs "
+        "(event_id, room_agent_id, payload_json, status, created_at) VALUES (?, ?, ?, 'pending', "
+        "?)",
+        envelope.event_id, agent.room_agent_id, write_record(mention), unix_seconds()));
+  }
+  return count;
+}
+
+std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_id,
+                                          bool owner_online) {
+  return rooms.in(room_id, [&](RoomJournal& room) -> std::optional<MentionLease> {
+    const std::int64_t now = unix_seconds();
+    struct Job {
+      std::int64_t row;
+      std::string payload;
+    };
+    std::vector<Job> jobs;
+    for (Query row(room.database,
+                   "SELECT rowid, payload_json FROM mention_jobs WHERE status = 'pending' "
+                   "OR (status = 'running' AND COALESCE(lease_until, 0) <= ?) "
+                   "ORDER BY created_at, rowid",
+                   now);
+         row.next();) {
+      jobs.push_back({row.integer(0), row.text(1)});
+    }
+    for (const Job& job : jobs) {
+      MentionLease lease{.claim = new_uuid()};
+      try {
+        lease.mention = parse_record<TriggeredMention>(job.payload);
+      } catch (const JsonError&) {
+      }
+      if (lease.mention.room_id != room_id) {
+        room.database.run(
+            "UPDATE mention_jobs SET status = 'failed', completed_at = ? WHERE rowid = ?", now,
+            job.row);
+        continue;
+      }
+      const auto agent = room.local_agent(lease.mention.agent.room_agent_id);
+      if (agent && tier_of(*agent, owner_online) != RoomAccessTier::read_only) continue;
+      room.database.run(
+          "UPDATE mention_jobs SET claim = ?, lease_until = ?, status = 'running', "
+          "completed_at = NULL WHERE rowid = ?",
+          lease.claim, now + kLease, job.row);
+      return lease;
+    }
+    return std::nullopt;
+  });
+}
+
+std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
+  return room.database.number(
+      "SELECT MIN(COALESCE(lease_until, 0)) FROM mention_jobs WHERE status = 'running'");
+}
+
+std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online) {
+  return rooms.in(lease.mention.room_id, [&](RoomJournal& room) {
+    const auto root = authorized(room, lease, owner_online);
+    if (!root) throw RoomError(denied, "stale mention");
+    if (!root->empty() && validated_project_root(rooms.root, *root) != *root) {
+      throw RoomError(invalid_path, "project moved");
+    }
+    room.database.run(
+        "UPDATE mention_jobs SET lease_until = ? WHERE claim = ? AND status = 'running'",
+        unix_seconds() + kLease, lease.claim);
+    return *root;
+  });
+}
+
+TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
+                                  const std::string& display_name, bool owner_online) {
+  const TriggeredMention& mention = lease.mention;
+  return rooms.in(mention.room_id, [&](RoomJournal& room) {
+    if (!authorized(room, lease, owner_online)) {
+      throw RoomError(denied, "mention authorization revoked before reply commit");
+    }
+    const auto payload =
+        RoomEventPayload::of(ChatMessagePayload{.thread_id = mention.thread_id,
+                                                .body_markdown = body,
+                                                .reply_to_event_id = mention.event_id,
+                                                .sender_role = SenderRole::agent,
+                                                .sender_agent_id = mention.agent.room_agent_id,
+                                                .sender_display_name = display_name});
+    const SignedRoomEnvelope envelope = room.author(room.meta().current_epoch, payload);
+    finish(room, lease, "completed");
+    return TimelineItem::of(envelope, payload);
+  });
+}
+
+void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status) {
+  rooms.in(lease.mention.room_id, [&](RoomJournal& room) { finish(room, lease, status); });
+}
+
+std::string agent_session(Rooms& rooms, const std::string& room_id,
+                          const std::string& room_agent_id, const std::string& thread_key) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    room.database.run(
+        "INSERT OR IGNORE INTO agent_sessions "
+        "(room_agent_id, thread_key, local_session_id, updated_at) VALUES (?, ?, ?, ?)",
+        room_agent_id, thread_key, "collab_" + room_id.substr(0, 10) + "_" + new_hex_id(),
+        unix_seconds());
+    Query row(room.database,
+              "SELECT local_session_id FROM agent_sessions "
+              "WHERE room_agent_id = ? AND thread_key = ?",
+              room_agent_id, thread_key);
+    row.next();
+    return row.text(0);
+  });
+}
+
+std::vector<std::string> agent_sessions(RoomJournal& room) {
+  std::vector<std::string> sessions;
+  for (Query row(room.database, "SELECT local_session_id FROM agent_sessions"); row.next();) {
+    sessions.push_back(row.text(0));
+  }
+  return sessions;
+}
+
+}  // namespace brask

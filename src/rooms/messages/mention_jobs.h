@@ -1,0 +1,81 @@
+// Mention jobs: what the agents of this device owe to those who have mentioned them. Whoever works
+// on one has a lease, so that a job goes on elsewhere when its worker has died.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+#include "rooms/store/room_view.h"
+#include "rooms/store/rooms.h"
+
+namespace brask {
+
+struct TriggeredMention {
+  std::string room_id;
+  std::string event_id;
+  std::optional<std::string> thread_id;
+  std::string sender_device_id;
+  std::string sender_display_name;
+  SenderRole sender_role{};
+  std::optional<std::string> sender_agent_id;
+  std::string body_markdown;
+  MountedAgentInfo agent;
+  RoomAccessTier effective_tier{};
+  std::uint64_t epoch = 0;
+  std::int64_t grant_version = 0;
+
+  std::string thread_key() const { return thread_id.value_or(std::string(kMainThread)); }
+
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id, required);
+    f("eventId", it.event_id, required);
+    f("threadId", it.thread_id, null_when_absent);
+    f("senderDeviceId", it.sender_device_id, required);
+    f("senderDisplayName", it.sender_display_name, required);
+    f("senderRole", it.sender_role, required);
+    f("senderAgentId", it.sender_agent_id, null_when_absent);
+    f("bodyMarkdown", it.body_markdown, required);
+    f("agent", it.agent, required);
+    f("effectiveTier", it.effective_tier, required);
+    f("epoch", it.epoch, required);
+    f("grantVersion", it.grant_version, required);
+  }
+};
+
+// Within the change that stores a message: makes a job for each agent of this device that it
+// mentions, and that may answer. Gives how many there are.
+std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
+                             const ChatMessagePayload& message, bool owner_online);
+
+struct MentionLease {
+  TriggeredMention mention;
+  std::string claim;
+};
+
+// All throw RoomError. The oldest job that may be done now; those that have to wait until their
+// owner is there stay as they are.
+std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_id,
+                                          bool owner_online);
+// When the next lease of anybody ends, in seconds since 1970.
+std::optional<std::int64_t> next_lease_end(RoomJournal& room);
+
+// Keeps the job for another while. Gives the agent's project, which may be none. Throws when the
+// agent may no longer answer.
+std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online);
+
+// Posts the answer and ends the job, both or neither.
+TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
+                                  const std::string& display_name, bool owner_online);
+// "completed", "failed", "denied" or "revoked".
+void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status);
+
+// The session in which the agent answers in that thread: always the same.
+std::string agent_session(Rooms& rooms, const std::string& room_id,
+                          const std::string& room_agent_id, const std::string& thread_key);
+// All of the room.
+std::vector<std::string> agent_sessions(RoomJournal& room);
+
+}  // namespace brask

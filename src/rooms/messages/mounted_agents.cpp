@@ -1,0 +1,164 @@
+#include "rooms/messages/mounted_agents.h"
+
+#include "base/files/is_within.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "rooms/members/room_life.h"
+
+namespace brask {
+
+namespace {
+
+using enum RoomError::Kind;
+
+constexpr std::string_view kWebhook = "tavel_webhook";
+
+// The form in which the terms are stored. Throws for those that can't be granted.
+void settle(MountedAgentInfo& agent, const std::string& device_id) {
+  if (is_blank(agent.assistant_id) || agent.access_tier > RoomAccessTier::read_only ||
+      agent.offline_access_tier > RoomAccessTier::read_only) {
+    throw RoomError(denied, "invalid Phase 1 grant");
+  }
+  if (agent.role_preset) {
+    auto preset = MountedAgentInfo::normalize_role_preset(*agent.role_preset);
+    if (!preset) {
+      throw RoomError(invalid_state, "invalid role_preset '" + *agent.role_preset +
+                                         "': expected builder, reviewer, or general");
+    }
+    agent.role_preset = std::move(preset);
+  }
+  if (agent.endpoint_slug) {
+    if (!MountedAgentInfo::validate_endpoint_slug(*agent.endpoint_slug)) {
+      throw RoomError(invalid_state,
+                      "invalid endpoint_slug: must be a short alphanumeric slug (never a URL, "
+                      "path, or secret)");
+    }
+    agent.endpoint_slug = to_lower(trim(*agent.endpoint_slug));
+  }
+  if (agent.is_tavel_webhook()) {
+    agent.engine_type = kWebhook;
+    if (!agent.endpoint_slug) agent.endpoint_slug = to_lower(trim(agent.assistant_id));
+    if (!MountedAgentInfo::validate_endpoint_slug(*agent.endpoint_slug)) {
+      throw RoomError(invalid_state, "tavel_webhook agent requires a valid endpoint_slug");
+    }
+  }
+  agent.principal_id = device_id;
+  if (is_blank(agent.room_agent_id)) {
+    agent.room_agent_id = device_id.substr(0, 8) + ":" + agent.assistant_id;
+  }
+}
+
+void save_agent(RoomJournal& room, const MountedAgentInfo& agent) {
+  room.database.run(
+      "INSERT OR REPLACE INTO local_agent_grants (room_agent_id, principal_id, assistant_id, "
+      "display_name, engine_type, role_tags_json, access_tier, offline_access_tier, priority, "
+      "allow_project_memory_read, role_preset, endpoint_slug, updated_at) "
+      "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      agent.room_agent_id, agent.principal_id, agent.assistant_id, agent.display_name,
+      agent.engine_type, write_json(JsonArray(agent.role_tags.begin(), agent.role_tags.end())),
+      to_word(agent.access_tier), to_word(agent.offline_access_tier), agent.priority,
+      int{agent.allow_project_memory_read}, agent.role_preset, agent.endpoint_slug, unix_seconds());
+}
+
+// Work under other terms than the present ones ends.
+void void_work(RoomJournal& room, const std::string& room_agent_id) {
+  room.database.run("DELETE FROM agent_sessions WHERE room_agent_id = ?", room_agent_id);
+  room.database.run(
+      "UPDATE mention_jobs SET status = 'revoked', completed_at = ? "
+      "WHERE room_agent_id = ? AND status IN ('running', 'pending')",
+      unix_seconds(), room_agent_id);
+}
+
+// Tells the members which agents of this device are there now.
+RoomSummaryView announce(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {
+  me.mounted_agents = room.local_agents();
+  room.save(me);
+  room.author(meta.current_epoch,
+              RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::updated,
+                                                       .device_id = me.device_id,
+                                                       .principal_id = me.principal_id,
+                                                       .x25519_pub = me.x25519_pub,
+                                                       .display_name = me.display_name,
+                                                       .role = me.role,
+                                                       .mounted_agents = me.mounted_agents}));
+  return room_summary(room);
+}
+
+}  // namespace
+
+AgentBinding agent_binding(RoomJournal& room, const std::string& room_agent_id) {
+  Query row(room.database, "SELECT revision, root FROM local_bindings WHERE room_agent_id = ?",
+            room_agent_id);
+  return row.next() ? AgentBinding{row.integer(0), row.optional_text(1)} : AgentBinding();
+}
+
+std::string validated_project_root(const std::filesystem::path& rooms_root,
+                                   const std::string& project) {
+  const auto real = std::filesystem::canonical(project);
+  const auto ours = std::filesystem::canonical(rooms_root);
+  if (!project.starts_with('/') || !std::filesystem::is_directory(real) ||
+      !real.has_relative_path() || is_within(ours, real) || is_within(real, ours) ||
+      !is_utf8(real.native())) {
+    throw RoomError(invalid_path, "unsafe project root");
+  }
+  return real;
+}
+
+RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAgentInfo agent,
+                            const std::optional<std::string>& project) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    std::optional<std::string> root;
+    if (project) root = validated_project_root(rooms.root, *project);
+    const RoomMetaRecord meta = room.meta();
+    MemberRecord me = require_active_member(room, meta);
+    settle(agent, room.device_id());
+    save_agent(room, agent);
+    void_work(room, agent.room_agent_id);
+    room.database.run(
+        "INSERT INTO local_bindings (room_agent_id, root, revision) VALUES (?, ?, 1) "
+        "ON CONFLICT(room_agent_id) DO UPDATE SET revision = revision + 1, root = excluded.root",
+        agent.room_agent_id, root);
+    return announce(room, meta, std::move(me));
+  });
+}
+
+RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
+                                  const std::string& room_agent_id, const AgentTiers& tiers) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    MemberRecord me = require_active_member(room, meta);
+    auto agent = room.local_agent(room_agent_id);
+    if (!agent) throw RoomError(invalid_state, "local grant not found");
+    agent->access_tier = tiers.access;
+    agent->offline_access_tier = tiers.offline.value_or(agent->offline_access_tier);
+    agent->allow_project_memory_read =
+        tiers.allow_project_memory_read.value_or(agent->allow_project_memory_read);
+    settle(*agent, room.device_id());
+    save_agent(room, *agent);
+    void_work(room, room_agent_id);
+    room.database.run(
+        "INSERT INTO local_bindings (room_agent_id, revision) VALUES (?, 1) "
+        "ON CONFLICT(room_agent_id) DO UPDATE SET revision = revision + 1",
+        room_agent_id);
+    return announce(room, meta, std::move(me));
+  });
+}
+
+RoomSummaryView unmount_agent(Rooms& rooms, const std::string& room_id,
+                              const std::string& room_agent_id) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    MemberRecord me = require_active_member(room, meta);
+    if (room.database.run("DELETE FROM local_agent_grants WHERE room_agent_id = ?",
+                          room_agent_id) == 0) {
+      throw RoomError(invalid_state, "mounted agent '" + room_agent_id + "' not found");
+    }
+    room.database.run("DELETE FROM local_bindings WHERE room_agent_id = ?", room_agent_id);
+    void_work(room, room_agent_id);
+    return announce(room, meta, std::move(me));
+  });
+}
+
+}  // namespace brask

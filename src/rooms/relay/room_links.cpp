@@ -1,0 +1,155 @@
+#include "rooms/relay/room_links.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "base/net/web_url.h"
+#include "base/text/percent_encoded.h"
+#include "base/text/trim.h"
+#include "rooms/members/room_life.h"
+#include "rooms/protocol/room_ids.h"
+
+namespace brask {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view kLog = "brask_collab_room::runtime";
+constexpr WebSocketSettings kSettings{.ping_every = 30s, .patience = 45s};
+
+// Without anything that could be a secret.
+std::string public_part(const std::string& relay_url) {
+  const auto url = parse_web_url(trim(relay_url));
+  if (!url) return "<invalid-relay-url>";
+  std::string text = url->scheme + "://" + url->host.value_or("<unknown>");
+  if (url->port) text += ":" + std::to_string(*url->port);
+  return text;
+}
+
+}  // namespace
+
+std::string room_socket_url(const std::string& relay_url, std::string_view device_id) {
+  constexpr std::string_view kPath = "/v2/room";
+  auto url = parse_web_url(trim(relay_url));
+  if (!url) return relay_url;
+  while (url->path.ends_with('/')) url->path.pop_back();
+  if (!url->path.ends_with(kPath)) url->path += kPath;
+  url->query = (url->query && !url->query->empty() ? *url->query + "&" : "") +
+               "id=" + percent_encoded(device_id);
+  return url->text();
+}
+
+RoomConnectionSnapshot RoomLinks::connect(const std::string& room_id,
+                                          const std::optional<std::string>& url) {
+  validate_room_id(room_id);
+  const RoomMetaRecord meta =
+      peers_.rooms.in(room_id, [](RoomJournal& room) { return room.meta(); });
+  if (meta.status == RoomLifecycleStatus::left) {
+    throw Failure("cannot connect to a room the host has left");
+  }
+  std::string chosen;
+  if (url && !is_blank(*url)) {
+    chosen = *url;
+    persist_relay_url(peers_.rooms, room_id, chosen);
+  } else if (!meta.relay_urls.empty()) {
+    chosen = meta.relay_urls.front();
+  } else {
+    throw Failure("No relay URL configured for this room");
+  }
+  const auto turn = changing_.lock();
+  take(room_id).reset();
+  auto link = std::make_shared<Link>();
+  {
+    const CancelShield shield;  // it goes on when whoever wanted it has his answer
+    link->task =
+        spawn([this, &wishes = link->wishes, room_id, chosen] { run(wishes, room_id, chosen); });
+  }
+  (*links_.lock())[room_id] = std::move(link);
+  return peers_.snapshots.update(room_id, [&](RoomConnectionSnapshot& now) {
+    now.relay_url = chosen;
+    now.last_error.reset();
+  });
+}
+
+std::shared_ptr<RoomLinks::Link> RoomLinks::take(const std::string& room_id) {
+  const auto links = links_.lock();
+  const auto found = links->extract(room_id);
+  return found ? std::move(found.mapped()) : nullptr;
+}
+
+void RoomLinks::disconnect(const std::string& room_id) {
+  const auto turn = changing_.lock();
+  if (const auto link = take(room_id)) {
+    link->wishes.leaving.set(true);
+    wait_any(link->task.end(), at(after(2s)));
+  }
+  peers_.snapshots.update(room_id, [](RoomConnectionSnapshot& now) {
+    now.connected = false;
+    now.online_peers.clear();
+  });
+}
+
+void RoomLinks::wake(const std::string& room_id, bool presence_changed) {
+  const auto links = links_.lock();
+  const auto found = links->find(room_id);
+  if (found == links->end()) return;
+  if (presence_changed) found->second->wishes.presence_changed = true;
+  found->second->wishes.to_send.set(true);
+}
+
+void RoomLinks::close() {
+  const auto links = std::exchange(*links_.lock(), {});
+  for (const auto& [room_id, link] : links) link->task.cancel();
+}
+
+void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::string& url) const {
+  constexpr Duration kFirst = 250ms, kLongest = 10s;
+  const std::string place = room_id + " (" + public_part(url) + ")";
+  const auto lost = [&](const std::optional<std::string>& why) {
+    peers_.snapshots.update(room_id, [&](RoomConnectionSnapshot& now) {
+      now.connected = false;
+      if (why) now.last_error = why;
+    });
+  };
+  Duration rest = kFirst;
+  for (;;) {
+    std::optional<WebSocket> socket;
+    try {
+      within(15s, [&] {
+        socket.emplace(
+            open_web_socket({.url = room_socket_url(url, peers_.rooms.identity.device_id()),
+                             .settings = kSettings}));
+      });
+      if (!socket) throw Failure("it takes too long");
+    } catch (const std::exception& error) {
+      log_debug(kLog, [&] {
+        return "collab_runtime: relay connect failed for " + place + ": " + error.what();
+      });
+      lost("Relay connection failed; retrying");
+    }
+    if (socket) {
+      rest = kFirst;
+      std::optional<std::string> why;
+      try {
+        RoomSession session(peers_, room_id, *std::move(socket));
+        const auto end = session.run(wishes);
+        if (end == RoomSession::End::left) return;
+        if (end == RoomSession::End::again_now) rest = 50ms;
+      } catch (const WebSocketError&) {
+        // It may come back.
+      } catch (const RoomError& error) {
+        if (error.kind == RoomError::Kind::not_found) return;  // somebody has deleted the room
+        why = error.what();
+      } catch (const std::exception& error) {
+        log_warning(kLog, "collab_runtime: relay auth failed for " + place + ": " + error.what());
+        why = error.what();
+      }
+      lost(why);
+    }
+    if (wait_any(wishes.leaving.until(true), at(after(rest))).index() == 0) return;
+    rest = std::min(2 * rest, kLongest);
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,425 @@
+#include "rooms/relay/room_session.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "rooms/members/invites.h"
+#include "rooms/members/relay_route.h"
+#include "rooms/members/room_keys.h"
+#include "rooms/protocol/room_ids.h"
+#include "rooms/store/room_sync.h"
+
+namespace brask {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view kLog = "brask_collab_room::runtime";
+constexpr std::uint64_t kPage = 512 * 1024, kLeastPage = 4096;
+
+// Ready when the relay has all that was put, if anybody waits for that.
+struct WhenReceived {
+  const std::optional<WebSocket::Received>& source;
+  std::optional<std::monostate> try_take() const {
+    return source ? source->try_take() : std::nullopt;
+  }
+  Wake wake() const { return source ? source->wake() : Wake(); }
+};
+
+// The relay's next word in the greeting.
+RoomRelayFrame next_frame(const WebSocket& socket, const std::string& missing) {
+  std::optional<WebSocket::Message> message;
+  try {
+    const bool in_time = within(10s, [&] { message = wait_for(socket.incoming()); });
+    if (!in_time) message.reset();
+  } catch (const WebSocketError&) {
+  }
+  if (!message || message->kind != WebSocket::Kind::text) {
+    throw Failure("Did not receive /v2/room " + missing);
+  }
+  try {
+    return parse_record<RoomRelayFrame>(message->data);
+  } catch (const JsonError&) {
+    return room_frame::Ping();  // which isn't what anybody expects
+  }
+}
+
+// What another device has sent may be refused: that is worth a line, and no more.
+template <class Work>
+bool attempt(const std::string& what, Work work) {
+  try {
+    work();
+    return true;
+  } catch (const RoomError& error) {
+    log_warning(kLog, "collab_runtime: " + what + ": " + error.what());
+    return false;
+  }
+}
+
+}  // namespace
+
+void tell_news(const RoomPeers& peers, const std::string& room_id,
+               const std::vector<RoomNews>& news) {
+  for (const RoomNews& it : news) {
+    peers.heard(it.item);
+    peers.events.emit("collab://message", to_json(it.item));
+  }
+  if (!news.empty()) peers.events.emit("collab://room-updated", {{"roomId", room_id}});
+  if (std::ranges::any_of(news, &RoomNews::has_mentions)) peers.mentioned(room_id);
+}
+
+PresencePayload local_presence(Rooms& rooms, const std::string& room_id) {
+  return {.host_kind = "daemon",
+          .capabilities = {"collab_v1_chat", "collab_v1_room_memory", "collab_v1_git_remote",
+                           "collab_v1_paginated_sync", "collab_v1_key_ack"},
+          .mounted_agent_count =
+              rooms.in(room_id, [](RoomJournal& room) { return room.local_agents().size(); })};
+}
+
+RoomSession::RoomSession(const RoomPeers& peers, const std::string& room_id, WebSocket socket)
+    : peers_(peers), rooms_(peers.rooms), room_id_(room_id), socket_(std::move(socket)) {
+  const RoomRelayFrame first = next_frame(socket_, "challenge");
+  const auto* challenge = first.as<room_frame::Challenge>();
+  if (!challenge) throw Failure("Expected /v2/room challenge frame");
+  put(room_frame::Auth{rooms_.identity.device_id(),
+                       sign_room_relay_auth(rooms_.identity, challenge->challenge)});
+  const RoomRelayFrame second = next_frame(socket_, "ready frame");
+  if (const auto* refusal = second.as<room_frame::Error>()) throw Failure(refusal->message);
+  const auto* ready = second.as<room_frame::Ready>();
+  if (!ready) throw Failure("Expected /v2/room ready frame");
+  generation_ = ready->relay_generation;
+  // The relay may still know the way as it was before somebody was removed.
+  const auto rotations = rooms_.in(room_id_, [&](RoomJournal& room) {
+    observe_relay_generation(room, generation_);
+    return unconfirmed_rotations(room);
+  });
+  for (const PendingRotation& it : rotations) put_rotation(it.rotation);
+  subscribe();
+}
+
+void RoomSession::put(const RoomRelayFrame& frame) { socket_.put(write_record(frame)); }
+
+void RoomSession::put_signal(const DirectSignalKind& signal, const std::optional<std::string>& to) {
+  put(room_frame::DirectSignal{
+      .room_id = room_id_, .target_device_id = to, .payload = to_json(signal)});
+}
+
+void RoomSession::put_rotation(const AuthRotation& rotation) {
+  put(room_frame::RotateRoomAuthTag{
+      .room_id = room_id_,
+      .current_auth_tag = rotation.old_tag,
+      .new_auth_tag = rotation.new_tag,
+      .rotation_seq = rotation.seq,
+      .admin_sig = sign_room_auth_rotation(rooms_.identity, room_id_, rotation),
+      .revoked_device_ids = rotation.revoked});
+}
+
+void RoomSession::subscribe() {
+  room_frame::Subscribe frame{.room_id = room_id_};
+  rooms_.in(room_id_, [&](RoomJournal& room) {
+    frame.room_auth_tag = room_auth_tag(room);
+    frame.since_spool_seq = room.meta().last_spool_seq;
+  });
+  frame.presence = local_presence(rooms_, room_id_);
+  put(frame);
+}
+
+RoomSession::End RoomSession::run(RoomWishes& wishes) {
+  for (;;) {
+    auto won = wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(true),
+                        wishes.leaving.until(true));
+    if (won.index() == 0) {
+      const auto& message = std::get<0>(won);
+      if (!message) return End::again_later;
+      RoomRelayFrame frame;
+      try {
+        frame = parse_record<RoomRelayFrame>(message->data);
+      } catch (const JsonError&) {
+        continue;  // a newer relay may say more
+      }
+      if (const auto end = handle(frame)) {
+        socket_.close();
+        return *end;
+      }
+    } else if (won.index() == 1) {
+      confirm();
+    } else if (won.index() == 2) {
+      wishes.to_send.set(false);
+      if (subscribed_ && wishes.presence_changed.exchange(false)) {
+        put(room_frame::Presence{.room_id = room_id_,
+                                 .device_id = rooms_.identity.device_id(),
+                                 .online = true,
+                                 .payload = local_presence(rooms_, room_id_)});
+      }
+      flush();
+    } else {
+      // What comes in meanwhile isn't for us any more.
+      flush();
+      while (received_) {
+        if (wait_any(socket_.incoming(), WhenReceived{received_}).index() == 1) confirm();
+      }
+      socket_.close();
+      return End::left;
+    }
+  }
+}
+
+// Sends what waits in the journal: first the keys that it takes to read the rest, then the new way
+// to the room, then the events.
+void RoomSession::flush() {
+  if (!subscribed_) return;
+  struct Waiting {
+    std::vector<PendingKeyDelivery> keys;
+    std::vector<PendingRotation> rotations;
+    std::vector<SignedRoomEnvelope> events;
+  };
+  const Waiting waiting = rooms_.in(room_id_, [](RoomJournal& room) {
+    return Waiting{pending_key_deliveries(room), unconfirmed_rotations(room),
+                   pending_broadcasts(room)};
+  });
+  for (const PendingKeyDelivery& it : waiting.keys) {
+    const std::string& recipient = it.envelope.recipient_device_id;
+    if (online_.contains(recipient) && sent_.insert(it.envelope.sig).second) {
+      put_signal(room_signal::Keys{it.envelope}, recipient);
+    }
+  }
+  for (const PendingRotation& it : waiting.rotations) {
+    if (sent_.insert(it.rotation.new_tag).second) put_rotation(it.rotation);
+  }
+  for (const SignedRoomEnvelope& event : waiting.events) {
+    if (!sent_.insert(event.event_id).second) continue;
+    put(room_frame::RoomEvent{.room_id = room_id_, .envelope = to_json(event)});
+    unconfirmed_.push_back(event.event_id);
+  }
+  if (!received_ && !unconfirmed_.empty()) {
+    confirming_ = std::exchange(unconfirmed_, {});
+    received_.emplace(socket_.received());
+  }
+}
+
+void RoomSession::confirm() {
+  rooms_.in(room_id_, [&](RoomJournal& room) {
+    for (const std::string& event_id : confirming_) drop_pending_broadcast(room, event_id);
+  });
+  confirming_ = std::exchange(unconfirmed_, {});
+  received_.reset();
+  if (!confirming_.empty()) received_.emplace(socket_.received());
+}
+
+void RoomSession::deliver_keys_to(const std::string& device_id) {
+  const auto pending = rooms_.in(room_id_, pending_key_deliveries);
+  for (const PendingKeyDelivery& it : pending) {
+    if (it.envelope.recipient_device_id != device_id) continue;
+    sent_.insert(it.envelope.sig);
+    put_signal(room_signal::Keys{it.envelope}, device_id);
+  }
+}
+
+void RoomSession::ask_for_keys() {
+  put_signal(
+      rooms_.in(room_id_,
+                [](RoomJournal& room) -> DirectSignalKind {
+                  return room_signal::AskForKeys{room.meta().current_epoch, owned_epochs(room)};
+                }),
+      {});
+}
+
+void RoomSession::ask_for_events(const std::optional<std::string>& from,
+                                 const std::optional<std::string>& cursor) {
+  put_signal(room_signal::AskForEvents{rooms_.in(room_id_, sync_vector), kPage, cursor}, from);
+}
+
+std::optional<RoomSession::End> RoomSession::handle(const RoomRelayFrame& frame) {
+  try {
+    if (const auto* it = frame.as<room_frame::Subscribed>()) on(*it);
+    if (const auto* it = frame.as<room_frame::RoomEvent>()) on(*it);
+    if (const auto* it = frame.as<room_frame::Presence>()) on(*it);
+    if (const auto* it = frame.as<room_frame::Error>()) return on(*it);
+    if (const auto* it = frame.as<room_frame::DirectSignal>()) return on(*it);
+    if (frame.as<room_frame::ResyncRequired>()) ask_for_events();
+    if (const auto* it = frame.as<room_frame::RoomAuthRotated>(); it && it->room_id == room_id_) {
+      rooms_.in(room_id_, [&](RoomJournal& room) {
+        confirm_rotation(room, it->new_auth_tag, it->rotation_seq);
+      });
+    }
+  } catch (const RoomError& error) {
+    // Of this one frame. The room itself may be gone: then its connection will end as well.
+    log_warning(kLog, "collab_runtime: a frame for " + room_id_ + " was refused: " + error.what());
+  }
+  return std::nullopt;
+}
+
+void RoomSession::on(const room_frame::Subscribed& frame) {
+  subscribed_ = true;
+  const std::string& me = rooms_.identity.device_id();
+  online_.clear();
+  for (const PeerPresence& peer : frame.online_peers) {
+    if (peer.online && peer.device_id != me) online_.insert(peer.device_id);
+  }
+  const auto snapshot = peers_.snapshots.update(room_id_, [&](RoomConnectionSnapshot& now) {
+    now.connected = true;
+    now.online_peers = frame.online_peers;
+    now.last_error.reset();
+  });
+  peers_.events.emit("collab://presence",
+                     {{"roomId", room_id_}, {"onlinePeers", to_json(snapshot.online_peers)}});
+  const auto join = rooms_.in(room_id_, [&](RoomJournal& room) {
+    observe_relay_generation(room, frame.relay_generation);
+    return pending_join(room);
+  });
+  flush();
+  if (join) return put_signal(room_signal::AskToJoin{*join}, join->inviter_device_id);
+  ask_for_keys();
+  ask_for_events();
+}
+
+// True when an event can't be read since its key is missing.
+bool RoomSession::ingest(const SignedRoomEnvelope& envelope,
+                         std::optional<std::uint64_t> spool_seq) {
+  const bool online = peers_.is_owner_online();
+  const IngestOutcome outcome = ingest_envelope(rooms_, room_id_, envelope, online, spool_seq);
+  if (spool_seq) {
+    rooms_.in(room_id_,
+              [&](RoomJournal& room) { record_spool_seq(room, generation_, *spool_seq); });
+  }
+  if (outcome.news) {
+    const auto update = outcome.news->item.payload.as<MemberUpdatePayload>();
+    if (update && update->action == MemberUpdateAction::removed) peers_.stop_agents(room_id_);
+    tell_news(peers_, room_id_, {*outcome.news});
+  }
+  if (outcome.may_free_others) {
+    tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, online));
+  }
+  return outcome.lacks_key;
+}
+
+void RoomSession::on(const room_frame::RoomEvent& frame) {
+  SignedRoomEnvelope envelope;
+  try {
+    envelope = from_json<SignedRoomEnvelope>(frame.envelope);
+  } catch (const JsonError&) {
+    return;
+  }
+  bool lacks_key = false;
+  attempt("rejected envelope for " + room_id_,
+          [&] { lacks_key = ingest(envelope, frame.spool_seq); });
+  const auto epoch = [](RoomJournal& room) { return room.meta().current_epoch; };
+  if (lacks_key && asked_for_keys_.insert(rooms_.in(room_id_, epoch)).second) ask_for_keys();
+}
+
+void RoomSession::on(const room_frame::Presence& frame) {
+  const auto snapshot = peers_.snapshots.update(room_id_, [&](RoomConnectionSnapshot& now) {
+    std::erase_if(now.online_peers,
+                  [&](const auto& peer) { return peer.device_id == frame.device_id; });
+    if (frame.online) now.online_peers.push_back({frame.device_id, true, frame.payload});
+  });
+  peers_.events.emit("collab://presence",
+                     {{"roomId", room_id_}, {"onlinePeers", to_json(snapshot.online_peers)}});
+  online_.erase(frame.device_id);
+  if (!frame.online || frame.device_id == rooms_.identity.device_id()) return;
+  online_.insert(frame.device_id);
+  deliver_keys_to(frame.device_id);
+  const auto join = rooms_.in(room_id_, pending_join);
+  if (join && join->inviter_device_id == frame.device_id) {
+    put_signal(room_signal::AskToJoin{*join}, frame.device_id);
+  }
+}
+
+std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) {
+  log_warning(kLog, "collab_runtime: relay error on " + room_id_ + " (" +
+                        std::string(to_word(frame.code)) + "): " + frame.message);
+  peers_.snapshots.update(room_id_,
+                          [&](RoomConnectionSnapshot& now) { now.last_error = frame.message; });
+  if (frame.code != RoomRelayErrorCode::room_auth_failed) return std::nullopt;
+  // Only the founder can tell the relay anew how to get into the room.
+  if (reclaimed_ || room_route_owner(room_id_) != rooms_.identity.device_id()) {
+    return End::again_later;
+  }
+  reclaimed_ = true;
+  put_rotation(rooms_.in(room_id_, reclaimed_route));
+  subscribe();
+  return std::nullopt;
+}
+
+std::optional<RoomSession::End> RoomSession::on(const room_frame::DirectSignal& frame) {
+  DirectSignalKind signal;
+  try {
+    signal = from_json<DirectSignalKind>(frame.payload);
+  } catch (const JsonError&) {
+    return std::nullopt;
+  }
+  const auto& from = frame.from_device_id;
+  if (const auto* it = signal.as<room_signal::AskToJoin>()) {
+    if (attempt("rejected JoinRequest for " + room_id_,
+                [&] { admit(rooms_, room_id_, it->request); })) {
+      deliver_keys_to(it->request.joiner_device_id);
+      flush();
+      peers_.events.emit("collab://room-updated", {{"roomId", room_id_}});
+    }
+  } else if (const auto* it = signal.as<room_signal::Keys>()) {
+    return take_keys(it->envelope, from);
+  } else if (const auto* it = signal.as<room_signal::KeysArrived>(); it && from) {
+    attempt("rejected KeyEnvelopeAck from " + *from + " on " + room_id_,
+            [&] { acknowledge_keys(rooms_, room_id_, *from, *it); });
+  } else if (const auto* it = signal.as<room_signal::AskForKeys>(); it && from) {
+    if (const auto keys = missing_keys(rooms_, room_id_, *from, *it)) {
+      put_signal(room_signal::Keys{*keys}, from);
+    }
+  } else if (const auto* it = signal.as<room_signal::AskForEvents>()) {
+    answer(*it, from);
+  } else if (const auto* it = signal.as<room_signal::Events>()) {
+    take(*it, from);
+  }
+  return std::nullopt;
+}
+
+std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelope,
+                                                       const std::optional<std::string>& from) {
+  bool rerouted = false;
+  if (!attempt("rejected KeyEnvelope for " + room_id_,
+               [&] { rerouted = apply_key_envelope(rooms_, room_id_, envelope); })) {
+    return std::nullopt;
+  }
+  const auto epochs = rooms_.in(room_id_, owned_epochs);
+  const std::string digest = key_envelope_digest(envelope);
+  put_signal(room_signal::KeysArrived{envelope.epoch, digest, epochs,
+                                      sign_key_envelope_ack(rooms_.identity, room_id_,
+                                                            envelope.epoch, digest, epochs)},
+             envelope.sender_device_id);
+  tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, peers_.is_owner_online()));
+  peers_.events.emit("collab://room-updated", {{"roomId", room_id_}});
+  if (rerouted) {
+    within(2s, [&] { wait_for(socket_.sent()); });
+    return End::again_now;
+  }
+  ask_for_events(from);
+  return std::nullopt;
+}
+
+void RoomSession::answer(const room_signal::AskForEvents& request,
+                         const std::optional<std::string>& from) {
+  const std::uint64_t budget = std::clamp(request.max_bytes.value_or(kPage), kLeastPage, kPage);
+  const MissingEnvelopes page = rooms_.in(room_id_, [&](RoomJournal& room) {
+    // Who holds an invitation gets as far as the relay, but not into the room.
+    if (from) {
+      const auto member = room.member(*from);
+      if (!member || !member->active) return MissingEnvelopes();
+    }
+    return missing_envelopes(room, request.vector, budget, request.cursor);
+  });
+  if (page.envelopes.empty()) return;
+  put_signal(
+      room_signal::Events{page.envelopes, "batch_" + new_hex_id(), page.has_more, page.next_cursor},
+      from);
+}
+
+void RoomSession::take(const room_signal::Events& batch, const std::optional<std::string>& from) {
+  for (const SignedRoomEnvelope& envelope : batch.envelopes) {
+    attempt("rejected envelope for " + room_id_, [&] { ingest(envelope, {}); });
+  }
+  if (batch.has_more) ask_for_events(from, batch.next_cursor);
+}
+
+}  // namespace brask

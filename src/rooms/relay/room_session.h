@@ -1,0 +1,99 @@
+// RoomSession: one connection of a room to its relay, from the greeting to its end.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/async/watched.h"
+#include "base/net/web_socket/web_socket.h"
+#include "rooms/messages/chat_messages.h"
+#include "rooms/protocol/relay_access.h"
+#include "rooms/protocol/relay_frames.h"
+#include "rooms/relay/connection_snapshot.h"
+#include "rooms/store/rooms.h"
+
+namespace brask {
+
+// What a connection works with, and whom it tells what has come. All of it outlives it.
+struct RoomPeers {
+  Rooms& rooms;
+  EventBus events;
+  ConnectionSnapshots& snapshots;
+  std::function<bool()> is_owner_online;
+  // A new event; both may be called for one.
+  std::function<void(const TimelineItem&)> heard;
+  std::function<void(const std::string& room_id)> mentioned;
+  // Agents stop what they do for the room: a member has gone.
+  std::function<void(const std::string& room_id)> stop_agents;
+};
+
+// Tells the application and all others.
+void tell_news(const RoomPeers& peers, const std::string& room_id,
+               const std::vector<RoomNews>& news);
+
+// What this device tells of itself in the room.
+PresencePayload local_presence(Rooms& rooms, const std::string& room_id);
+
+// What others wish of a connection.
+struct RoomWishes {
+  Watched<bool> to_send;  // something new waits in the journal
+  Watched<bool> leaving;  // it may end when all is sent
+  std::atomic<bool> presence_changed = false;
+};
+
+// Used by one task.
+class RoomSession {
+ public:
+  enum class End { left, again_now, again_later };
+
+  // Greets the relay and subscribes. Throws Failure, also for what the relay has refused.
+  RoomSession(const RoomPeers& peers, const std::string& room_id, WebSocket socket);
+
+  // Runs until the connection ends. What this device has to say stays in its journal until the
+  // relay has it.
+  End run(RoomWishes& wishes);
+
+ private:
+  void put(const RoomRelayFrame& frame);
+  void put_signal(const DirectSignalKind& signal, const std::optional<std::string>& to);
+  void put_rotation(const AuthRotation& rotation);
+  void subscribe();
+  void flush();
+  void confirm();
+  void deliver_keys_to(const std::string& device_id);
+  void ask_for_keys();
+  void ask_for_events(const std::optional<std::string>& from = {},
+                      const std::optional<std::string>& cursor = {});
+  bool ingest(const SignedRoomEnvelope& envelope, std::optional<std::uint64_t> spool_seq);
+
+  std::optional<End> handle(const RoomRelayFrame& frame);
+  void on(const room_frame::Subscribed& frame);
+  void on(const room_frame::RoomEvent& frame);
+  void on(const room_frame::Presence& frame);
+  std::optional<End> on(const room_frame::Error& frame);
+  std::optional<End> on(const room_frame::DirectSignal& frame);
+  std::optional<End> take_keys(const KeyEnvelope& envelope, const std::optional<std::string>& from);
+  void answer(const room_signal::AskForEvents& request, const std::optional<std::string>& from);
+  void take(const room_signal::Events& batch, const std::optional<std::string>& from);
+
+  const RoomPeers& peers_;
+  Rooms& rooms_;
+  const std::string room_id_;
+  WebSocket socket_;
+  std::string generation_;  // the relay's
+  bool subscribed_ = false;
+  bool reclaimed_ = false;  // the way to the room, once at most
+
+  std::set<std::string> online_;
+  std::set<std::string> sent_;              // events and keys, by id or signature
+  std::set<std::uint64_t> asked_for_keys_;  // by the epoch in which we were
+  std::vector<std::string> confirming_;     // events that the relay will have with the next sign
+  std::vector<std::string> unconfirmed_;    // and those that came later
+  std::optional<WebSocket::Received> received_;
+};
+
+}  // namespace brask

@@ -1,0 +1,370 @@
+#include "rooms/room_commands.h"
+
+#include <array>
+
+#include "base/json/record_code.h"
+#include "rooms/members/invites.h"
+#include "rooms/members/room_keys.h"
+#include "rooms/members/room_life.h"
+#include "rooms/messages/mounted_agents.h"
+#include "rooms/protocol/room_ids.h"
+
+namespace brask {
+
+namespace {
+
+struct GetRoomRequest {
+  std::string room_id;
+  std::optional<std::string> thread_id;
+  std::optional<std::uint64_t> limit;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("threadId", it.thread_id);
+    f("limit", it.limit);
+  }
+};
+struct CreateRoomRequest {
+  std::string name;
+  std::optional<std::string> description;
+  std::optional<std::string> project_slug;
+  std::optional<std::vector<std::string>> relay_urls;
+  std::optional<GitCollabMetadata> git_collab;
+  std::optional<std::string> owner_display_name;
+  static void fields(auto& f, auto& it) {
+    f("name", it.name);
+    f("description", it.description);
+    f("projectSlug", it.project_slug);
+    f("relayUrls", it.relay_urls);
+    f("gitCollab", it.git_collab);
+    f("ownerDisplayName", it.owner_display_name);
+  }
+};
+struct RenameRoomRequest {
+  std::string room_id;
+  std::string name;
+  std::optional<std::string> description;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("name", it.name);
+    f("description", it.description);
+  }
+};
+struct RoomIdRequest {
+  std::string room_id;
+  static void fields(auto& f, auto& it) { f("roomId", it.room_id); }
+};
+struct CreateInviteRequest {
+  std::string room_id;
+  std::optional<std::uint64_t> ttl_secs;
+  std::optional<bool> share_history;
+  std::optional<std::vector<std::string>> relay_urls;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("ttlSecs", it.ttl_secs);
+    f("shareHistory", it.share_history);
+    f("relayUrls", it.relay_urls);
+  }
+};
+struct JoinRoomRequest {
+  std::string invite_uri;
+  std::string display_name;
+  static void fields(auto& f, auto& it) {
+    f("inviteUri", it.invite_uri);
+    f("displayName", it.display_name);
+  }
+};
+struct RemoveMemberRequest {
+  std::string room_id;
+  std::string target_device_id;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("targetDeviceId", it.target_device_id);
+  }
+};
+struct ConnectRoomRequest {
+  std::string room_id;
+  std::optional<std::string> relay_url;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("relayUrl", it.relay_url);
+  }
+};
+struct SendMessageRequest {
+  std::string room_id;
+  std::optional<std::string> thread_id;
+  std::string body_markdown;
+  std::vector<MentionTarget> mentions;
+  std::optional<std::string> reply_to_event_id;
+  std::optional<std::string> sender_display_name;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("threadId", it.thread_id);
+    f("bodyMarkdown", it.body_markdown);
+    f("mentions", it.mentions);
+    f("replyToEventId", it.reply_to_event_id);
+    f("senderDisplayName", it.sender_display_name);
+  }
+};
+struct CancelMentionRequest {
+  std::string room_id;
+  std::optional<std::string> room_agent_id;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("roomAgentId", it.room_agent_id);
+  }
+};
+struct MountAgentRequest {
+  std::string room_id;
+  std::string assistant_id;
+  std::optional<std::string> workspace_id;
+  std::string display_name;
+  std::optional<std::string> engine_type;
+  std::vector<std::string> role_tags;
+  std::optional<RoomAccessTier> access_tier;
+  std::optional<RoomAccessTier> offline_access_tier;
+  std::optional<bool> allow_project_memory_read;
+  std::optional<std::string> role_preset;
+  std::optional<std::string> endpoint_slug;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("assistantId", it.assistant_id);
+    f("workspaceId", it.workspace_id);
+    f("displayName", it.display_name);
+    f("engineType", it.engine_type);
+    f("roleTags", it.role_tags);
+    f("accessTier", it.access_tier);
+    f("offlineAccessTier", it.offline_access_tier);
+    f("allowProjectMemoryRead", it.allow_project_memory_read);
+    f("rolePreset", it.role_preset);
+    f("endpointSlug", it.endpoint_slug);
+  }
+};
+struct UnmountAgentRequest {
+  std::string room_id;
+  std::string room_agent_id;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("roomAgentId", it.room_agent_id);
+  }
+};
+struct UpdateAgentTierRequest {
+  std::string room_id;
+  std::string room_agent_id;
+  RoomAccessTier access_tier{};
+  std::optional<RoomAccessTier> offline_access_tier;
+  std::optional<bool> allow_project_memory_read;
+  static void fields(auto& f, auto& it) {
+    f("roomId", it.room_id);
+    f("roomAgentId", it.room_agent_id);
+    f("accessTier", it.access_tier);
+    f("offlineAccessTier", it.offline_access_tier);
+    f("allowProjectMemoryRead", it.allow_project_memory_read);
+  }
+};
+
+// The directory of a workspace that can be shown to others.
+std::string project_of(const WorkspaceStore& workspaces, const std::string& id) {
+  const auto workspace = workspaces.find_workspace_any(id);
+  if (!workspace || workspace->id != id || !workspace->is_available ||
+      workspace->workspace_kind != "normal" || workspace->assistant_id ||
+      workspace->has_remote_identity()) {
+    throw Failure("expected an authorized local workspace");
+  }
+  return workspace->root_path;
+}
+
+// Adds commands. With `by_owner` a call shows that the owner is there, whatever comes of it.
+class RoomCommands {
+ public:
+  RoomCommands(Router& router, Collaboration& all) : router_(router), all_(all) {}
+
+  enum Caller { anybody, by_owner };
+  template <class Request>
+  void add(std::string name, Caller caller, auto work) {
+    router_.add(std::move(name), [&all = all_, caller, work](Call& call) -> Json {
+      if (caller == by_owner) all.owner_is_here();
+      return work(call.read<Request>("Invalid request"));
+    });
+  }
+
+ private:
+  Router& router_;
+  Collaboration& all_;
+};
+
+void add_life_commands(RoomCommands& commands, Collaboration& all) {
+  Rooms& rooms = all.rooms;
+  commands.add<GetRoomRequest>("collab_get_room", RoomCommands::by_owner, [&](const auto& it) {
+    constexpr std::uint64_t kUsual = 200;
+    Json detail = to_json(rooms.in(it.room_id, [&](RoomJournal& room) {
+      return room_detail(room, it.thread_id, it.limit.value_or(kUsual));
+    }));
+    detail["connection"] = to_json(all.snapshots.get(it.room_id));
+    return detail;
+  });
+  commands.add<CreateRoomRequest>(
+      "collab_create_room", RoomCommands::by_owner, [&](const auto& it) {
+        const RoomSummaryView room =
+            create_room(rooms, {.name = it.name,
+                                .description = it.description.value_or(""),
+                                .relay_urls = it.relay_urls.value_or(std::vector<std::string>()),
+                                .owner_display_name = it.owner_display_name.value_or(""),
+                                .project_slug = it.project_slug,
+                                .git_collab = it.git_collab});
+        if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
+        all.changed(room.room_id);
+        return to_json(room);
+      });
+  commands.add<RenameRoomRequest>(
+      "collab_rename_room", RoomCommands::by_owner, [&](const auto& it) {
+        const RoomSummaryView room = rename_room(rooms, it.room_id, it.name, it.description);
+        all.changed(it.room_id);
+        return to_json(room);
+      });
+  commands.add<RoomIdRequest>("collab_delete_room", RoomCommands::anybody, [&](const auto& it) {
+    validate_room_id(it.room_id);
+    all.delete_room(it.room_id);
+    return Json{{"deleted", true}, {"roomId", it.room_id}};
+  });
+}
+
+void add_member_commands(RoomCommands& commands, Collaboration& all) {
+  Rooms& rooms = all.rooms;
+  commands.add<CreateInviteRequest>(
+      "collab_create_invite", RoomCommands::by_owner, [&](const auto& it) {
+        constexpr std::uint64_t kDay = 86'400;
+        return to_json(create_invite(rooms, it.room_id, it.ttl_secs.value_or(kDay),
+                                     it.share_history.value_or(true),
+                                     it.relay_urls.value_or(std::vector<std::string>())));
+      });
+  commands.add<JoinRoomRequest>("collab_join_room", RoomCommands::by_owner, [&](const auto& it) {
+    const RoomSummaryView room = prepare_join(rooms, it.invite_uri, it.display_name);
+    if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
+    all.changed(room.room_id);
+    return to_json(room);
+  });
+  commands.add<RoomIdRequest>("collab_leave_room", RoomCommands::anybody, [&](const auto& it) {
+    validate_room_id(it.room_id);
+    all.mentions.cancel(it.room_id);
+    const RoomSummaryView room = leave_room(rooms, it.room_id);
+    all.links.disconnect(it.room_id);
+    all.changed(it.room_id);
+    return to_json(room);
+  });
+  commands.add<RemoveMemberRequest>(
+      "collab_remove_member", RoomCommands::by_owner, [&](const auto& it) {
+        const RoomSummaryView room = remove_member(rooms, it.room_id, it.target_device_id);
+        all.mentions.cancel(it.room_id);
+        all.changed(it.room_id);
+        return to_json(room);
+      });
+  commands.add<ConnectRoomRequest>(
+      "collab_connect_room", RoomCommands::anybody,
+      [&](const auto& it) { return to_json(all.links.connect(it.room_id, it.relay_url)); });
+}
+
+void add_message_commands(RoomCommands& commands, Collaboration& all) {
+  commands.add<SendMessageRequest>(
+      "collab_send_message", RoomCommands::by_owner, [&](const auto& it) {
+        const RoomNews news = post_message(all.rooms, it.room_id,
+                                           {.thread_id = it.thread_id,
+                                            .body_markdown = it.body_markdown,
+                                            .mentions = it.mentions,
+                                            .reply_to_event_id = it.reply_to_event_id,
+                                            .sender_display_name = it.sender_display_name},
+                                           all.is_owner_online());
+        all.posted(it.room_id, news);
+        return to_json(news.item);
+      });
+  commands.add<CancelMentionRequest>(
+      "collab_cancel_mention", RoomCommands::anybody, [&](const auto& it) {
+        return Json{{"cancelled", all.mentions.cancel(it.room_id, it.room_agent_id)}};
+      });
+}
+
+void add_agent_commands(RoomCommands& commands, Collaboration& all,
+                        const WorkspaceStore& workspaces) {
+  Rooms& rooms = all.rooms;
+  commands.add<MountAgentRequest>(
+      "collab_mount_agent", RoomCommands::by_owner, [&](const auto& it) {
+        const std::string& device = rooms.identity.device_id();
+        std::optional<std::string> project;
+        if (it.workspace_id) project = project_of(workspaces, *it.workspace_id);
+        const RoomSummaryView room = mount_agent(
+            rooms, it.room_id,
+            {.room_agent_id = device.substr(0, 8) + ":" + it.assistant_id,
+             .principal_id = device,
+             .assistant_id = it.assistant_id,
+             .display_name = it.display_name,
+             .engine_type = it.engine_type.value_or("standard"),
+             .role_tags = it.role_tags,
+             .access_tier = it.access_tier.value_or(RoomAccessTier::read_only),
+             .offline_access_tier = it.offline_access_tier.value_or(RoomAccessTier::observe),
+             .allow_project_memory_read = it.allow_project_memory_read.value_or(false),
+             .role_preset = it.role_preset,
+             .endpoint_slug = it.endpoint_slug},
+            project);
+        all.changed(it.room_id, true);
+        return to_json(room);
+      });
+  commands.add<UnmountAgentRequest>(
+      "collab_unmount_agent", RoomCommands::by_owner, [&](const auto& it) {
+        all.mentions.cancel(it.room_id, it.room_agent_id);
+        const RoomSummaryView room = unmount_agent(rooms, it.room_id, it.room_agent_id);
+        all.changed(it.room_id, true);
+        return to_json(room);
+      });
+  commands.add<UpdateAgentTierRequest>(
+      "collab_update_agent_tier", RoomCommands::by_owner, [&](const auto& it) {
+        const RoomSummaryView room = update_agent_tier(
+            rooms, it.room_id, it.room_agent_id,
+            {it.access_tier, it.offline_access_tier, it.allow_project_memory_read});
+        all.changed(it.room_id, true);
+        return to_json(room);
+      });
+}
+
+}  // namespace
+
+void add_room_commands(Router& router, Collaboration& collaboration,
+                       const WorkspaceStore& workspaces) {
+  router.add("collab_list_rooms", [&](Call&) -> Json {
+    collaboration.owner_is_here();
+    return to_json(list_rooms(collaboration.rooms));
+  });
+  RoomCommands commands(router, collaboration);
+  add_life_commands(commands, collaboration);
+  add_member_commands(commands, collaboration);
+  add_message_commands(commands, collaboration);
+  add_agent_commands(commands, collaboration, workspaces);
+}
+
+void add_refusing_room_commands(Router& router, const std::string& why) {
+  constexpr std::array kNames{"collab_list_rooms",
+                              "collab_get_room",
+                              "collab_create_room",
+                              "collab_create_invite",
+                              "collab_join_room",
+                              "collab_leave_room",
+                              "collab_delete_room",
+                              "collab_rename_room",
+                              "collab_send_message",
+                              "collab_mount_agent",
+                              "collab_unmount_agent",
+                              "collab_update_agent_tier",
+                              "collab_cancel_mention",
+                              "collab_connect_room",
+                              "collab_remove_member",
+                              "collab_tavel_bridge_status",
+                              "collab_tavel_bridge_control",
+                              "collab_list_tavel_endpoints",
+                              "collab_upsert_tavel_endpoint",
+                              "collab_delete_tavel_endpoint",
+                              "collab_reset_thread_hops",
+                              "collab_get_tavel_prompt_templates"};
+  for (const char* name : kNames) {
+    router.add(name, [why](Call&) -> Json { throw Failure("Collab Room unavailable: " + why); });
+  }
+}
+
+}  // namespace brask

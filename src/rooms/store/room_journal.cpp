@@ -1,0 +1,410 @@
+#include "rooms/store/room_journal.h"
+
+#include <algorithm>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/mac.h"
+#include "base/crypto/random.h"
+#include "base/json/elements.h"
+#include "base/time/wall_clock.h"
+#include "rooms/protocol/room_clock.h"
+#include "rooms/store/add_column.h"
+#include "rooms/store/room_error.h"
+
+namespace brask {
+
+namespace {
+
+// Secrets are sealed: routing_key_b64u, key_b64u and invite_secret_b64u.
+constexpr const char* kSchema = R"(
+PRAGMA journal_mode = WAL;
+PRAGMA synchronous = NORMAL;
+PRAGMA foreign_keys = ON;
+CREATE TABLE IF NOT EXISTS room_meta (
+  id INTEGER PRIMARY KEY CHECK (id = 1), room_id TEXT NOT NULL, name TEXT NOT NULL,
+  description TEXT NOT NULL DEFAULT '', project_slug TEXT,
+  current_epoch INTEGER NOT NULL DEFAULT 1, routing_key_b64u TEXT NOT NULL,
+  routing_generation INTEGER NOT NULL DEFAULT 1, relay_urls_json TEXT NOT NULL DEFAULT '[]',
+  git_collab_json TEXT, status TEXT NOT NULL DEFAULT 'active', inviter_device_id TEXT,
+  inviter_x25519 TEXT, last_spool_seq INTEGER NOT NULL DEFAULT 0, relay_generation TEXT,
+  created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS epoch_keys (
+  epoch INTEGER PRIMARY KEY, key_b64u TEXT NOT NULL, created_at INTEGER NOT NULL,
+  created_by TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS members (
+  device_id TEXT PRIMARY KEY, principal_id TEXT NOT NULL, x25519_pub TEXT NOT NULL DEFAULT '',
+  display_name TEXT NOT NULL DEFAULT '', role_json TEXT NOT NULL DEFAULT '"member"',
+  active INTEGER NOT NULL DEFAULT 1, joined_epoch INTEGER NOT NULL DEFAULT 1,
+  removed_epoch INTEGER, mounted_agents_json TEXT NOT NULL DEFAULT '[]');
+CREATE TABLE IF NOT EXISTS local_bindings (
+  room_agent_id TEXT PRIMARY KEY, root TEXT, revision INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS local_rotations (
+  id INTEGER PRIMARY KEY AUTOINCREMENT, old_tag TEXT NOT NULL, new_tag TEXT UNIQUE NOT NULL,
+  rotation_seq INTEGER NOT NULL DEFAULT 0, revoked TEXT NOT NULL, event_json TEXT NOT NULL,
+  confirmed INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS pending_broadcasts (
+  event_id TEXT PRIMARY KEY, envelope TEXT NOT NULL, job_event TEXT, agent TEXT);
+CREATE TABLE IF NOT EXISTS local_agent_grants (
+  room_agent_id TEXT PRIMARY KEY, principal_id TEXT NOT NULL, assistant_id TEXT NOT NULL,
+  display_name TEXT NOT NULL, engine_type TEXT NOT NULL DEFAULT 'standard',
+  role_tags_json TEXT NOT NULL DEFAULT '[]', access_tier TEXT NOT NULL DEFAULT 'observe',
+  offline_access_tier TEXT NOT NULL DEFAULT 'observe', priority INTEGER NOT NULL DEFAULT 100,
+  allow_project_memory_read INTEGER NOT NULL DEFAULT 0, role_preset TEXT, endpoint_slug TEXT,
+  updated_at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS events (
+  event_id TEXT PRIMARY KEY, room_id TEXT NOT NULL, epoch INTEGER NOT NULL,
+  sender_device_id TEXT NOT NULL, sender_seq INTEGER NOT NULL, hlc TEXT NOT NULL,
+  prev_heads_json TEXT NOT NULL DEFAULT '[]', raw_envelope_json TEXT NOT NULL,
+  decrypted_payload_json TEXT NOT NULL, kind TEXT NOT NULL, thread_id TEXT,
+  schema_version INTEGER NOT NULL DEFAULT 1, received_at INTEGER NOT NULL,
+  UNIQUE(sender_device_id, sender_seq));
+CREATE INDEX IF NOT EXISTS idx_events_hlc ON events(hlc, event_id);
+CREATE INDEX IF NOT EXISTS idx_events_thread ON events(thread_id, hlc);
+CREATE TABLE IF NOT EXISTS pending_invites (
+  invite_nonce TEXT PRIMARY KEY, invite_secret_b64u TEXT NOT NULL DEFAULT '',
+  target_device_id TEXT, expires_at INTEGER NOT NULL, share_history INTEGER NOT NULL DEFAULT 1,
+  consumed_by TEXT, consumed_at INTEGER, key_delivered_at INTEGER, admission_epoch INTEGER,
+  admission_key_envelope_json TEXT, admission_event_json TEXT, revoked_at INTEGER);
+CREATE TABLE IF NOT EXISTS pending_joins (
+  room_id TEXT PRIMARY KEY, inviter_device_id TEXT NOT NULL, join_request_json TEXT NOT NULL,
+  created_at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS pending_key_deliveries (
+  id INTEGER PRIMARY KEY AUTOINCREMENT, recipient_device_id TEXT NOT NULL,
+  epoch INTEGER NOT NULL, key_envelope_json TEXT NOT NULL,
+  envelope_digest TEXT NOT NULL DEFAULT '', created_at INTEGER NOT NULL, acked_at INTEGER,
+  UNIQUE(recipient_device_id, epoch));
+CREATE TABLE IF NOT EXISTS deferred_envelopes (
+  event_id TEXT PRIMARY KEY, epoch INTEGER NOT NULL, raw_envelope_json TEXT NOT NULL,
+  spool_seq INTEGER, received_at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS mention_jobs (
+  event_id TEXT NOT NULL, room_agent_id TEXT NOT NULL, payload_json TEXT NOT NULL,
+  status TEXT NOT NULL DEFAULT 'pending', created_at INTEGER NOT NULL, completed_at INTEGER,
+  claim TEXT, lease_until INTEGER, PRIMARY KEY(event_id, room_agent_id));
+CREATE TABLE IF NOT EXISTS agent_sessions (
+  room_agent_id TEXT NOT NULL, thread_key TEXT NOT NULL, local_session_id TEXT NOT NULL,
+  updated_at INTEGER NOT NULL, PRIMARY KEY(room_agent_id, thread_key));
+)";
+
+constexpr std::string_view kMemberColumns =
+    "SELECT device_id, principal_id, x25519_pub, display_name, role_json, active, joined_epoch, "
+    "removed_epoch, mounted_agents_json FROM members ";
+constexpr std::string_view kAgentColumns =
+    "SELECT room_agent_id, principal_id, assistant_id, display_name, engine_type, role_tags_json, "
+    "access_tier, offline_access_tier, priority, allow_project_memory_read, role_preset, "
+    "endpoint_slug FROM local_agent_grants ";
+
+// Nothing of what can't be read.
+template <class T>
+std::vector<T> list_in(const std::string& text, auto read) {
+  std::vector<T> list;
+  try {
+    const Json items = parse_json(text);
+    for (const Json& item : elements(items)) list.push_back(read(item));
+  } catch (const std::exception&) {
+    return {};
+  }
+  return list;
+}
+std::vector<std::string> texts_from(const std::string& text) {
+  return list_in<std::string>(text,
+                              [](const Json& item) { return std::string(item.text().value()); });
+}
+std::string texts_to(const std::vector<std::string>& texts) {
+  return write_json(JsonArray(texts.begin(), texts.end()));
+}
+
+std::uint64_t at_least(std::int64_t least, std::int64_t number) {
+  return static_cast<std::uint64_t>(std::max(least, number));
+}
+
+MemberRecord member_in(Query& row) {
+  const std::string role = row.text(4);
+  MemberRecord member{.device_id = row.text(0),
+                      .principal_id = row.text(1),
+                      .x25519_pub = row.text(2),
+                      .display_name = row.text(3),
+                      .active = row.integer(5) != 0,
+                      .joined_epoch = at_least(1, row.integer(6)),
+                      .mounted_agents = list_in<MountedAgentInfo>(row.text(8), [](const Json& it) {
+                        return from_json<MountedAgentInfo>(it);
+                      })};
+  if (role.size() > 2) {
+    member.role =
+        from_word<MemberRole>(role.substr(1, role.size() - 2)).value_or(MemberRole::member);
+  }
+  if (const auto removed = row.optional_integer(7)) member.removed_epoch = at_least(1, *removed);
+  return member;
+}
+
+MountedAgentInfo agent_in(Query& row) {
+  const auto tier = [](const std::string& word) {
+    return from_word<RoomAccessTier>(word).value_or(RoomAccessTier::observe);
+  };
+  return {.room_agent_id = row.text(0),
+          .principal_id = row.text(1),
+          .assistant_id = row.text(2),
+          .display_name = row.text(3),
+          .engine_type = row.text(4),
+          .role_tags = texts_from(row.text(5)),
+          .access_tier = tier(row.text(6)),
+          .offline_access_tier = tier(row.text(7)),
+          .priority = static_cast<std::uint32_t>(at_least(0, row.integer(8))),
+          .allow_project_memory_read = row.integer(9) != 0,
+          .role_preset = row.optional_text(10),
+          .endpoint_slug = row.optional_text(11)};
+}
+
+}  // namespace
+
+RoomJournal::RoomJournal(const std::filesystem::path& path, std::string room_id,
+                         const ColumnSeal& seal, const IdentityKeyPair& identity)
+    : database(path), room_id(std::move(room_id)), seal(seal), identity(identity) {
+  database.run_script(kSchema);
+  add_missing_columns();
+}
+
+void RoomJournal::add_missing_columns() {
+  struct Column {
+    std::string_view table, name, declaration;
+  };
+  constexpr std::array<Column, 15> kColumns{{
+      {"mention_jobs", "claim", "TEXT"},
+      {"mention_jobs", "lease_until", "INTEGER"},
+      {"room_meta", "relay_generation", "TEXT"},
+      {"room_meta", "routing_generation", "INTEGER NOT NULL DEFAULT 1"},
+      {"pending_invites", "invite_secret_b64u", "TEXT NOT NULL DEFAULT ''"},
+      {"pending_invites", "target_device_id", "TEXT"},
+      {"pending_invites", "key_delivered_at", "INTEGER"},
+      {"pending_invites", "admission_epoch", "INTEGER"},
+      {"pending_invites", "admission_key_envelope_json", "TEXT"},
+      {"pending_invites", "admission_event_json", "TEXT"},
+      {"pending_invites", "revoked_at", "INTEGER"},
+      {"pending_key_deliveries", "envelope_digest", "TEXT NOT NULL DEFAULT ''"},
+      {"local_rotations", "rotation_seq", "INTEGER NOT NULL DEFAULT 0"},
+      {"local_agent_grants", "role_preset", "TEXT"},
+      {"local_agent_grants", "endpoint_slug", "TEXT"},
+  }};
+  for (const auto& [table, name, declaration] : kColumns)
+    add_column(database, table, name, declaration);
+}
+
+std::optional<RoomMetaRecord> RoomJournal::find_meta() {
+  Query row(database,
+            "SELECT room_id, name, description, project_slug, current_epoch, routing_key_b64u, "
+            "routing_generation, relay_urls_json, git_collab_json, status, inviter_device_id, "
+            "inviter_x25519, last_spool_seq, relay_generation, created_at, updated_at "
+            "FROM room_meta WHERE id = 1");
+  if (!row.next()) return std::nullopt;
+  RoomMetaRecord meta{
+      .room_id = row.text(0),
+      .name = row.text(1),
+      .description = row.text(2),
+      .project_slug = row.optional_text(3),
+      .current_epoch = at_least(0, row.integer(4)),
+      .routing_key_b64u = seal.open(row.text(5), "room_meta.routing_key_b64u"),
+      .routing_generation = at_least(1, row.integer(6)),
+      .relay_urls = texts_from(row.text(7)),
+      .status = from_word<RoomLifecycleStatus>(row.text(9)).value_or(RoomLifecycleStatus::left),
+      .inviter_device_id = row.optional_text(10),
+      .inviter_x25519 = row.optional_text(11),
+      .last_spool_seq = at_least(0, row.integer(12)),
+      .relay_generation = row.optional_text(13),
+      .created_at = row.integer(14),
+      .updated_at = row.integer(15)};
+  if (const auto git = row.optional_text(8)) {
+    try {
+      meta.git_collab = parse_record<GitCollabMetadata>(*git);
+    } catch (const JsonError&) {
+      // The rest of the room is still there.
+    }
+  }
+  return meta;
+}
+
+RoomMetaRecord RoomJournal::meta() {
+  auto meta = find_meta();
+  if (!meta) throw RoomError(RoomError::Kind::not_found, room_id);
+  return *std::move(meta);
+}
+
+void RoomJournal::save(const RoomMetaRecord& meta) {
+  const auto git = meta.git_collab ? std::optional(write_record(*meta.git_collab)) : std::nullopt;
+  database.run(
+      "INSERT INTO room_meta (id, room_id, name, description, project_slug, current_epoch, "
+      "routing_key_b64u, routing_generation, relay_urls_json, git_collab_json, status, "
+      "inviter_device_id, inviter_x25519, last_spool_seq, relay_generation, created_at, "
+      "updated_at) "
+      "VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
+      "ON CONFLICT(id) DO UPDATE SET room_id = excluded.room_id, name = excluded.name, "
+      "description = excluded.description, project_slug = excluded.project_slug, "
+      "current_epoch = excluded.current_epoch, routing_key_b64u = excluded.routing_key_b64u, "
+      "routing_generation = excluded.routing_generation, "
+      "relay_urls_json = excluded.relay_urls_json, git_collab_json = excluded.git_collab_json, "
+      "status = excluded.status, inviter_device_id = excluded.inviter_device_id, "
+      "inviter_x25519 = excluded.inviter_x25519, last_spool_seq = excluded.last_spool_seq, "
+      "relay_generation = excluded.relay_generation, updated_at = excluded.updated_at",
+      meta.room_id, meta.name, meta.description, meta.project_slug, meta.current_epoch,
+      seal.seal(meta.routing_key_b64u), std::max<std::uint64_t>(meta.routing_generation, 1),
+      texts_to(meta.relay_urls), git, to_word(meta.status), meta.inviter_device_id,
+      meta.inviter_x25519, meta.last_spool_seq, meta.relay_generation, meta.created_at,
+      meta.updated_at);
+}
+
+std::optional<MemberRecord> RoomJournal::member(const std::string& device_id) {
+  Query row(database, std::string(kMemberColumns) + "WHERE device_id = ?", device_id);
+  return row.next() ? std::optional(member_in(row)) : std::nullopt;
+}
+
+std::vector<MemberRecord> RoomJournal::members() {
+  std::vector<MemberRecord> members;
+  for (Query row(database, std::string(kMemberColumns) +
+                               "ORDER BY active DESC, joined_epoch ASC, device_id ASC");
+       row.next();) {
+    members.push_back(member_in(row));
+  }
+  return members;
+}
+
+void RoomJournal::save(const MemberRecord& member) {
+  // Who comes back begins anew; otherwise the earliest epoch that anybody knows is right.
+  database.run(
+      "INSERT INTO members (device_id, principal_id, x25519_pub, display_name, role_json, active, "
+      "joined_epoch, removed_epoch, mounted_agents_json) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) "
+      "ON CONFLICT(device_id) DO UPDATE SET principal_id = excluded.principal_id, "
+      "x25519_pub = CASE WHEN excluded.x25519_pub <> '' THEN excluded.x25519_pub "
+      "ELSE members.x25519_pub END, "
+      "display_name = CASE WHEN excluded.display_name <> '' THEN excluded.display_name "
+      "ELSE members.display_name END, role_json = excluded.role_json, "
+      "joined_epoch = CASE WHEN members.active = 0 AND excluded.active = 1 "
+      "THEN excluded.joined_epoch ELSE MIN(members.joined_epoch, excluded.joined_epoch) END, "
+      "active = excluded.active, removed_epoch = excluded.removed_epoch, "
+      "mounted_agents_json = excluded.mounted_agents_json",
+      member.device_id, member.principal_id, member.x25519_pub, member.display_name,
+      "\"" + std::string(to_word(member.role)) + "\"", int{member.active}, member.joined_epoch,
+      member.removed_epoch, write_json(to_json(member.mounted_agents)));
+}
+
+std::optional<std::string> RoomJournal::find_epoch_key(std::uint64_t epoch) {
+  Query row(database, "SELECT key_b64u FROM epoch_keys WHERE epoch = ?", epoch);
+  if (!row.next()) return std::nullopt;
+  return b64u_decode_array(seal.open(row.text(0), "epoch_keys.key_b64u"), 32, "stored_epoch_key");
+}
+
+std::string RoomJournal::epoch_key(std::uint64_t epoch) {
+  auto key = find_epoch_key(epoch);
+  if (!key) throw missing_epoch_key(room_id, epoch);
+  return *std::move(key);
+}
+
+void RoomJournal::put_epoch_key(std::uint64_t epoch, const std::string& key,
+                                const std::string& creator) {
+  if (const auto known = find_epoch_key(epoch)) {
+    if (is_same_secret(*known, key)) return;
+    throw RoomError(RoomError::Kind::invalid_state, "conflicting epoch key for epoch " +
+                                                        std::to_string(epoch) +
+                                                        "; silent overwrite is forbidden");
+  }
+  database.run(
+      "INSERT INTO epoch_keys (epoch, key_b64u, created_at, created_by) VALUES (?, ?, ?, ?)", epoch,
+      seal.seal(to_base64url(key)), unix_seconds(), creator);
+}
+
+std::vector<EpochKeyEntry> RoomJournal::epoch_keys() {
+  std::vector<EpochKeyEntry> keys;
+  for (Query row(database, "SELECT epoch, key_b64u FROM epoch_keys ORDER BY epoch"); row.next();) {
+    keys.push_back({at_least(0, row.integer(0)), seal.open(row.text(1), "epoch_keys.key_b64u")});
+  }
+  return keys;
+}
+
+bool RoomJournal::insert_event(const SignedRoomEnvelope& envelope,
+                               const RoomEventPayload& payload) {
+  const std::string raw = write_record(envelope);
+  for (Query row(database,
+                 "SELECT event_id, raw_envelope_json FROM events WHERE event_id = ?1 OR "
+                 "(sender_device_id = ?2 AND sender_seq = ?3) LIMIT 1",
+                 envelope.event_id, envelope.sender_device_id, envelope.sender_seq);
+       row.next();) {
+    const std::string existing = row.text(0);
+    if (existing == envelope.event_id && row.text(1) == raw) return false;
+    throw RoomError(RoomError::Kind::invalid_state,
+                    "conflicting event for sender '" + envelope.sender_device_id + "' seq " +
+                        std::to_string(envelope.sender_seq) + " (existing=" + existing +
+                        ", incoming=" + envelope.event_id + ")");
+  }
+  database.run(
+      "INSERT INTO events (event_id, room_id, epoch, sender_device_id, sender_seq, hlc, "
+      "prev_heads_json, raw_envelope_json, decrypted_payload_json, kind, thread_id, "
+      "schema_version, received_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      envelope.event_id, envelope.room_id, envelope.epoch, envelope.sender_device_id,
+      envelope.sender_seq, envelope.hlc, texts_to(envelope.prev_heads), raw, write_record(payload),
+      payload.kind, payload.thread_id(), payload.schema_version, unix_seconds());
+  return true;
+}
+
+// Those that this device sent before it has deleted the room count as well: others still have them.
+std::uint64_t RoomJournal::next_sender_seq() {
+  const auto last = database.number(
+      "SELECT MAX(seq) FROM (SELECT MAX(sender_seq) AS seq FROM events WHERE sender_device_id = ?1 "
+      "UNION ALL SELECT MAX(json_extract(raw_envelope_json, '$.senderSeq')) FROM "
+      "deferred_envelopes WHERE json_extract(raw_envelope_json, '$.senderDeviceId') = ?1)",
+      device_id());
+  return at_least(0, last.value_or(0)) + 1;
+}
+
+std::string RoomJournal::next_hlc() {
+  std::optional<HlcTimestamp> latest;
+  for (Query row(database,
+                 "SELECT hlc FROM events WHERE instr(hlc, ':') = 14 ORDER BY hlc DESC LIMIT 1");
+       row.next();) {
+    latest = HlcTimestamp::parse(row.text(0));
+  }
+  return HlcTimestamp::next(latest, static_cast<std::uint64_t>(unix_milliseconds()), device_id())
+      .text();
+}
+
+std::string RoomJournal::new_event_id() { return "evt_" + new_hex_id(); }
+
+SignedRoomEnvelope RoomJournal::author(std::uint64_t epoch, const RoomEventPayload& payload,
+                                       std::string event_id) {
+  constexpr std::size_t kMost = 512 * 1024;
+  std::vector<std::string> heads;
+  for (Query row(database, "SELECT event_id FROM events ORDER BY hlc DESC, event_id DESC LIMIT 4");
+       row.next();) {
+    heads.push_back(row.text(0));
+  }
+  const SignedRoomEnvelope envelope = seal_room_event(identity, epoch_key(epoch),
+                                                      {.room_id = room_id,
+                                                       .epoch = epoch,
+                                                       .event_id = std::move(event_id),
+                                                       .sender_seq = next_sender_seq(),
+                                                       .hlc = next_hlc(),
+                                                       .prev_heads = std::move(heads)},
+                                                      payload);
+  const std::string text = write_record(envelope);
+  if (text.size() > kMost) {
+    throw RoomError(RoomError::Kind::invalid_state, "encrypted envelope exceeds hard size limit (" +
+                                                        std::to_string(text.size()) + " > " +
+                                                        std::to_string(kMost) + ")");
+  }
+  insert_event(envelope, payload);
+  database.run("INSERT OR IGNORE INTO pending_broadcasts (event_id, envelope) VALUES (?, ?)",
+               envelope.event_id, text);
+  return envelope;
+}
+
+std::vector<MountedAgentInfo> RoomJournal::local_agents() {
+  std::vector<MountedAgentInfo> agents;
+  for (Query row(database, std::string(kAgentColumns) + "ORDER BY priority ASC, room_agent_id ASC");
+       row.next();) {
+    agents.push_back(agent_in(row));
+  }
+  return agents;
+}
+
+std::optional<MountedAgentInfo> RoomJournal::local_agent(const std::string& room_agent_id) {
+  Query row(database, std::string(kAgentColumns) + "WHERE room_agent_id = ?", room_agent_id);
+  return row.next() ? std::optional(agent_in(row)) : std::nullopt;
+}
+
+}  // namespace brask

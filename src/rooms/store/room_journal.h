@@ -1,0 +1,66 @@
+// RoomJournal: all that this device knows of one room, in a database of its own.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/devices/device_identity.h"
+#include "base/sqlite/database.h"
+#include "rooms/protocol/room_envelope.h"
+#include "rooms/store/column_seal.h"
+#include "rooms/store/room_records.h"
+
+namespace brask {
+
+// Used by one task at a time. The seal and the identity have to outlive it. Everything throws what
+// in_room_terms() makes a RoomError of.
+class RoomJournal {
+ public:
+  // An older database gets the columns that it lacks.
+  RoomJournal(const std::filesystem::path& path, std::string room_id, const ColumnSeal& seal,
+              const IdentityKeyPair& identity);
+
+  Database database;
+  const std::string room_id;
+  const ColumnSeal& seal;
+  const IdentityKeyPair& identity;
+  const std::string& device_id() const { return identity.device_id(); }
+
+  std::optional<RoomMetaRecord> find_meta();
+  RoomMetaRecord meta();  // or RoomError
+  // Keeps the time when it was made.
+  void save(const RoomMetaRecord& meta);
+
+  std::optional<MemberRecord> member(const std::string& device_id);
+  std::vector<MemberRecord> members();  // active ones first
+  // An empty name or key leaves the one that is known.
+  void save(const MemberRecord& member);
+
+  std::optional<std::string> find_epoch_key(std::uint64_t epoch);
+  std::string epoch_key(std::uint64_t epoch);  // or RoomError
+  // A key never changes: another one for the same epoch is a RoomError.
+  void put_epoch_key(std::uint64_t epoch, const std::string& key, const std::string& creator);
+  std::vector<EpochKeyEntry> epoch_keys();
+
+  // False when it was there already. RoomError when its place is taken by another.
+  bool insert_event(const SignedRoomEnvelope& envelope, const RoomEventPayload& payload);
+  // Makes an event of this device's own, and keeps it until the relay has it.
+  SignedRoomEnvelope author(std::uint64_t epoch, const RoomEventPayload& payload,
+                            std::string event_id = new_event_id());
+  static std::string new_event_id();
+
+  // The agents that this device has brought into the room.
+  std::vector<MountedAgentInfo> local_agents();
+  std::optional<MountedAgentInfo> local_agent(const std::string& room_agent_id);
+
+ private:
+  void add_missing_columns();
+  std::uint64_t next_sender_seq();
+  std::string next_hlc();
+};
+
+}  // namespace brask

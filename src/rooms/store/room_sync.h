@@ -1,0 +1,46 @@
+// What keeps a room in step with its relay and with the other members.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "rooms/protocol/room_clock.h"
+#include "rooms/store/room_journal.h"
+
+namespace brask {
+
+// All events that this device has, also those that it can't read yet.
+SyncVector sync_vector(RoomJournal& room);
+
+// Events that somebody lacks, oldest first, as many as fit into so many bytes. The next page goes
+// on from the cursor.
+struct MissingEnvelopes {
+  std::vector<SignedRoomEnvelope> envelopes;
+  std::optional<std::string> next_cursor;
+  bool has_more = false;
+};
+MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, std::size_t budget,
+                                   const std::optional<std::string>& cursor);
+
+// Events whose key, or whose sender's admission, has yet to come. False when there are too many.
+struct DeferredEnvelope {
+  std::string event_id;
+  SignedRoomEnvelope envelope;
+};
+bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
+                    std::optional<std::uint64_t> spool_seq);
+// Up to that epoch, in the order in which they happened.
+std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room, std::uint64_t epoch);
+void drop_deferred_envelope(RoomJournal& room, const std::string& event_id);
+
+// Events of this device that the relay may not have. It has them when that is known for sure.
+std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room);
+void drop_pending_broadcast(RoomJournal& room, const std::string& event_id);
+
+// How much of the relay's events we have. A relay that has begun anew counts from 1 again.
+void record_spool_seq(RoomJournal& room, const std::string& relay_generation, std::uint64_t seq);
+void observe_relay_generation(RoomJournal& room, const std::string& relay_generation);
+
+}  // namespace brask

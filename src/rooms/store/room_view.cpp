@@ -1,0 +1,130 @@
+#include "rooms/store/room_view.h"
+
+#include <algorithm>
+
+#include "base/json/record_code.h"
+#include "base/time/wall_clock.h"
+#include "rooms/store/room_sync.h"
+
+namespace brask {
+
+template struct RecordCode<RoomSummaryView>;
+template struct RecordCode<TimelineItem>;
+template struct RecordCode<RoomDetailView>;
+template struct RecordCode<MemberRecord>;
+
+namespace {
+
+std::uint64_t natural(std::int64_t number) {
+  return static_cast<std::uint64_t>(std::max<std::int64_t>(number, 0));
+}
+
+std::vector<TopicSummary> list_topics(RoomJournal& room) {
+  std::vector<TopicSummary> topics;
+  for (Query row(room.database,
+                 "SELECT COALESCE(thread_id, 'main') AS tid, COUNT(*), MAX(hlc) AS latest "
+                 "FROM events WHERE kind = 'chat.message' GROUP BY tid ORDER BY latest DESC");
+       row.next();) {
+    topics.push_back({row.text(0), natural(row.integer(1)), row.text(2), ""});
+  }
+  for (TopicSummary& topic : topics) {
+    Query row(room.database,
+              "SELECT event_id FROM events WHERE hlc = ?2 AND COALESCE(thread_id, 'main') = ?1 "
+              "ORDER BY event_id DESC LIMIT 1",
+              topic.thread_id, topic.latest_hlc);
+    if (row.next()) topic.latest_event_id = row.text(0);
+  }
+  return topics;
+}
+
+RoomEventPayload payload_in(Query& row, const TimelineItem& item) {
+  try {
+    return parse_record<RoomEventPayload>(row.text(9));
+  } catch (const JsonError&) {
+    return {item.schema_version, item.kind, {{"degraded", true}}};
+  }
+}
+
+}  // namespace
+
+TimelineItem TimelineItem::of(const SignedRoomEnvelope& envelope, const RoomEventPayload& payload) {
+  return {.event_id = envelope.event_id,
+          .room_id = envelope.room_id,
+          .epoch = envelope.epoch,
+          .sender_device_id = envelope.sender_device_id,
+          .sender_seq = envelope.sender_seq,
+          .hlc = envelope.hlc,
+          .kind = payload.kind,
+          .thread_id = payload.thread_id(),
+          .schema_version = payload.schema_version,
+          .payload = payload,
+          .degraded = !payload.is_understood(),
+          .received_at = unix_seconds()};
+}
+
+RoomSummaryView room_summary(RoomJournal& room) {
+  const RoomMetaRecord meta = room.meta();
+  return {.room_id = meta.room_id,
+          .name = meta.name,
+          .description = meta.description,
+          .project_slug = meta.project_slug,
+          .current_epoch = meta.current_epoch,
+          .status = meta.status,
+          .relay_urls = meta.relay_urls,
+          .git_collab = meta.git_collab,
+          .member_count = natural(
+              room.database.number("SELECT COUNT(*) FROM members WHERE active = 1").value_or(0)),
+          .local_device_id = room.device_id(),
+          .created_at = meta.created_at,
+          .updated_at = meta.updated_at};
+}
+
+std::vector<TimelineItem> list_timeline(RoomJournal& room, const std::optional<std::string>& thread,
+                                        std::uint64_t limit) {
+  constexpr std::uint64_t kMost = 500;
+  std::string sql =
+      "SELECT event_id, room_id, epoch, sender_device_id, sender_seq, hlc, kind, thread_id, "
+      "schema_version, decrypted_payload_json, received_at FROM events ";
+  if (thread) {
+    sql += *thread == kMainThread ? "WHERE thread_id IS NULL OR thread_id = ?2 "
+                                  : "WHERE thread_id = ?2 ";
+  } else {
+    sql += "WHERE ?2 IS NULL ";
+  }
+  std::vector<TimelineItem> items;
+  for (Query row(room.database, sql + "ORDER BY hlc DESC, event_id DESC LIMIT ?1",
+                 std::clamp<std::uint64_t>(limit, 1, kMost), thread);
+       row.next();) {
+    TimelineItem item{
+        .event_id = row.text(0),
+        .room_id = row.text(1),
+        .epoch = natural(row.integer(2)),
+        .sender_device_id = row.text(3),
+        .sender_seq = natural(row.integer(4)),
+        .hlc = row.text(5),
+        .kind = row.text(6),
+        .thread_id = row.optional_text(7),
+        .schema_version = static_cast<std::uint32_t>(std::max<std::int64_t>(row.integer(8), 1)),
+        .received_at = row.integer(10)};
+    item.payload = payload_in(row, item);
+    item.degraded = !item.payload.is_understood();
+    items.push_back(std::move(item));
+  }
+  std::ranges::reverse(items);
+  return items;
+}
+
+RoomDetailView room_detail(RoomJournal& room, const std::optional<std::string>& thread,
+                           std::uint64_t limit) {
+  RoomDetailView detail{.summary = room_summary(room),
+                        .members = room.members(),
+                        .topics = list_topics(room),
+                        .timeline = list_timeline(room, thread, limit),
+                        .sync_vector = sync_vector(room)};
+  for (MemberRecord& member : detail.members) {
+    if (member.device_id == room.device_id()) member.mounted_agents = room.local_agents();
+  }
+  return detail;
+}
+
+}  // namespace brask

@@ -1,0 +1,133 @@
+#include "rooms/store/rooms.h"
+
+#include <sys/stat.h>
+
+#include "rooms/protocol/room_ids.h"
+
+namespace brask {
+
+namespace {
+
+IdentityKeyPair read_identity(const std::filesystem::path& path) {
+  const auto fail = [](const std::string& what, const std::exception& error) {
+    throw RoomError(RoomError::Kind::invalid_state,
+                    what + " (refusing to overwrite): " + error.what());
+  };
+  const std::string text = read_or_make(
+      path, [] { return write_record_pretty(IdentityKeyPair::generate().to_serialized_seeds()); });
+  try {
+    return IdentityKeyPair::from_seed_hex(parse_record<IdentityKeySeeds>(text));
+  } catch (const JsonError& error) {
+    fail("corrupted collab host identity file", error);
+  } catch (const ProtocolError& error) {
+    fail("invalid collab host identity keys", error);
+  }
+  throw std::logic_error("unreachable");
+}
+
+// Nothing when there is nothing. Links lead elsewhere, so they are refused.
+std::optional<struct stat> stat_own(const std::filesystem::path& path, std::string_view what) {
+  struct stat found;
+  if (::lstat(path.c_str(), &found) != 0) {
+    if (errno == ENOENT) return std::nullopt;
+    throw std::system_error(errno, std::generic_category(), path.string());
+  }
+  if (S_ISLNK(found.st_mode)) {
+    throw RoomError(RoomError::Kind::invalid_path,
+                    "symlinked " + std::string(what) + " is forbidden");
+  }
+  return found;
+}
+
+}  // namespace
+
+Rooms::Rooms(std::filesystem::path directory) try
+    : root(std::move(directory)), seal(root), identity(read_identity(root / "identity.json")) {
+  std::filesystem::create_directories(root / "rooms");
+} catch (const std::exception&) {
+  rethrow_as_room_error();
+}
+
+std::vector<std::string> Rooms::ids() const {
+  return in_room_terms([&] {
+    std::vector<std::string> ids;
+    for (const auto& entry : std::filesystem::directory_iterator(root / "rooms")) {
+      std::string name = entry.path().filename();
+      std::error_code error;
+      if (is_id(name, 3, 96) &&
+          std::filesystem::is_regular_file(entry.path() / "journal.sqlite3", error)) {
+        ids.push_back(std::move(name));
+      }
+    }
+    return ids;
+  });
+}
+
+std::filesystem::path Rooms::directory(const std::string& room_id) const {
+  validate_room_id(room_id);
+  auto path = root / "rooms" / room_id;
+  stat_own(path, "room directory");
+  return path;
+}
+
+std::filesystem::path Rooms::memory_directory(const std::string& room_id) const {
+  return in_room_terms([&] {
+    auto path = directory(room_id) / "memory";
+    stat_own(path, "room memory directory");
+    return path;
+  });
+}
+
+std::shared_ptr<Rooms::Open> Rooms::find(const std::string& room_id) {
+  constexpr std::size_t kMost = 32;
+  constexpr std::chrono::minutes kRest{1};
+  std::vector<std::shared_ptr<Open>> closing;  // closed when nothing is locked
+  const auto open = open_.lock();
+  const Deadline now = Clock::now();
+  auto& found = (*open)[room_id];
+  if (!found) found = std::make_shared<Open>();
+  const std::shared_ptr<Open> room = found;
+  room->used = now;
+  for (auto other = open->begin(); other != open->end();) {
+    const bool rests = other->second.use_count() == 1;
+    if (rests && (open->size() > kMost || now - other->second->used > kRest)) {
+      closing.push_back(std::move(other->second));
+      other = open->erase(other);
+    } else {
+      ++other;
+    }
+  }
+  return room;
+}
+
+RoomJournal& Rooms::open(Open& room, const std::string& room_id, bool may_create) const {
+  const auto path = directory(room_id) / "journal.sqlite3";
+  auto file = stat_own(path, "journal file");
+  // Another process may have deleted the room, and somebody may have made it again.
+  if (room.journal && (!file || file->st_ino != room.file)) room.journal.reset();
+  if (!may_create && (!file || !S_ISREG(file->st_mode))) {
+    throw RoomError(RoomError::Kind::not_found, room_id);
+  }
+  if (!room.journal) {
+    std::filesystem::create_directories(path.parent_path());
+    room.journal.emplace(path, room_id, seal, identity);
+    file = stat_own(path, "journal file");
+    room.file = file ? file->st_ino : 0;
+  }
+  const auto meta = room.journal->find_meta();
+  if (meta ? meta->room_id != room_id : !may_create) {
+    throw RoomError(RoomError::Kind::invalid_state, "room identity mismatch");
+  }
+  return *room.journal;
+}
+
+void Rooms::remove(const std::string& room_id) {
+  in_room_terms([&] {
+    const std::shared_ptr<Open> room = find(room_id);
+    const auto held = room->mutex.lock();
+    room->journal.reset();
+    std::filesystem::remove_all(directory(room_id));
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,80 @@
+// Rooms: the rooms of this device, and who it is in them.
+//
+//   const std::string name = rooms.in(id, [](RoomJournal& room) { return room.meta().name; });
+//
+// Everything that is done in a room is a function on its RoomJournal, which runs whole or not at
+// all.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "base/async/guarded.h"
+#include "base/devices/device_identity.h"
+#include "rooms/store/column_seal.h"
+#include "rooms/store/room_error.h"
+#include "rooms/store/room_journal.h"
+
+namespace brask {
+
+// For any number of tasks, and several processes. All of it throws RoomError.
+class Rooms {
+ public:
+  // Makes what is missing in that directory. An identity that can't be read is left as it is.
+  explicit Rooms(std::filesystem::path root);
+
+  const std::filesystem::path root;
+  const ColumnSeal seal;
+  const IdentityKeyPair identity;
+
+  std::vector<std::string> ids() const;
+
+  // Runs `work` as one transaction, alone in the room. No wait for anything else in it.
+  auto in(const std::string& room_id, auto work) { return run(room_id, false, std::move(work)); }
+  // The same in a room that may not be there yet.
+  auto in_new(const std::string& room_id, auto work) { return run(room_id, true, std::move(work)); }
+
+  // With all that is in its directory. No failure when it isn't there.
+  void remove(const std::string& room_id);
+
+  // What is remembered for the room, which need not be there.
+  std::filesystem::path memory_directory(const std::string& room_id) const;
+
+ private:
+  struct Open {
+    FairMutex mutex;
+    std::optional<RoomJournal> journal;  // for whoever holds the mutex
+    std::uint64_t file = 0;              // which one it was
+    Deadline used = Clock::now();
+  };
+
+  auto run(const std::string& room_id, bool may_create, auto work) {
+    return in_room_terms([&] {
+      const std::shared_ptr<Open> room = find(room_id);
+      const auto held = room->mutex.lock();
+      RoomJournal& journal = open(*room, room_id, may_create);
+      Transaction transaction(journal.database);
+      if constexpr (std::is_void_v<decltype(work(journal))>) {
+        work(journal);
+        transaction.commit();
+      } else {
+        auto result = work(journal);
+        transaction.commit();
+        return result;
+      }
+    });
+  }
+
+  std::filesystem::path directory(const std::string& room_id) const;
+  std::shared_ptr<Open> find(const std::string& room_id);
+  RoomJournal& open(Open& room, const std::string& room_id, bool may_create) const;
+
+  Guarded<std::map<std::string, std::shared_ptr<Open>>> open_;
+};
+
+}  // namespace brask

@@ -4,9 +4,8 @@
 #include <chrono>
 #include <map>
 
-#include "base/async/wait.h"
 #include "base/crypto/random.h"
-#include "base/text/ascii.h"
+#include "base/sqlite/write_ahead.h"
 #include "base/text/fill_in.h"
 #include "base/text/in_quotes.h"
 #include "base/time/rfc3339.h"
@@ -175,24 +174,6 @@ auto all_rows(Query& query, Read read) {
   return rows;
 }
 
-// SQLite doesn't wait by itself while another connection does the same.
-void write_ahead(Database& database) {
-  constexpr int kMostAttempts = 20;
-  constexpr int kBusy = 5, kLocked = 6;
-  for (int attempt = 1;; ++attempt) {
-    try {
-      Query mode(database, "PRAGMA journal_mode=WAL");
-      mode.next();
-      if (equal_ignoring_case(mode.text(0), "wal")) return;
-      throw Failure("Brask Items database does not support WAL: " + mode.text(0));
-    } catch (const SqliteError& error) {
-      const int primary = error.code & 0xff;
-      if ((primary != kBusy && primary != kLocked) || attempt == kMostAttempts) throw;
-    }
-    sleep_for(std::chrono::milliseconds(25));
-  }
-}
-
 const std::filesystem::path& with_directory(const std::filesystem::path& path) {
   if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
   return path;
@@ -224,7 +205,7 @@ ItemsDatabase::ItemsDatabase(const std::filesystem::path& path) : Database(with_
   run("PRAGMA foreign_keys = ON");
   const auto version = [&] { return number("PRAGMA user_version").value_or(0); };
   if (version() >= kVersion) return;
-  if (version() == 0) write_ahead(*this);
+  if (version() == 0) write_ahead(*this, "Brask Items");
   Transaction change(*this);
   const std::int64_t from = version();  // somebody else may have done it meanwhile
   std::int64_t step = from == 0 ? 1 : std::max<std::int64_t>(from + 1, 2);

@@ -1,0 +1,221 @@
+#include "work/chief/ledger/delegation_ledger.h"
+
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "work/chief/ledger/alert_ledger.h"
+#include "work/chief/ledger/mission_ledger.h"
+#include "work/chief/ledger/mission_state.h"
+#include "work/chief/records/ledger_time.h"
+
+namespace brask::ledger {
+
+namespace {
+
+const std::string kSelect = "SELECT " + kDelegationColumns + " FROM delegations AS d ";
+constexpr const char* kLive = "status IN ('starting', 'running', 'waiting')";
+
+// Both after the delegation itself has changed.
+void follow(Database& database, const std::string& mission_id, DelegationStatus status,
+            const std::string& time) {
+  database.run(
+      "UPDATE missions SET status = ?, updated_at = ? WHERE id = ? AND status != 'cancelled'",
+      to_word(mission_status_of(status)), time, mission_id);
+  refresh_mission(database, mission_id);
+}
+
+// The mandate is only ever changed in place: it holds more than its record knows.
+const std::string kMandate =
+    "(CASE WHEN json_valid(d.mandate_json) THEN d.mandate_json ELSE '{}' END)";
+
+// All that reports to the same conversation as one delegation, and belongs to the same workflow.
+struct Group {
+  std::string id;
+  ChiefDeliveryTarget target;
+  bool has_failed = false;
+};
+
+std::optional<Group> find_group(Database& database, const std::string& delegation_id) {
+  Query row(database,
+            "SELECT COALESCE(m.workflow_id, m.id), d.status, json_extract(" + kMandate +
+                ", '$.chiefDelivery.sessionId'), json_extract(" + kMandate +
+                ", '$.chiefDelivery.workspaceId') FROM delegations AS d JOIN missions AS m ON "
+                "m.id = d.mission_id WHERE d.delegation_id = ? AND d.status IN ('completed', "
+                "'failed') AND m.delegated_by_chief != 0 AND m.status != 'cancelled'",
+            delegation_id);
+  if (!row.next() || row.type(2) != SqliteType::text || row.type(3) != SqliteType::text) {
+    return std::nullopt;
+  }
+  Group group{row.text(0), {row.text(2), row.text(3)}, row.text(1) == "failed"};
+  if (is_blank(group.target.session_id) || is_blank(group.target.workspace_id)) return std::nullopt;
+  return group;
+}
+
+const std::string kInGroup =
+    " FROM delegations AS d JOIN missions AS m ON m.id = d.mission_id WHERE m.delegated_by_chief "
+    "!= "
+    "0 AND m.status != 'cancelled' AND (m.workflow_id = ?1 OR (m.workflow_id IS NULL AND m.id = "
+    "?1)) AND json_extract(" +
+    kMandate + ", '$.chiefDelivery.sessionId') = ?2 AND json_extract(" + kMandate +
+    ", '$.chiefDelivery.workspaceId') = ?3 ";
+
+}  // namespace
+
+std::optional<DelegationRecord> find_delegation(Database& database, const std::string& id) {
+  Query row(database, kSelect + "WHERE delegation_id = ?", id);
+  return one_row(row, read_delegation);
+}
+
+std::vector<DelegationRecord> list_delegations(Database& database) {
+  Query rows(database, kSelect + "ORDER BY updated_at DESC");
+  return all_rows(rows, read_delegation);
+}
+
+std::vector<ClaimedDelegation> claim_runnable_delegations(Database& database,
+                                                          const std::string& epoch) {
+  Query rows(database, "SELECT " + kDelegationColumns +
+                           ", m.workspace_path FROM delegations AS d JOIN missions AS m ON m.id = "
+                           "d.mission_id WHERE d.status = 'queued' AND m.status NOT IN "
+                           "('completed', 'failed', 'cancelled') AND " +
+                           kMissionMayBegin + " ORDER BY d.created_at, d.rowid");
+  std::vector<ClaimedDelegation> claimed = all_rows(rows, [](Query& row) {
+    try {
+      WorkerMandate mandate = parse_worker_mandate(row.text(kDelegationMandate));
+      return ClaimedDelegation{read_delegation(row), row.optional_text(kDelegationColumnCount),
+                               std::move(mandate)};
+    } catch (const Failure& failure) {
+      throw Failure(fill_in("Not claiming delegation {} with invalid mandate: {}", row.text(0),
+                            failure.chain()));
+    }
+  });
+  const std::string now = ledger_time();
+  for (ClaimedDelegation& it : claimed) {
+    it.delegation.status = DelegationStatus::starting;
+    it.delegation.updated_at = now;
+    database.run(
+        "UPDATE delegations SET status = 'starting', execution_epoch = ?, updated_at = ? "
+        "WHERE delegation_id = ?",
+        epoch, now, it.delegation.delegation_id);
+    database.run(
+        "UPDATE missions SET status = 'running', updated_at = ? WHERE id = ? AND status = "
+        "'planned'",
+        now, it.delegation.mission_id);
+  }
+  return claimed;
+}
+
+bool bind_delegation(Database& database, const std::string& id, const DelegationBinding& it) {
+  return database.run(
+             "UPDATE delegations SET target_workspace_id = ?, project_workspace_id = ?, session_id "
+             "= ?, turn_id = ?, engine = ?, reused_session = ?, updated_at = ? WHERE delegation_id "
+             "= ? AND status = 'starting' AND session_id IS NULL",
+             it.target_workspace_id, it.project_workspace_id, it.session_id, it.turn_id, it.engine,
+             it.reused_session, ledger_time(), id) == 1;
+}
+
+bool transition_delegation(Database& database, const std::string& id, DelegationStatus status,
+                           const std::optional<std::string>& report) {
+  const bool needs_session = status == DelegationStatus::running ||
+                             status == DelegationStatus::waiting ||
+                             status == DelegationStatus::completed;
+  const std::string now = ledger_time();
+  Query changed(database,
+                std::string("UPDATE delegations SET status = ?1, last_report = COALESCE(?2, "
+                            "last_report), updated_at = ?3 WHERE delegation_id = ?4 AND status != "
+                            "?1 AND (NOT ?5 OR session_id IS NOT NULL) AND ") +
+                    kLive + " RETURNING mission_id",
+                to_word(status), report, now, id, needs_session);
+  std::string mission;
+  while (changed.next()) mission = changed.text(0);
+  if (mission.empty()) return false;
+  follow(database, mission, status, now);
+  return true;
+}
+
+bool defer_delegation_to_waiting(Database& database, const std::string& id,
+                                 const std::string& report) {
+  const std::string now = ledger_time();
+  Query changed(
+      database,
+      std::string("UPDATE delegations SET status = 'waiting', last_report = ?, updated_at "
+                  "= ? WHERE delegation_id = ? AND session_id IS NOT NULL AND ") +
+          kLive + " RETURNING mission_id",
+      report, now, id);
+  std::string mission;
+  while (changed.next()) mission = changed.text(0);
+  if (mission.empty()) return false;
+  follow(database, mission, DelegationStatus::waiting, now);
+  return true;
+}
+
+std::optional<ActivityReceipt> record_delegation_activity(Database& database, const std::string& id,
+                                                          const std::string& session_id,
+                                                          const std::string& turn_id,
+                                                          const DelegationProgress& progress) {
+  const std::string now = ledger_time();
+  const auto changed = database.run(
+      "UPDATE delegations SET updated_at = ?, progress_json = ? WHERE delegation_id = ? AND "
+      "session_id = ? AND turn_id = ? AND status = 'running'",
+      now, write_record(progress), id, session_id, turn_id);
+  if (changed != 1) return std::nullopt;
+  return ActivityReceipt{now, dismiss_stalled_alert(database, "stalled_delegation:" + id, now)};
+}
+
+bool update_queued_execution(Database& database, const UpdateQueuedExecutionRequest& request) {
+  const DelegationExecutionOptions& seen = request.expected;
+  const DelegationExecutionOptions& wanted = request.execution;
+  const ExecutionWish now = ExecutionWish{.reasoning_effort = wanted.reasoning_effort,
+                                          .service_tier = wanted.service_tier,
+                                          .fast_mode = wanted.fast_mode,
+                                          .preset_id = wanted.preset_id}
+                                .normalized();
+  const Json patch = {{"reasoningEffort", now.reasoning_effort},
+                      {"serviceTier", now.service_tier},
+                      {"fastMode", now.fast_mode},
+                      {"presetId", now.preset_id}};
+  return database.run(
+             "UPDATE delegations SET mandate_json = json_patch(mandate_json, ?), updated_at = ? "
+             "WHERE delegation_id = ? AND status = 'queued' AND session_id IS NULL AND "
+             "json_extract(mandate_json, '$.reasoningEffort') IS ? AND "
+             "json_extract(mandate_json, '$.serviceTier') IS ? AND "
+             "json_extract(mandate_json, '$.fastMode') IS ? AND "
+             "json_extract(mandate_json, '$.presetId') IS ?",
+             write_json(patch), ledger_time(), request.delegation_id, seen.reasoning_effort,
+             seen.service_tier, seen.fast_mode, seen.preset_id) == 1;
+}
+
+std::optional<ChiefDelivery> claim_chief_delivery(Database& database, const std::string& id) {
+  const auto group = find_group(database, id);
+  if (!group) return std::nullopt;
+  const ChiefDeliveryTarget& target = group->target;
+  Query members(database,
+                "SELECT COUNT(*), SUM(json_type(" + kMandate +
+                    ", '$.chiefDeliveryClaimed') IS NOT NULL), SUM(d.status != 'completed' OR "
+                    "m.status != 'completed')" +
+                    kInGroup,
+                group->id, target.session_id, target.workspace_id);
+  if (!members.next() || members.integer(0) == 0 || members.integer(1) != 0 ||
+      (!group->has_failed && members.integer(2) != 0)) {
+    return std::nullopt;
+  }
+  database.run(
+      "UPDATE delegations SET mandate_json = json_set(mandate_json, '$.chiefDeliveryClaimed', "
+      "json('true')) WHERE delegation_id = ?",
+      id);
+  Query results(database,
+                "SELECT " + kDelegationColumns + kInGroup +
+                    "AND d.status IN ('completed', 'failed') ORDER BY d.rowid",
+                group->id, target.session_id, target.workspace_id);
+  return ChiefDelivery{target, all_rows(results, read_delegation)};
+}
+
+std::optional<std::string> find_finished_companion(Database& database,
+                                                   const std::string& mission_id) {
+  Query row(database,
+            "SELECT d.delegation_id FROM missions AS given JOIN missions AS m ON m.workflow_id = "
+            "given.workflow_id JOIN delegations AS d ON d.mission_id = m.id WHERE given.id = ? AND "
+            "m.status != 'cancelled' AND d.status = 'completed' ORDER BY d.rowid DESC LIMIT 1",
+            mission_id);
+  return row.next() ? std::optional(row.text(0)) : std::nullopt;
+}
+
+}  // namespace brask::ledger

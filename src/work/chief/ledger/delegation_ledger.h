@@ -1,0 +1,61 @@
+// Missions that an assistant works on alone, in the Chief's database, and telling the Chief what
+// they have come to.
+#pragma once
+
+#include "work/chief/ledger/worker_ledger.h"
+
+namespace brask::ledger {
+
+std::optional<DelegationRecord> find_delegation(Database& database, const std::string& id);
+// The latest change first.
+std::vector<DelegationRecord> list_delegations(Database& database);
+
+struct ClaimedDelegation {
+  DelegationRecord delegation;
+  std::optional<std::string> workspace_path;  // the mission's
+  WorkerMandate mandate;
+};
+// Takes all that may begin, the oldest first. Whoever has claimed one is to start it.
+std::vector<ClaimedDelegation> claim_runnable_delegations(Database& database,
+                                                          const std::string& epoch);
+
+struct DelegationBinding {
+  std::string target_workspace_id;
+  std::optional<std::string> project_workspace_id;
+  std::string session_id;
+  std::string turn_id;
+  std::string engine;
+  bool reused_session = false;
+};
+// Says in which session an assistant works. Once only; false otherwise.
+bool bind_delegation(Database& database, const std::string& id, const DelegationBinding& binding);
+
+// False, and nothing changes, when the delegation is over or is in that state already. Only one
+// with a session can run, wait or be completed. Without a report the last one stays.
+bool transition_delegation(Database& database, const std::string& id, DelegationStatus status,
+                           const std::optional<std::string>& report);
+// The turn has ended, but its session will be woken.
+bool defer_delegation_to_waiting(Database& database, const std::string& id,
+                                 const std::string& report);
+// Nothing when that turn doesn't run for the delegation, or any more.
+std::optional<ActivityReceipt> record_delegation_activity(Database& database, const std::string& id,
+                                                          const std::string& session_id,
+                                                          const std::string& turn_id,
+                                                          const DelegationProgress& progress);
+// False when the delegation has begun, or the user hasn't seen how it is to run now.
+bool update_queued_execution(Database& database, const UpdateQueuedExecutionRequest& request);
+
+// A delegation and all that belong to one workflow with it report to the Chief once: when one has
+// failed, or all are completed. Missions that were cancelled don't count.
+struct ChiefDelivery {
+  ChiefDeliveryTarget target;
+  std::vector<DelegationRecord> results;  // the oldest first
+};
+// Nothing when it isn't time, or the Chief was told before.
+std::optional<ChiefDelivery> claim_chief_delivery(Database& database, const std::string& id);
+// One of those that are finished and belong to the same workflow as a mission: what was held up by
+// the mission may now be due.
+std::optional<std::string> find_finished_companion(Database& database,
+                                                   const std::string& mission_id);
+
+}  // namespace brask::ledger

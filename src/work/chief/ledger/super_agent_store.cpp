@@ -1,0 +1,60 @@
+#include "work/chief/ledger/super_agent_store.h"
+
+#include "base/crypto/random.h"
+#include "work/chief/ledger/ledger_schema.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path leases_of(const fs::path& file) { return file.native() + ".epochs"; }
+
+}  // namespace
+
+Database& SuperAgentStore::open() {
+  if (database_) return *database_;
+  if (file_.has_parent_path()) fs::create_directories(file_.parent_path());
+  try {
+    database_.emplace(file_);
+    migrate_super_agent_ledger(*database_);
+  } catch (const SqliteError& error) {
+    database_.reset();
+    throw Failure("Open Brask Super-Agent database at " + file_.string(), error);
+  } catch (...) {
+    database_.reset();
+    throw;
+  }
+  return *database_;
+}
+
+std::string SuperAgentStore::epoch() {
+  const auto turn = leases_.lock();
+  while (!lease_) {
+    const std::string epoch = new_uuid();
+    const fs::path path = leases_of(file_) / epoch;
+    fs::create_directories(path.parent_path());
+    auto lock = FileLock::try_acquire(path);
+    // Somebody who looked for dead ones may have been quicker.
+    if (lock && lock->is_at(path)) lease_.emplace(Lease{epoch, *std::move(lock)});
+  }
+  return lease_->epoch;
+}
+
+std::vector<std::string> SuperAgentStore::living_epochs() {
+  std::vector<std::string> living{epoch()};
+  std::error_code error;
+  for (const auto& file : fs::directory_iterator(leases_of(file_), error)) {
+    const std::string epoch = file.path().filename();
+    if (epoch == living[0]) continue;
+    if (const auto free = FileLock::try_acquire(file.path())) {
+      fs::remove(file.path(), error);
+    } else {
+      living.push_back(epoch);
+    }
+  }
+  return living;
+}
+
+}  // namespace brask

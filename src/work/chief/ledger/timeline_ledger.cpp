@@ -1,0 +1,219 @@
+#include "work/chief/ledger/timeline_ledger.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/text/ascii.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
+#include "base/text/utf8.h"
+#include "work/chief/records/ledger_time.h"
+
+namespace brask::ledger {
+
+namespace {
+
+static_assert(std::endian::native == std::endian::little);  // so numbers lie in the file as here
+
+const std::string kSelect = "SELECT " + kTimelineColumns + " FROM global_timeline AS t ";
+constexpr std::uint64_t kMostEntries = 200, kMostHits = 100;
+
+std::string content_hash(const GlobalTimelineEntry& entry) {
+  return to_hex(sha256(entry.title + "\n" + entry.summary + "\n" + joined(entry.tags, ",")));
+}
+
+std::span<const std::byte> bytes_of(const std::vector<float>& vector) {
+  return std::as_bytes(std::span(vector));
+}
+
+std::vector<ScoredEntry> search_phrase(Database& database, std::string_view phrase,
+                                       bool include_superseded, std::uint64_t limit) {
+  std::string quoted = "\"";
+  for (const char c : phrase) quoted += c == '"' ? "\"\"" : std::string(1, c);
+  try {
+    Query rows(database,
+               "SELECT " + kTimelineColumns +
+                   ", bm25(global_timeline_fts, 8.0, 4.0, 3.0) AS place FROM global_timeline_fts "
+                   "JOIN global_timeline AS t ON t.rowid = global_timeline_fts.rowid WHERE "
+                   "global_timeline_fts MATCH ? AND (? OR t.status = 'active') "
+                   "ORDER BY place, t.created_at DESC LIMIT ?",
+               quoted + "\"", include_superseded, limit);
+    return all_rows(rows, [](Query& row) {
+      const double quality =
+          std::max(-row.real(kTimelineColumnCount), 0.0);  // less is better there
+      return ScoredEntry{read_timeline(row), static_cast<float>((quality + 1e-3) / (quality + 1))};
+    });
+  } catch (const SqliteError&) {
+    return {};  // SQLite can't do it here; words are found without it
+  }
+}
+
+std::vector<ScoredEntry> search_words(Database& database, std::string_view query,
+                                      bool include_superseded) {
+  std::vector<std::string> words;
+  std::string line = to_lower(one_line(query));
+  for (std::string_view rest = line; !rest.empty();) {
+    const auto end = std::min(rest.find(' '), rest.size());
+    words.emplace_back(rest.substr(0, end));
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+  std::vector<ScoredEntry> found;
+  for (GlobalTimelineEntry& entry : list_timeline(database, include_superseded, kMostEntries)) {
+    const std::string title = to_lower(entry.title);
+    const std::string others =
+        to_lower(entry.summary + " " + joined(entry.tags, " ") + " " + entry.assistant_id);
+    int points = 0;
+    for (const std::string& word : words) {
+      points += title.find(word) != title.npos ? 2 : others.find(word) != others.npos ? 1 : 0;
+    }
+    if (points == 0) continue;
+    const float best = 2 * static_cast<float>(words.size());
+    found.push_back({std::move(entry), static_cast<float>(points) / best});
+  }
+  std::ranges::stable_sort(found, std::greater(), &ScoredEntry::score);
+  return found;
+}
+
+}  // namespace
+
+void insert_timeline_entry(Database& database, const GlobalTimelineEntry& it,
+                           const std::optional<std::string>& session_id) {
+  database.run(
+      "INSERT INTO global_timeline (id, assistant_id, track, category, title, summary, tags_json, "
+      "tags_text, item_id, status, superseded_by, content_hash, created_at, updated_at, "
+      "source_session_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      it.id, it.assistant_id, to_word(it.track), to_word(it.category), it.title, it.summary,
+      texts_json(it.tags), joined(it.tags, " "), it.item_id, to_word(it.status), it.superseded_by,
+      content_hash(it), it.created_at, it.updated_at, session_id);
+}
+
+std::vector<GlobalTimelineEntry> list_timeline(Database& database, bool include_superseded,
+                                               std::uint64_t limit) {
+  Query rows(database,
+             kSelect + (include_superseded ? "" : "WHERE status = 'active' ") +
+                 "ORDER BY created_at DESC LIMIT ?",
+             std::clamp<std::uint64_t>(limit, 1, kMostEntries));
+  return all_rows(rows, read_timeline);
+}
+
+std::vector<GlobalTimelineEntry> list_timeline_for_assistant(Database& database,
+                                                             const std::string& assistant_id,
+                                                             std::uint64_t limit) {
+  Query rows(
+      database,
+      kSelect + "WHERE assistant_id = ? AND status = 'active' ORDER BY created_at DESC LIMIT ?",
+      assistant_id, limit);
+  return all_rows(rows, read_timeline);
+}
+
+std::int64_t find_distill_watermark(Database& database, const std::string& assistant_id,
+                                    const std::string& session_id) {
+  return database
+      .number(
+          "SELECT watermark_seq FROM cooldown_distill_cursors WHERE assistant_id = ? AND "
+          "session_id = ?",
+          assistant_id, session_id)
+      .value_or(0);
+}
+
+std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
+                                                    const std::string& assistant_id,
+                                                    const std::string& session_id,
+                                                    std::int64_t watermark,
+                                                    const std::vector<Distilled>& entries) {
+  if (watermark > 0 && find_distill_watermark(database, assistant_id, session_id) >= watermark) {
+    return std::nullopt;
+  }
+  std::uint64_t replaced = 0;
+  for (const auto& [entry, replaces] : entries) {
+    insert_timeline_entry(database, entry, session_id);
+    const auto old = filled(replaces);
+    if (!old) continue;
+    replaced += static_cast<std::uint64_t>(database.run(
+        "UPDATE global_timeline SET status = 'superseded', superseded_by = ?, updated_at = ? WHERE "
+        "id = ? AND status = 'active' AND assistant_id = ? AND track = ? AND source_session_id = ?",
+        entry.id, entry.updated_at, *old, assistant_id, to_word(entry.track), session_id));
+  }
+  if (watermark > 0) {
+    database.run(
+        "INSERT INTO cooldown_distill_cursors (assistant_id, session_id, watermark_seq, "
+        "updated_at) "
+        "VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET watermark_seq = excluded.watermark_seq, "
+        "updated_at = excluded.updated_at",
+        assistant_id, session_id, watermark, ledger_time());
+  }
+  return replaced;
+}
+
+std::vector<ScoredEntry> search_timeline(Database& database, const std::string& query,
+                                         bool include_superseded, std::uint64_t limit) {
+  constexpr std::size_t kShortestPhrase = 3;  // that the index knows
+  const std::string_view wanted = trim(query);
+  limit = std::clamp<std::uint64_t>(limit, 1, kMostHits);
+  std::vector<ScoredEntry> found;
+  if (wanted.empty()) {
+    for (auto& entry : list_timeline(database, include_superseded, limit)) {
+      found.push_back({std::move(entry), 1});
+    }
+    return found;
+  }
+  if (count_characters(wanted) >= kShortestPhrase) {
+    found = search_phrase(database, wanted, include_superseded, limit);
+  }
+  if (found.empty()) found = search_words(database, wanted, include_superseded);
+  if (found.size() > limit) found.resize(limit);
+  return found;
+}
+
+std::vector<std::pair<GlobalTimelineEntry, std::string>> entries_needing_vectors(
+    Database& database, const std::string& fingerprint, std::uint64_t limit) {
+  Query rows(
+      database,
+      "SELECT " + kTimelineColumns +
+          ", t.content_hash FROM global_timeline AS t LEFT JOIN global_timeline_vectors AS v "
+          "ON v.entry_id = t.id AND v.model_fingerprint = ? WHERE t.status = 'active' AND "
+          "(v.content_hash IS NULL OR v.content_hash != t.content_hash) "
+          "ORDER BY t.created_at DESC LIMIT ?",
+      fingerprint, limit);
+  return all_rows(rows, [](Query& row) {
+    return std::pair(read_timeline(row), row.text(kTimelineColumnCount));
+  });
+}
+
+void store_timeline_vectors(Database& database, const std::string& fingerprint,
+                            const std::vector<TimelineVector>& vectors) {
+  const std::string now = ledger_time();
+  Query insert(
+      database,
+      "INSERT INTO global_timeline_vectors (entry_id, model_fingerprint, content_hash, "
+      "dimensions, vector, updated_at) VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET "
+      "content_hash = excluded.content_hash, dimensions = excluded.dimensions, vector = "
+      "excluded.vector, updated_at = excluded.updated_at");
+  for (const TimelineVector& it : vectors) {
+    insert.bind_all(it.entry_id, fingerprint, it.content_hash, it.vector.size(),
+                    bytes_of(it.vector), now);
+    insert.next();
+  }
+}
+
+std::map<std::string, std::vector<float>> load_vectors(Database& database,
+                                                       const std::string& fingerprint,
+                                                       const std::vector<std::string>& entries) {
+  std::map<std::string, std::vector<float>> vectors;
+  Query rows(database,
+             "SELECT v.entry_id, v.vector FROM json_each(?) AS wanted JOIN global_timeline_vectors "
+             "AS v ON v.entry_id = wanted.value AND v.model_fingerprint = ?",
+             texts_json(entries), fingerprint);
+  while (rows.next()) {
+    const auto bytes = rows.bytes(1);
+    std::vector<float> vector(bytes.size() / sizeof(float));
+    std::memcpy(vector.data(), bytes.data(), vector.size() * sizeof(float));
+    vectors.emplace(rows.text(0), std::move(vector));
+  }
+  return vectors;
+}
+
+}  // namespace brask::ledger

@@ -1,0 +1,125 @@
+#include "work/chief/ledger/worker_ledger.h"
+
+#include <algorithm>
+
+#include "base/text/fill_in.h"
+#include "work/chief/ledger/alert_ledger.h"
+#include "work/chief/ledger/mission_ledger.h"
+#include "work/chief/records/ledger_time.h"
+
+namespace brask::ledger {
+
+namespace {
+
+const std::string kSelect = "SELECT " + kWorkerColumns + " FROM worker_runs AS w ";
+constexpr const char* kOrder = " ORDER BY layer, started_at";
+
+}  // namespace
+
+std::optional<WorkerRunRecord> find_worker(Database& database, const std::string& id) {
+  Query row(database, kSelect + "WHERE id = ?", id);
+  return one_row(row, read_worker);
+}
+
+std::vector<WorkerRunRecord> list_workers(Database& database, bool include_finished) {
+  // The words, so that the index on them serves.
+  Query rows(database, kSelect +
+                           (include_finished ? ""
+                                             : "WHERE status IN ('queued', 'starting', 'running', "
+                                               "'waiting', 'ready_for_approval', 'interrupted')") +
+                           kOrder);
+  return all_rows(rows, read_worker);
+}
+
+std::vector<WorkerRunRecord> list_workers_for_mission(Database& database,
+                                                      const std::string& mission_id) {
+  Query rows(database, kSelect + "WHERE mission_id = ?" + kOrder, mission_id);
+  return all_rows(rows, read_worker);
+}
+
+bool mark_worker_running(Database& database, const std::string& id, const std::string& epoch) {
+  return database.run(
+             "UPDATE worker_runs SET status = 'running', runtime_live = 1, updated_at = ? "
+             "WHERE id = ? AND status = 'starting' AND execution_epoch = ?",
+             ledger_time(), id, epoch) == 1;
+}
+
+std::optional<ActivityReceipt> touch_worker_activity(Database& database, const std::string& id,
+                                                     const std::string& epoch,
+                                                     const std::string& seen) {
+  const auto now = std::chrono::system_clock::now();
+  const std::string time = std::min(seen, ledger_time(now));
+  const auto changed = database.run(
+      "UPDATE worker_runs SET updated_at = ?1 WHERE id = ?2 AND execution_epoch = ?3 AND "
+      "runtime_live = 1 AND status = 'running' AND superseded_by IS NULL AND updated_at < ?1 AND "
+      "updated_at <= ?4",
+      time, id, epoch, ledger_time(now - std::chrono::seconds(10)));
+  if (changed == 0) return std::nullopt;
+  return ActivityReceipt{time, dismiss_stalled_alert(database, "stalled:" + id, time)};
+}
+
+void attach_worker_worktree(Database& database, const std::string& id,
+                            const std::string& worktree_id, const std::string& path,
+                            const std::string& branch) {
+  const auto changed = database.run(
+      "UPDATE worker_runs SET worktree_id = ?, worktree_path = ?, branch = ?, updated_at = ? "
+      "WHERE id = ? AND uses_worktree = 1 AND status IN ('starting', 'running', 'waiting')",
+      worktree_id, path, branch, ledger_time(), id);
+  if (changed == 0) throw Failure("Cannot attach a worktree to inactive worker " + id);
+}
+
+bool settle_active_worker(Database& database, const WorkerRunRecord& run,
+                          const std::optional<ApprovalItem>& approval) {
+  const auto changed = database.run(
+      "UPDATE worker_runs SET status = ?, handoff_json = ?, retry_round = ?, updated_at = ?, "
+      "finished_at = ? WHERE id = ? AND status IN ('starting', 'running', 'waiting')",
+      to_word(run.status), run.handoff ? std::optional(write_record(*run.handoff)) : std::nullopt,
+      run.retry_round, run.updated_at, run.finished_at, run.id);
+  if (changed == 0) return false;
+  if (approval) insert_approval(database, *approval);
+  refresh_mission(database, run.mission_id);
+  return true;
+}
+
+void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch) {
+  database.run(
+      "UPDATE worker_runs SET runtime_live = 0 WHERE id = ? AND execution_epoch = ? AND "
+      "runtime_live = 1",
+      id, epoch);
+}
+
+void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next) {
+  insert_worker(database, next);
+  database.run(
+      "UPDATE worker_runs SET status = 'stopped', superseded_by = ?1, updated_at = ?2, "
+      "finished_at = ?2 WHERE id = ?3",
+      next.id, next.updated_at, old_id);
+  for (WorkerRunRecord& waiting : list_workers_for_mission(database, next.mission_id)) {
+    if (waiting.status != WorkerRunStatus::queued ||
+        std::ranges::find(waiting.depends_on, old_id) == waiting.depends_on.end()) {
+      continue;
+    }
+    std::ranges::replace(waiting.depends_on, old_id, next.id);
+    database.run("UPDATE worker_runs SET depends_on_json = ? WHERE id = ?",
+                 texts_json(waiting.depends_on), waiting.id);
+  }
+}
+
+void resume_attempt(Database& database, const std::string& old_id, const WorkerRunRecord& next) {
+  const auto resumable = database.number(
+      "SELECT 1 FROM worker_runs AS w JOIN missions AS m ON m.id = w.mission_id "
+      "WHERE w.id = ? AND w.superseded_by IS NULL AND m.status != 'cancelled' AND "
+      "(w.status = 'interrupted' OR (w.status IN ('failed', 'stopped') AND EXISTS (SELECT 1 FROM "
+      "approval_queue AS a WHERE a.worker_id = w.id AND a.status = 'pending' AND "
+      "a.kind = 'escalation')))",
+      old_id);
+  if (!resumable) throw Failure(fill_in("Worker {} no longer has a resumable attempt", old_id));
+  database.run(
+      "UPDATE approval_queue SET status = 'superseded', resolved_at = ? "
+      "WHERE worker_id = ? AND status IN ('pending', 'needs_review')",
+      next.updated_at, old_id);
+  supersede_worker(database, old_id, next);
+  refresh_mission(database, next.mission_id);
+}
+
+}  // namespace brask::ledger

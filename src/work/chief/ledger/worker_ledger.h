@@ -1,0 +1,44 @@
+// Runs of workers in the Chief's database.
+#pragma once
+
+#include "work/chief/ledger/ledger_rows.h"
+
+namespace brask::ledger {
+
+// Says that an agent has done something.
+struct ActivityReceipt {
+  std::string updated_at;
+  bool cleared_stall = false;  // it was thought to be stuck
+};
+
+std::optional<WorkerRunRecord> find_worker(Database& database, const std::string& id);
+// By layer and start. Those that were replaced by others as well.
+std::vector<WorkerRunRecord> list_workers(Database& database, bool include_finished);
+std::vector<WorkerRunRecord> list_workers_for_mission(Database& database,
+                                                      const std::string& mission_id);
+
+// False when the run isn't to begin in this process, or any more.
+bool mark_worker_running(Database& database, const std::string& id, const std::string& epoch);
+// Counts once in ten seconds; nothing otherwise. `seen` is a ledger_time().
+std::optional<ActivityReceipt> touch_worker_activity(Database& database, const std::string& id,
+                                                     const std::string& epoch,
+                                                     const std::string& seen);
+// Throws Failure when the run doesn't work any more.
+void attach_worker_worktree(Database& database, const std::string& id,
+                            const std::string& worktree_id, const std::string& path,
+                            const std::string& branch);
+
+// Notes the end of a run, with what the user is asked about it. False, and nothing changes, when it
+// has ended already.
+bool settle_active_worker(Database& database, const WorkerRunRecord& run,
+                          const std::optional<ApprovalItem>& approval);
+// Nothing works on the run any more, whatever its status is.
+void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch);
+
+// Another run takes the place of an old one, also for those who wait for it.
+void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next);
+// The same for one that was interrupted, or waits for the user after a failure. Throws Failure for
+// all others.
+void resume_attempt(Database& database, const std::string& old_id, const WorkerRunRecord& next);
+
+}  // namespace brask::ledger

@@ -15,6 +15,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/worktrees/project_git.h"
+#include "changes/worktrees/worker_git.h"
 #include "workspaces/files/save_file.h"
 
 namespace brask {
@@ -24,43 +25,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kFolder = ".brask-worktrees";
-
-Output try_git(const std::string& directory, std::vector<std::string> arguments,
-               const GitOptions& options = {}) {
-  const std::string command = arguments.front();
-  try {
-    return run_git(directory, std::move(arguments), options);
-  } catch (const std::exception& error) {
-    throw Failure(fill_in("Failed to invoke git {}: {}", command, error.what()));
-  }
-}
-
-// What git wrote, without the end of its last line.
-std::string git(const std::string& directory, std::vector<std::string> arguments,
-                bool changes = false) {
-  const std::string command = arguments.front();
-  Output output = try_git(directory, std::move(arguments), {.changes = changes});
-  if (!output.status.success()) {
-    throw Failure(fill_in("git {} failed ({}): {}", command, output.status.describe(),
-                          git_complaint(output)));
-  }
-  output.text.erase(output.text.find_last_not_of("\r\n") + 1);
-  return std::move(output.text);
-}
-
-// The same, with words before what went wrong.
-std::string git_for(const std::string& failure, const std::string& directory,
-                    std::vector<std::string> arguments, bool changes = false) {
-  try {
-    return git(directory, std::move(arguments), changes);
-  } catch (const Failure& error) {
-    throw Failure(failure + ": " + error.what());
-  }
-}
-
-std::string common_directory(const std::string& root) {
-  return git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
-}
 
 // Small letters, digits and single dashes, at most `most` of them. Other characters count for
 // nothing.
@@ -151,6 +115,10 @@ std::string worker_worktree_id(std::string_view worker_id) {
   return "wt-" + (name.empty() ? random_name() : name);
 }
 
+KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& root) {
+  return repositories_.lock(canonical_text(common_directory(root)));
+}
+
 WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
   if (is_blank(wish.place)) {
     throw Failure("Repository root path is required to create an isolated worktree");
@@ -159,7 +127,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
   made.root =
       canonical_text(git_for("Target directory is not a Git repository",
                              std::string(trim(wish.place)), {"rev-parse", "--show-toplevel"}));
-  const auto turn = repositories_.lock(canonical_text(common_directory(made.root)));
+  const auto turn = lock(made.root);
   const std::string base = wish.base_ref.value_or("HEAD");
   made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
                              {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
@@ -176,7 +144,11 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
 }
 
 void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
-  const auto turn = repositories_.lock(canonical_text(common_directory(worktree.root)));
+  const auto turn = lock(worktree.root);
+  remove_held(worktree);
+}
+
+void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
   if (fs::exists(fs::symlink_status(worktree.path))) {
     // What git refuses to remove is there for somebody.
     git_for(fill_in("The working tree {} stays", worktree.path), worktree.root,

@@ -28,6 +28,35 @@ struct WorkerWorktreeWish {
   std::optional<std::string> base_ref;  // HEAD otherwise
 };
 
+// A working tree as somebody has noted it, beside the checkout that it is for.
+struct NotedWorktree {
+  std::optional<std::string> project;  // anywhere in the user's checkout
+  std::optional<std::string> id;
+  std::optional<std::string> path;
+  std::optional<std::string> branch;
+};
+
+// What would be merged where. Nothing else ever is.
+struct WorktreeReview {
+  std::string source_commit;
+  std::string target_ref;  // "refs/heads/main"
+
+  bool operator==(const WorktreeReview&) const = default;
+};
+
+struct MergeOutcome {
+  enum class Kind {
+    merged,
+    conflict,      // nothing has changed
+    blocked,       // the same; it may work later
+    needs_review,  // the same; it isn't any more what was reviewed, or a human has to look
+  };
+  Kind kind{};
+  std::string message;
+  std::string commit = {};  // what the target is now
+  std::vector<std::string> conflicting_files = {};
+};
+
 // For any number of tasks. Changes to one repository wait for each other.
 class WorkerWorktrees {
  public:
@@ -38,7 +67,30 @@ class WorkerWorktrees {
   // that somebody has locked.
   void remove(const WorkerWorktree& worktree);
 
+  // Makes sure that a noted working tree is one of its own, and no checkout of the user. Throws
+  // Failure otherwise. `base_commit` is left open.
+  static WorkerWorktree verify(const NotedWorktree& noted);
+
+  // Commits all there is in a working tree. False when there is nothing. Throws Failure.
+  bool commit_all(const std::string& worktree, const std::string& message);
+
+  // Throws Failure when a merge would leave out anything that isn't committed.
+  WorktreeReview review(const NotedWorktree& noted);
+  // Merges exactly what was reviewed into the user's checkout. That changes only when it is merged;
+  // he may be at work there, but not on files that git knows.
+  MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed);
+  // Ends a merge of ours that a crash has left in a checkout. Those of the user stay.
+  void settle_merge(const std::string& project);
+
+  // Removes a working tree with its branch: whatever is in it, or only when all of it is merged.
+  // What is gone already doesn't matter. Throws Failure when any of it stays.
+  void discard(const NotedWorktree& noted);
+  void release(const NotedWorktree& noted, const std::string& target_ref);
+
  private:
+  KeyedMutex<std::string>::Held lock(const std::string& root);
+  static void remove_held(const WorkerWorktree& worktree);
+
   KeyedMutex<std::string> repositories_;
 };
 

@@ -92,5 +92,103 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
   EXPECT_EQ(work.git({"branch", "--format=%(refname:short)"}), "main");
 }
 
+struct MergedProject {
+  TestRepository work;
+  WorkerWorktrees worktrees;
+
+  MergedProject() {
+    work.write("a", "1\n2\n3\n");
+    work.write("b", "1\n");
+    work.commit();
+  }
+
+  // A worker has written that into the file.
+  NotedWorktree work_on(const std::string& file, const std::string& text) {
+    const auto tree = worktrees.create({.place = work.path(), .worker_id = file, .branch = text});
+    std::ofstream(tree.path + "/" + file) << text;
+    EXPECT_TRUE(worktrees.commit_all(tree.path, " "));
+    EXPECT_FALSE(worktrees.commit_all(tree.path, "M"));
+    return {work.path(), tree.id, tree.path, tree.branch};
+  }
+  std::string status() const { return work.git({"status", "--porcelain"}); }
+};
+
+TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
+  using Kind = MergeOutcome::Kind;
+  MergedProject it;
+  const auto first = it.work_on("a", "mine\n2\n3\n"), second = it.work_on("a", "yours\n2\n3\n");
+  const auto other = it.work_on("b", "2\n");
+  const auto seen = it.worktrees.review(first), seen_second = it.worktrees.review(second),
+             seen_other = it.worktrees.review(other);
+  EXPECT_EQ(it.worktrees.merge(first, std::nullopt).kind, Kind::needs_review);
+
+  it.work.write("a", "at work\n");
+  EXPECT_EQ(it.worktrees.merge(first, seen).kind, Kind::blocked);
+  it.work.git({"checkout", "a"});
+  it.work.write("new", "");
+  const MergeOutcome merged = it.worktrees.merge(first, seen);
+  EXPECT_EQ(merged.kind, Kind::merged) << merged.message;
+  EXPECT_EQ(merged.commit, it.work.git({"rev-parse", "main"}));
+  it.worktrees.release(first, seen.target_ref);
+  it.worktrees.release(first, seen.target_ref);
+  EXPECT_FALSE(fs::exists(*first.path));
+
+  // The other one has changed the same line.
+  const MergeOutcome conflict = it.worktrees.merge(second, seen_second);
+  EXPECT_EQ(conflict.kind, Kind::conflict) << conflict.message;
+  EXPECT_THAT(conflict.conflicting_files, ElementsAre("a"));
+  EXPECT_EQ(it.status(), "?? new");
+  EXPECT_THAT(failure_of([&] { it.worktrees.release(second, seen.target_ref); }),
+              HasSubstr("aren't merged"));
+
+  // A hook that says no leaves nothing behind, either.
+  it.work.write(".git/hooks/pre-merge-commit", "#!/bin/sh\nexit 1\n");
+  fs::permissions(it.work / ".git/hooks/pre-merge-commit", fs::perms::owner_all);
+  EXPECT_EQ(it.worktrees.merge(other, seen_other).kind, Kind::blocked);
+  EXPECT_EQ(it.status(), "?? new");
+  fs::remove(it.work / ".git/hooks/pre-merge-commit");
+
+  // What came later wasn't reviewed.
+  std::ofstream(*other.path + "/b") << "3\n";
+  EXPECT_THAT(failure_of([&] { it.worktrees.review(other); }), HasSubstr("aren't committed"));
+  it.worktrees.commit_all(*other.path, "Later");
+  EXPECT_EQ(it.worktrees.merge(other, seen_other).kind, Kind::needs_review);
+  EXPECT_EQ(it.worktrees.merge(other, it.worktrees.review(other)).kind, Kind::merged);
+  it.worktrees.discard(second);
+  it.worktrees.discard(other);
+  EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}), "main");
+}
+
+TEST(WorkerMerges, EndThoseOfTheDeadAndNoOthers) {
+  MergedProject it;
+  const auto noted = it.work_on("a", "mine\n");
+  const std::string source = it.worktrees.review(noted).source_commit;
+  it.work.write("a", "user\n");
+  it.work.commit();
+  const auto merge = [&] { EXPECT_ANY_THROW(it.work.git({"merge", source})); };
+  merge();
+  it.worktrees.settle_merge(it.work.path());
+  EXPECT_EQ(it.status(), "UU a") << "It may be the user's own";
+  it.work.write(".git/BRASK_MERGE", source);
+  it.worktrees.settle_merge(it.work.path());
+  EXPECT_EQ(it.status(), "");
+  EXPECT_FALSE(fs::exists(it.work / ".git/BRASK_MERGE"));
+}
+
+TEST(WorkerMerges, TouchNoCheckoutOfTheUser) {
+  MergedProject it;
+  const auto noted = it.work_on("a", "mine\n");
+  for (const std::string& path : {it.work.path().string(), (it.work / ".git").string(),
+                                  std::string("/nowhere"), std::string(" ")}) {
+    NotedWorktree wrong = noted;
+    wrong.path = path;
+    EXPECT_THAT(failure_of([&] { it.worktrees.verify(wrong); }),
+                testing::StartsWith("Cannot verify an isolated Git worktree"));
+  }
+  NotedWorktree wrong = noted;
+  wrong.branch = "main";
+  EXPECT_THAT(failure_of([&] { it.worktrees.discard(wrong); }), HasSubstr("no valid branch"));
+}
+
 }  // namespace
 }  // namespace brask

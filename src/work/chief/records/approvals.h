@@ -32,8 +32,8 @@ constexpr auto words(ApprovalStatus) {
                     "rejected", "conflict_returned", "superseded"};
 }
 
-enum class ApprovalDecision { approve, reject };
-constexpr auto words(ApprovalDecision) { return std::array{"approve", "reject"}; }
+enum class BatchDecision { approve, reject };
+constexpr auto words(BatchDecision) { return std::array{"approve", "reject"}; }
 
 struct ApprovalItem {
   std::string id;

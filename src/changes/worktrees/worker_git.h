@@ -1,0 +1,28 @@
+// Git in working trees of workers. What goes wrong is told with the words of git.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/git/run_git.h"
+
+namespace brask {
+
+// However git ends.
+Output try_git(const std::string& directory, std::vector<std::string> arguments,
+               const GitOptions& options = {});
+
+// What git wrote, without the end of its last line. Throws Failure when it doesn't succeed.
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                bool changes = false);
+// The same, with words before what went wrong.
+std::string git_for(const std::string& failure, const std::string& directory,
+                    std::vector<std::string> arguments, bool changes = false);
+
+// Of a repository with all its working trees.
+std::string common_directory(const std::string& root);
+
+// "git merge failed (exit status: 1): …"
+std::string git_failure(const std::string& command, const Output& output);
+
+}  // namespace brask

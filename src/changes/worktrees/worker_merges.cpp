@@ -1,0 +1,297 @@
+// Merging what workers have done, and getting rid of it.
+#include <filesystem>
+
+#include "base/async/cancel.h"
+#include "base/files/canonical_text.h"
+#include "base/files/file_lock.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/git/worktree_list.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/lines.h"
+#include "base/text/utf8.h"
+#include "changes/worktrees/project_git.h"
+#include "changes/worktrees/unsaved_work.h"
+#include "changes/worktrees/worker_git.h"
+#include "changes/worktrees/worker_worktrees.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Kind = MergeOutcome::Kind;
+
+constexpr const char* kUnverified = "Cannot verify an isolated Git worktree";
+constexpr const char* kMoved = "The worker checkout and branch no longer match";
+
+std::string resolved(const std::string& path) {
+  std::error_code error;
+  const fs::path real = fs::canonical(path, error);
+  if (error) throw Failure(fill_in("{}: {}: {}", kUnverified, path, error.message()));
+  return real;
+}
+
+// The branch or whatever else a checkout is on.
+std::string current_ref(const std::string& directory) {
+  return std::string(trim(try_git(directory, {"symbolic-ref", "HEAD"}).text));
+}
+
+std::string commit_of(const std::string& directory, const std::string& revision) {
+  return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+}
+
+// Whoever commits needs a name; most users have one.
+std::vector<std::string> with_identity(const std::string& directory,
+                                       std::vector<std::string> command) {
+  std::vector<std::string> arguments;
+  for (const auto& [name, ours] :
+       {std::pair("user.name", "Brask Worker"), std::pair("user.email", "worker@brask.local")}) {
+    if (!is_blank(try_git(directory, {"config", "--get", name}).text)) continue;
+    arguments.insert(arguments.end(), {"-c", std::string(name) + "=" + ours});
+  }
+  arguments.insert(arguments.end(), command.begin(), command.end());
+  return arguments;
+}
+
+// The tree is held by whoever asks.
+WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
+  if (has_changes(tree.path)) {
+    throw Failure("The worker's working tree has changes that aren't committed: " + tree.path);
+  }
+  const std::string ref = "refs/heads/" + tree.branch;
+  const WorktreeReview review{commit_of(tree.path, "HEAD"), current_ref(project)};
+  if (current_ref(tree.path) != ref || commit_of(project, ref) != review.source_commit) {
+    throw Failure(kMoved);
+  }
+  if (review.target_ref == ref) throw Failure("The worker branch cannot be its own merge target");
+  if (review.target_ref.empty()) throw Failure("The project is on no branch to merge into");
+  return review;
+}
+
+std::string checked_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
+  const auto branch = filled(noted.branch);
+  if (!branch || *branch != tree.branch) {
+    throw Failure("The write worker has no valid branch matching its isolated worktree");
+  }
+  return *branch;
+}
+
+std::vector<std::string> conflicting_files(const std::string& project) {
+  const Output output = try_git(project, {"diff", "--name-only", "--diff-filter=U", "-z"});
+  std::vector<std::string> files;
+  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
+  return files;
+}
+
+// What a merge would conflict in, without touching anything. Nothing when there is no conflict, or
+// this git can't tell.
+std::vector<std::string> foresee_conflicts(const std::string& project, const std::string& source) {
+  const Output output =
+      try_git(project, {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
+                        "--end-of-options", "HEAD", source});
+  std::vector<std::string> files;
+  if (output.status.code != 1) return files;
+  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
+  if (!files.empty()) files.erase(files.begin());  // the tree
+  return files;
+}
+
+// Where git keeps what it merges, and we that it's our merge.
+fs::path merge_head(const std::string& project) {
+  return git(project, {"rev-parse", "--path-format=absolute", "--git-path", "MERGE_HEAD"});
+}
+fs::path mark_of(const fs::path& merge_head) { return merge_head.parent_path() / "BRASK_MERGE"; }
+
+std::string text_of(const fs::path& file) {
+  std::error_code error;
+  return fs::is_regular_file(file, error) ? std::string(trim(read_file(file).value_or(""))) : "";
+}
+
+// Takes back a merge that was begun with that commit. Nothing else is ever in a checkout then: it
+// was clean when the merge began.
+void abort_merge(const std::string& project, const fs::path& head) {
+  git(project, {"merge", "--abort"}, true);
+  fs::remove(mark_of(head));
+}
+
+// Somebody who held the lock has died in the middle of it.
+void settle_dead_merge(const std::string& project) {
+  const fs::path head = merge_head(project);
+  const std::string ours = text_of(mark_of(head));
+  if (ours.empty()) return;
+  if (text_of(head) == ours) return abort_merge(project, head);
+  fs::remove(mark_of(head));
+}
+
+// Other daemons wait as well. `git` itself locks files in there, not the directory.
+std::optional<FileLock> lock_merges(const std::string& project) {
+  return lock_directory(merge_head(project).parent_path());
+}
+
+}  // namespace
+
+WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), path = filled(noted.path);
+  if (!project || !path || (noted.id && is_blank(*noted.id))) throw Failure(kUnverified);
+  const std::string tree = resolved(*path), checkout = resolved(*project);
+  const std::string top =
+      resolved(git_for(kUnverified, checkout, {"rev-parse", "--show-toplevel"}));
+  if (!fs::is_directory(tree) || tree == checkout || tree == top) throw Failure(kUnverified);
+  for (const GitWorktreeInfo& it : read_worktree_list(git_for(kUnverified, top, kListWorktrees))) {
+    std::error_code error;
+    if (it.is_main || it.is_prunable || fs::canonical(it.path, error) != tree) continue;
+    return {.id = filled(noted.id).value_or(fs::path(tree).filename()),
+            .path = tree,
+            .branch = it.branch.value_or(""),
+            .base_commit = {},
+            .root = top};
+  }
+  throw Failure(kUnverified);
+}
+
+bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string& message) {
+  const std::string path(trim(worktree));
+  std::error_code error;
+  if (path.empty() || !fs::is_directory(path, error)) {
+    throw Failure("Worktree directory does not exist: " + worktree);
+  }
+  if (git(path, {"status", "--porcelain"}).empty()) return false;
+  git(path, {"add", "-A"}, true);
+  if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
+  const Output output =
+      try_git(path,
+              with_identity(path, {"commit", "-m",
+                                   is_blank(message) ? "brask(worker): commit worktree changes"
+                                                     : std::string(trim(message))}),
+              {.changes = true});
+  if (!output.status.success()) throw Failure(git_failure("commit", output));
+  return true;
+}
+
+WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
+  const WorkerWorktree tree = verify(noted);
+  const auto turn = lock(tree.root);
+  checked_branch(noted, tree);
+  return look_at(tree, *filled(noted.project));
+}
+
+MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
+                                    const std::optional<WorktreeReview>& reviewed) try {
+  const WorkerWorktree tree = verify(noted);
+  const std::string project = *filled(noted.project);
+  const auto turn = lock(tree.root);
+  const std::string branch = checked_branch(noted, tree);
+  const auto alone = lock_merges(project);
+  if (!alone) return {Kind::blocked, "Somebody else is merging into this project"};
+  settle_dead_merge(project);
+
+  const fs::path head = merge_head(project);
+  if (fs::exists(head) || !conflicting_files(project).empty()) {
+    return {Kind::blocked,
+            "The project already has a merge or unresolved conflicts; finish it before approving "
+            "this branch"};
+  }
+  if (!git(project, {"status", "--porcelain", "--untracked-files=no"}).empty()) {
+    return {
+        Kind::blocked,
+        "The project has staged or unstaged changes; clean the target checkout before approving"};
+  }
+  if (!reviewed) return {Kind::needs_review, "No recorded Git review snapshot"};
+  const auto is_current = [&] {
+    try {
+      return look_at(tree, project) == *reviewed;
+    } catch (const Failure&) {
+      return false;
+    }
+  };
+  if (!is_current()) {
+    return {Kind::needs_review,
+            "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
+  }
+  const auto conflict = [&](std::vector<std::string> files) {
+    return MergeOutcome{
+        Kind::conflict,
+        fill_in("Git merge conflict while merging {}; aborted cleanly and returned to "
+                "lead assistant for rebase",
+                branch),
+        {},
+        std::move(files)};
+  };
+  const std::string& source = reviewed->source_commit;
+  if (auto files = foresee_conflicts(project, source); !files.empty()) {
+    return conflict(std::move(files));
+  }
+
+  // From here on it has to come to an end.
+  const CancelShield shield;
+  replace_file(mark_of(head), source + "\n");
+  const Output output = try_git(
+      project,
+      with_identity(project, {"merge", "--no-edit", "--ff", "--quiet", "--no-stat", "--", source}),
+      {.changes = true});
+  if (output.status.success()) {
+    fs::remove(mark_of(head));
+    if (current_ref(project) != reviewed->target_ref) {
+      return {Kind::needs_review,
+              "Git reported success but the target checkout changed; verify the merge manually"};
+    }
+    return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
+  }
+  auto files = conflicting_files(project);
+  if (!fs::exists(head)) {
+    fs::remove(mark_of(head));
+    return {Kind::blocked, git_failure("merge", output)};
+  }
+  if (text_of(head) != source || current_ref(project) != reviewed->target_ref) {
+    return {Kind::needs_review,
+            "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
+  }
+  try {
+    abort_merge(project, head);
+  } catch (const Failure& failure) {
+    return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
+                                        branch, failure.what())};
+  }
+  // Without a conflict it was a hook that has said no.
+  if (files.empty()) return {Kind::blocked, git_failure("merge", output)};
+  return conflict(std::move(files));
+} catch (const std::exception& failure) {
+  return {Kind::blocked, failure.what()};
+}
+
+void WorkerWorktrees::settle_merge(const std::string& project) {
+  const auto turn = lock(git(project, {"rev-parse", "--show-toplevel"}));
+  if (const auto alone = lock_merges(project)) settle_dead_merge(project);
+}
+
+void WorkerWorktrees::discard(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), path = filled(noted.path);
+  if (project && path && !fs::exists(fs::symlink_status(*path))) {
+    const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
+    return remove({.id = {}, .path = *path, .branch = noted.branch.value_or(""), .root = root});
+  }
+  const WorkerWorktree tree = verify(noted);
+  const auto turn = lock(tree.root);
+  checked_branch(noted, tree);
+  remove_held(tree);
+}
+
+void WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
+  const auto project = filled(noted.project), branch = filled(noted.branch);
+  if (!project || !branch) throw Failure(kUnverified);
+  const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
+  if (branch_exists(root, *branch) &&
+      !try_git(root, {"merge-base", "--is-ancestor", "refs/heads/" + *branch, target_ref})
+           .status.success()) {
+    throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
+  }
+  if (noted.path && fs::exists(fs::symlink_status(*noted.path)) &&
+      has_changes(verify(noted).path)) {
+    throw Failure("The worker's working tree has changes that aren't committed: " + *noted.path);
+  }
+  discard(noted);
+}
+
+}  // namespace brask

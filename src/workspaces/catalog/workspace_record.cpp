@@ -2,6 +2,8 @@
 
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 
 template struct brask::RecordCode<brask::WorkspaceInfoDto>;
@@ -10,6 +12,15 @@ namespace brask {
 
 bool is_remote_workspace(const std::optional<std::string>& id) {
   return id && trim(*id).starts_with("remote-ws-");
+}
+
+std::optional<std::string> WorkspaceInfoDto::external_agent() const {
+  const auto harness = filled(harness_type);
+  if (!is_assistant() || !harness || equal_ignoring_case(*harness, "builtin") ||
+      equal_ignoring_case(*harness, "brask")) {
+    return std::nullopt;
+  }
+  return harness;
 }
 
 bool WorkspaceInfoDto::has_remote_identity() const {

@@ -40,6 +40,8 @@ struct WorkspaceInfoDto {
   bool is_assistant() const { return workspace_kind == "assistant"; }
   // Whether it stands for a directory on another machine.
   bool has_remote_identity() const;
+  // The agent of another program that an assistant works with; nothing when that is our own engine.
+  std::optional<std::string> external_agent() const;
 
   bool operator==(const WorkspaceInfoDto&) const = default;
 

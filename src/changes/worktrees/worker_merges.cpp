@@ -294,4 +294,12 @@ void WorkerWorktrees::release(const NotedWorktree& noted, const std::string& tar
   discard(noted);
 }
 
+void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
+  const std::string root = git_for(kUnverified, project, {"rev-parse", "--show-toplevel"});
+  for (const GitWorktreeInfo& it : read_worktree_list(git(root, kListWorktrees))) {
+    if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
+    release({.project = project, .id = {}, .path = it.path, .branch = it.branch}, "HEAD");
+  }
+}
+
 }  // namespace brask

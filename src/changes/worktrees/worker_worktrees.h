@@ -86,6 +86,9 @@ class WorkerWorktrees {
   // What is gone already doesn't matter. Throws Failure when any of it stays.
   void discard(const NotedWorktree& noted);
   void release(const NotedWorktree& noted, const std::string& target_ref);
+  // The same for one that was being made for that worker when a crash came: nobody has noted it, or
+  // worked there.
+  void forget_unused(const std::string& project, const std::string& worker_id);
 
  private:
   KeyedMutex<std::string>::Held lock(const std::string& root);

@@ -1,0 +1,291 @@
+// Carrying out what the user has decided.
+#include <algorithm>
+#include <filesystem>
+
+#include "base/crypto/random.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
+#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/records/ledger_time.h"
+
+namespace brask {
+
+// One approval that is being decided.
+struct SuperAgentCoordinator::Resolution {
+  ledger::FinishedApproval finished;
+  std::optional<WorkerRunRecord> run;
+  std::optional<NotedWorktree> tree;  // of a run that writes
+  std::string epoch;
+  std::uint32_t most_rounds = 0;
+  bool was_unclear = false;  // it had to be looked at again
+  std::string message = {};
+  std::vector<std::string> conflicting_files = {};
+
+  ApprovalItem& approval() { return finished.approval; }
+  void end(ApprovalStatus status, std::string text) {
+    approval().status = status;
+    message = std::move(text);
+  }
+};
+
+namespace {
+
+using Status = ApprovalStatus;
+
+// A file that can't be named in a write scope stands for its directory.
+std::vector<std::string> scope_of_files(const std::vector<std::string>& files) {
+  std::vector<std::string> scope;
+  for (const std::string& file : files) {
+    std::string path = file;
+    if (const auto pattern = path.find_first_of("*?[]"); pattern != path.npos) {
+      path = path.substr(0, path.rfind('/', pattern) == path.npos ? 0 : path.rfind('/', pattern));
+    }
+    scope.push_back(path.empty() ? "." : path);
+  }
+  return scope;
+}
+
+}  // namespace
+
+BatchApprovalResult SuperAgentCoordinator::resolve_approvals(
+    const std::vector<std::string>& ids, BatchDecision decision,
+    const std::optional<std::string>& note) {
+  BatchApprovalResult batch;
+  const auto most_rounds = store_.read(ledger::read_chief_config).max_retry_rounds;
+  for (const std::string& id : ids) {
+    throw_if_cancelled();
+    const CancelShield shield;  // what has begun comes to its end
+    const auto fail = [&](Status status, const std::string& message) {
+      batch.results.push_back({id, status, message, {}, {}});
+      ++batch.failed_count;
+    };
+    bool claimed = false;
+    Resolution it{.epoch = store_.epoch(), .most_rounds = most_rounds};
+    try {
+      const auto known = store_.read(ledger::find_approval, id);
+      if (!known) {
+        fail(Status::pending, "Approval not found: " + id);
+        continue;
+      }
+      auto mine = store_.change(ledger::claim_approval, id, it.epoch);
+      if (!mine) {
+        const auto now = store_.read(ledger::find_approval, id);
+        fail(now.value_or(*known).status,
+             "Approval is not available: already claimed, resolved, or the worker has not exited");
+        continue;
+      }
+      claimed = true;
+      it.approval() = *std::move(mine);
+      it.was_unclear = it.approval().status == Status::needs_review;
+      if (it.approval().worker_id) {
+        it.run = store_.read(ledger::find_worker, *it.approval().worker_id);
+      }
+      if (it.run && it.run->uses_worktree) it.tree = worktree_of(*it.run);
+      decide(it, decision, note);
+      const auto given = filled(note);
+      it.approval().decision_note = it.approval().status == Status::approved && given
+                                        ? *given + "\n" + it.message
+                                        : it.message;
+      store_.change(ledger::finish_approval, it.finished);
+    } catch (const std::exception& failure) {
+      // Whatever was done is known to git, and the user looks at it again.
+      if (claimed) {
+        it.finished = {.approval = it.approval()};
+        it.end(Status::needs_review, failure.what());
+        it.approval().decision_note = it.message;
+        try {
+          store_.change(ledger::finish_approval, it.finished);
+        } catch (const std::exception& second) {
+          log_error("chief", fill_in("Approval {} stays unfinished: {}", id, second.what()));
+        }
+      }
+      fail(claimed ? Status::needs_review : Status::pending, failure.what());
+      continue;
+    }
+
+    const Status status = it.approval().status;
+    ++(status == Status::approved            ? batch.approved_count
+       : status == Status::rejected          ? batch.rejected_count
+       : status == Status::conflict_returned ? batch.conflict_count
+                                             : batch.failed_count);
+    batch.results.push_back(
+        {id, status, it.message, it.conflicting_files,
+         it.finished.next_run ? std::optional(it.finished.next_run->id) : std::nullopt});
+    try {
+      const auto mission = store_.read(ledger::find_mission, it.approval().mission_id);
+      if (status == Status::rejected && mission &&
+          (mission->status == MissionStatus::failed ||
+           mission->status == MissionStatus::cancelled)) {
+        cancel_downstream(mission->id, it.message);
+      }
+      schedule();
+      if (it.run) remember_outcome(it, note);
+    } catch (const std::exception& failure) {
+      log_warning("chief", fill_in("After approval {}: {}", id, failure.what()));
+    }
+  }
+  return batch;
+}
+
+void SuperAgentCoordinator::decide(Resolution& it, BatchDecision decision,
+                                   const std::optional<std::string>& note) {
+  const ApprovalKind kind = it.approval().kind;
+  // A merge can't be taken back any more; what is left is the worker's tree.
+  if (it.run && it.run->status == WorkerRunStatus::merged) {
+    if (decision == BatchDecision::reject && it.tree) worktrees_.discard(*it.tree);
+    it.end(Status::approved, "The branch is merged already");
+    return release(it);
+  }
+  if (decision == BatchDecision::reject) return reject(it, note);
+  const bool is_ready = it.run && it.run->status == WorkerRunStatus::ready_for_approval;
+  if (kind == ApprovalKind::accept_readonly && is_ready && !it.tree) {
+    it.end(Status::approved, "Accepted read-only deliverable");
+    it.finished.worker_status = WorkerRunStatus::completed;
+  } else if (kind == ApprovalKind::merge_worktree && is_ready && it.tree) {
+    merge(it);
+  } else {
+    it.end(Status::pending, "This approval does not authorize a merge or read-only acceptance");
+  }
+}
+
+void SuperAgentCoordinator::reject(Resolution& it, const std::optional<std::string>& note) {
+  if (it.tree && filled(it.tree->path)) {
+    try {
+      worktrees_.discard(*it.tree);
+      it.approval().git_result = "Branch discarded";
+      it.approval().claim_cleanup = "Worktree removed";
+    } catch (const std::exception& failure) {
+      return it.end(Status::needs_review,
+                    "Discard did not complete; inspect the worktree and branch: " +
+                        Failure::chain_of(failure));
+    }
+  }
+  it.end(Status::rejected, note.value_or("Rejected and returned to lead assistant"));
+  it.finished.worker_status = WorkerRunStatus::stopped;
+}
+
+void SuperAgentCoordinator::merge(Resolution& it) {
+  auto& review = it.approval().merge_review;
+  const auto look_again = [&](const std::string& why) {
+    try {
+      const WorktreeReview now = worktrees_.review(*it.tree);
+      review = MergeReview{now.source_commit, now.target_ref};
+    } catch (const std::exception& failure) {
+      return it.end(Status::needs_review, failure.what());
+    }
+    it.end(Status::pending, why + "; look at it as it is now, and approve it again");
+  };
+  // Nobody merges what the user wasn't shown.
+  if (it.was_unclear || !review) return look_again("The branch had to be reviewed anew");
+
+  const MergeOutcome outcome =
+      worktrees_.merge(*it.tree, WorktreeReview{review->source_oid, review->target_ref});
+  switch (outcome.kind) {
+    case MergeOutcome::Kind::merged:
+      store_.change(ledger::checkpoint_merge, it.approval().id, it.epoch, outcome.commit);
+      it.approval().git_result = outcome.commit;
+      it.end(Status::approved, outcome.message);
+      return release(it);
+    case MergeOutcome::Kind::conflict:
+      return return_conflict(it, outcome);
+    case MergeOutcome::Kind::blocked:
+      return it.end(Status::pending, outcome.message);
+    case MergeOutcome::Kind::needs_review:
+      return it.end(Status::needs_review, outcome.message);
+  }
+}
+
+// The worker's tree isn't needed any more.
+void SuperAgentCoordinator::release(Resolution& it) {
+  it.finished.worker_status = WorkerRunStatus::merged;
+  if (!it.tree || !it.run->claim_key) {
+    it.approval().claim_cleanup = "No claim to release";
+    return;
+  }
+  try {
+    worktrees_.release(*it.tree, it.approval().merge_review ? it.approval().merge_review->target_ref
+                                                            : std::string("HEAD"));
+    it.approval().claim_cleanup = "Released";
+  } catch (const std::exception& failure) {
+    const std::string text = "Worktree claim release failed: " + Failure::chain_of(failure);
+    it.approval().claim_cleanup = text;
+    it.end(Status::needs_review, it.message + "; " + text);
+  }
+}
+
+// Another worker brings the branch up to date, or the user does when several couldn't.
+void SuperAgentCoordinator::return_conflict(Resolution& it, const MergeOutcome& conflict) {
+  const WorkerRunRecord& run = *it.run;
+  const std::string files = joined(conflict.conflicting_files, ", "), now = ledger_time();
+  it.end(Status::conflict_returned, conflict.message);
+  it.conflicting_files = conflict.conflicting_files;
+  it.finished.worker_status = WorkerRunStatus::stopped;
+  const std::uint32_t round = run.retry_round + 1;
+  if (round > it.most_rounds) {
+    ApprovalItem next = it.approval();
+    next.id = "apr_" + new_hex_id();
+    next.kind = ApprovalKind::escalation;
+    next.title =
+        fill_in("Manual conflict resolution needed ({}/{}): {}", round, it.most_rounds, run.title);
+    next.summary = fill_in("{} (files: {})", conflict.message, files);
+    next.options = {"Open worktree to resolve manually", "Discard branch"};
+    next.status = Status::pending;
+    next.decision_note.reset();
+    next.git_result.reset();
+    next.resolved_at.reset();
+    next.created_at = now;
+    it.finished.follow_up = std::move(next);
+  } else {
+    WorkerRunRecord next = run;
+    next.id = "wrk_" + new_hex_id();
+    next.title = "Rebase & resolve conflict: " + run.title;
+    next.status = WorkerRunStatus::queued;
+    next.retry_round = round;
+    next.handoff.reset();
+    next.finished_at.reset();
+    next.superseded_by.reset();
+    next.started_at = next.updated_at = now;
+    next.mandate.goal = "Rebase onto latest base and resolve conflicts in: " + files;
+    next.mandate.allowed_paths = scope_of_files(conflict.conflicting_files);
+    next.mandate.forbidden_paths.clear();
+    next.mandate.done_means = "Conflict resolved cleanly and tests pass";
+    it.finished.next_run = std::move(next);
+  }
+  it.approval().git_result = "Merge conflicted and was aborted";
+}
+
+void SuperAgentCoordinator::remember_outcome(const Resolution& it,
+                                             const std::optional<std::string>& note) {
+  const WorkerRunRecord& run = *it.run;
+  const ApprovalItem& approval = it.finished.approval;
+  ChiefEvent event{.assistant_id = run.lead_assistant_id, .item_id = run.item_id};
+  if (approval.status == Status::approved) {
+    if (run.handoff) memory_.count_handoff(*run.handoff);
+    event.category = DigestCategory::mission_outcome;
+    event.title = "Approved: " + run.title;
+    event.summary = approval.decision_note.value_or(it.message);
+    event.tags = {"approved", run.engine, run.template_id};
+    memory_.record(event);
+  } else if (approval.status == Status::rejected) {
+    WorkerHandoff handoff{.worker_id = run.id,
+                          .mission_id = run.mission_id,
+                          .lead_assistant_id = run.lead_assistant_id,
+                          .engine = run.engine,
+                          .outcome = HandoffOutcome::rejected,
+                          .summary = it.message,
+                          .diff_stats = approval.diff_stats};
+    if (const auto why = filled(note)) handoff.pitfalls = {"Rejected: " + *why};
+    memory_.count_handoff(handoff);
+  } else if (approval.status == Status::conflict_returned) {
+    event.category = DigestCategory::conflict;
+    event.title = "Merge conflict returned: " + approval.title;
+    event.summary = fill_in("{} [files: {}]", it.message, joined(it.conflicting_files, ", "));
+    event.tags = {"merge-conflict"};
+    memory_.record(event);
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,269 @@
+#include <gmock/gmock.h>
+
+#include "base/failure_of.h"
+#include "base/git/test_repository.h"
+#include "work/chief/coordinator/draft_steps.h"
+#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/ledger/alert_ledger.h"
+#include "work/chief/ledger/approval_ledger.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+// Work that begins when it is told to, and ends when the test says so.
+struct TestChief {
+  TemporaryDirectory directory;
+  const StorageRoots roots = StorageRoots::from_user_root(directory.path());
+  TestRepository project;
+  SuperAgentStore store{directory / "ledger.db"};
+  MemoryEngine memories{roots};
+  ChiefMemory memory{roots, store, memories};
+  WorkerWorktrees worktrees;
+  SuperAgentCoordinator chief{store, memory, worktrees};
+  std::vector<ClaimedWorker> workers;
+  std::vector<ledger::ClaimedDelegation> delegations;
+  std::vector<std::string> reported, wake_jobs;
+
+  TestChief() {
+    chief.connect({.start_worker = [this](const auto& it) { workers.push_back(it); },
+                   .start_delegation = [this](const auto& it) { delegations.push_back(it); },
+                   .report = [this](const auto& id) { reported.push_back(id); },
+                   .active_wake_jobs = [this](const auto&) { return wake_jobs; }});
+    chief.reconcile();
+    project.write("a", "1\n");
+    project.write("b", "1\n");
+    project.commit();
+  }
+
+  DispatchMissionRequest write_task(const std::string& title,
+                                    std::vector<std::string> paths) const {
+    return {.lead_assistant_id = "ann",
+            .title = title,
+            .workspace_path = project.path(),
+            .allowed_paths = std::move(paths)};
+  }
+  // The latest worker that was started writes that, and says so.
+  ApprovalItem work(const std::string& file, const std::string& text) {
+    const WorkerRunRecord run = workers.back().run;
+    EXPECT_TRUE(chief.begin_worker(run.id));
+    NotedWorktree tree = chief.worktree_of(run);
+    if (!tree.path) {
+      const auto made = worktrees.create({.place = project.path(), .worker_id = run.id});
+      store.read(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
+      tree.path = made.path;
+    } else {
+      EXPECT_NO_THROW(project.git({"-C", *tree.path, "reset", "-q", "--hard", "main"}));
+    }
+    std::ofstream(*tree.path + "/" + file) << text;
+    worktrees.commit_all(*tree.path, "Work");
+    const ApprovalItem approval =
+        chief.record_handoff({.worker_id = run.id, .summary = "Wrote " + file}, std::nullopt);
+    chief.runtime_finished(run.id);
+    return approval;
+  }
+  ApprovalResolutionItem decide(const std::string& id, BatchDecision decision) {
+    return chief.resolve_approvals({id}, decision, std::nullopt).results.at(0);
+  }
+  std::string leftovers() const {
+    return project.git({"status", "--porcelain"}) +
+           project.git({"branch", "--format=%(refname:short)"});
+  }
+};
+
+TEST(Chief, MergesWhatIsApprovedAndReturnsConflicts) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const ApprovalItem first = it.work("a", "one\n");
+  EXPECT_EQ(first.kind, ApprovalKind::merge_worktree);
+  ASSERT_TRUE(first.merge_review) << first.decision_note.value_or("");
+  it.chief.dispatch(it.write_task("Two", {"a"}));
+  ASSERT_THAT(it.workers, SizeIs(2));
+  const ApprovalItem second = it.work("a", "two\n");
+
+  EXPECT_EQ(it.decide(first.id, BatchDecision::approve).status, ApprovalStatus::approved);
+  EXPECT_EQ(it.decide(first.id, BatchDecision::approve).status, ApprovalStatus::approved);
+  EXPECT_EQ(it.project.git({"log", "--oneline", "--", "a"}).size(),
+            it.project.git({"log", "-2", "--oneline", "--", "a"}).size());
+
+  // Others try to bring it up to date, twice. Then the user is asked.
+  std::string approval = second.id;
+  for (int round = 1; round <= 2; ++round) {
+    const auto conflict = it.decide(approval, BatchDecision::approve);
+    EXPECT_EQ(conflict.status, ApprovalStatus::conflict_returned) << conflict.message;
+    EXPECT_THAT(conflict.conflicting_files, ElementsAre("a"));
+    ASSERT_TRUE(conflict.rebase_worker_id);
+    const WorkerRunRecord& next = it.workers.back().run;
+    EXPECT_EQ(next.id, conflict.rebase_worker_id);
+    EXPECT_EQ(next.retry_round, static_cast<std::uint32_t>(round));
+    approval = it.work("a", "again " + std::to_string(round) + "\n").id;
+    it.project.write("a", "meanwhile " + std::to_string(round) + "\n");
+    it.project.commit();
+  }
+  EXPECT_FALSE(it.decide(approval, BatchDecision::approve).rebase_worker_id);
+  const auto open = it.store.read(ledger::list_approvals, ApprovalStatus::pending);
+  ASSERT_THAT(open, SizeIs(1));
+  EXPECT_THAT(open[0].title, HasSubstr("Manual conflict resolution needed (3/2)"));
+  EXPECT_EQ(it.decide(open[0].id, BatchDecision::reject).status, ApprovalStatus::rejected);
+  EXPECT_EQ(it.leftovers(), "main");
+}
+
+TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const std::string id = it.work("a", "one\n").id;
+  const std::string tree = it.store.read(ledger::find_approval, id)->worktree_path.value();
+  std::ofstream(tree + "/a") << "later\n";
+  it.worktrees.commit_all(tree, "Later");
+  EXPECT_EQ(it.decide(id, BatchDecision::approve).status, ApprovalStatus::needs_review);
+  const auto again = it.decide(id, BatchDecision::approve);
+  EXPECT_EQ(again.status, ApprovalStatus::pending) << again.message;
+  EXPECT_EQ(it.project.git({"show", "main:a"}), "1");
+  EXPECT_EQ(it.decide(id, BatchDecision::approve).status, ApprovalStatus::approved);
+  EXPECT_EQ(it.project.git({"show", "main:a"}), "later");
+  EXPECT_EQ(it.leftovers(), "main");
+
+  // A worker's failure can only be given up, or tried again.
+  it.chief.dispatch(it.write_task("Two", {"a"}));
+  const std::string run = it.workers.back().run.id;
+  it.chief.begin_worker(run);
+  const auto failed =
+      it.chief.record_handoff({.worker_id = run, .summary = "Error: quota exceeded"}, std::nullopt);
+  EXPECT_EQ(failed.kind, ApprovalKind::escalation);
+  it.chief.runtime_finished(run);
+  EXPECT_EQ(it.decide(failed.id, BatchDecision::approve).status, ApprovalStatus::pending);
+  const auto next = it.chief.resume({run, " Standard "});
+  EXPECT_EQ(next.engine, "Standard");
+  EXPECT_EQ(it.workers.back().run.id, next.id);
+  EXPECT_TRUE(it.chief.cancel_worker(next.id));
+}
+
+TEST(Chief, RunsAWorkflowStepByStep) {
+  TestChief it;
+  const auto step = [](const char* id, std::vector<std::string> after) {
+    return WorkflowDraftStep{
+        .id = id, .title = id, .lead_assistant_id = "ann", .depends_on_step_ids = std::move(after)};
+  };
+  const auto draft = it.chief.upsert_draft(
+      {.title = "Plan", .steps = {step("a", {}), step("b", {"c", "c"}), step("c", {"a", "c"})}},
+      ChiefDeliveryTarget{"s", "ws"});
+  const auto launched = it.chief.launch_draft(draft.id, std::nullopt, "/tmp");
+  EXPECT_THAT(launched.missions, SizeIs(3));
+  for (const char* title : {"a", "c", "b"}) {
+    ASSERT_EQ(it.delegations.back().delegation.title, title);
+    const std::string id = it.delegations.back().delegation.delegation_id;
+    ASSERT_TRUE(it.store.read(ledger::bind_delegation, id,
+                              ledger::DelegationBinding{"w", {}, "s-" + id, "t", "e"}));
+    if (title[0] == 'c') {
+      it.wake_jobs = {"job"};
+      EXPECT_THAT(it.chief.settle_turn(id, DelegationStatus::completed, "done"),
+                  ElementsAre("job"));
+      EXPECT_THAT(it.chief.settle_waiting("s-" + id, std::nullopt), IsEmpty());
+      it.wake_jobs.clear();
+      const auto settled = it.chief.settle_waiting("s-" + id, std::nullopt);
+      ASSERT_THAT(settled, SizeIs(1));
+      EXPECT_EQ(settled[0].last_report, "done");
+    } else {
+      EXPECT_THAT(it.chief.settle_turn(id, DelegationStatus::completed, "done"), IsEmpty());
+    }
+  }
+  EXPECT_THAT(it.reported, SizeIs(3));
+  EXPECT_THAT(it.store.change(ledger::claim_chief_delivery, it.reported.back())->results,
+              SizeIs(3));
+  EXPECT_THAT(failure_of([&] { it.chief.launch_draft(draft.id, std::nullopt, std::nullopt); }),
+              HasSubstr("is already launched"));
+  EXPECT_EQ(failure_of([&] {
+              sort_draft_steps({step("a", {"b"}), step("b", {"a"})});
+            }),
+            "Workflow draft contains a dependency cycle");
+}
+
+TEST(Chief, RefusesWorkThatNobodyCouldDo) {
+  TestChief it;
+  auto request = it.write_task("T", {"a"});
+  const auto complaint = [&] { return failure_of([&] { it.chief.dispatch(request); }); };
+  request.caller_tier = AgentTier::worker;
+  EXPECT_THAT(complaint(), HasSubstr("leaf executors"));
+  request.caller_tier.reset();
+  request.workspace_path = "relative/dir";
+  EXPECT_THAT(complaint(), testing::EndsWith("does not exist: relative/dir"));
+  request.workspace_path = it.directory.path();
+  EXPECT_THAT(complaint(), HasSubstr("Cannot resolve Git repository"));
+  request.workspace_path = it.project.path();
+  request.forbidden_paths = {"."};
+  EXPECT_THAT(complaint(), HasSubstr("exclude the entire"));
+  request.forbidden_paths.clear();
+  request.depends_on_mission_ids = {"nobody"};
+  EXPECT_THAT(complaint(), HasSubstr("Upstream mission not found: nobody"));
+  EXPECT_THAT(it.store.read(ledger::list_missions, true), IsEmpty());
+
+  const struct {
+    std::vector<std::string> templates;
+    std::optional<MissionKind> kind;
+    std::string runs;
+  } kCases[] = {{{"frontend"}, {}, "frontend0"},
+                {{"frontend"}, MissionKind::squad, "frontend0 verifier1"},
+                {{"verifier"}, MissionKind::squad, "coder0 verifier1"},
+                {{"researcher", "verifier"}, {}, "researcher0 verifier1"},
+                {{"unknown"}, MissionKind::squad, "coder0 verifier1"}};
+  request.depends_on_mission_ids.clear();
+  for (const auto& expected : kCases) {
+    request.template_ids = expected.templates;
+    request.kind = expected.kind;
+    std::string runs;
+    for (const auto& run : it.chief.dispatch(request).workers) {
+      runs += (runs.empty() ? "" : " ") + run.template_id + std::to_string(run.layer);
+      EXPECT_EQ(run.depends_on.size(), run.layer);
+    }
+    EXPECT_EQ(runs, expected.runs);
+  }
+}
+
+TEST(Patrol, TellsOfASituationOnceAndForgetsItWhenItIsOver) {
+  TestChief it;
+  const auto patrol = [&] {
+    std::string kinds;
+    for (const auto& alert : run_chief_patrol(it.store).alerts) {
+      kinds += alert.dedup_key.substr(0, alert.dedup_key.find(':')) + " ";
+    }
+    return kinds;
+  };
+  EXPECT_EQ(patrol(), "");
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  it.chief.dispatch(it.write_task("Two", {"a"}));
+  for (const char* assistant : {"ann", "bob"}) {
+    it.chief.dispatch({.caller_tier = AgentTier::chief,
+                       .lead_assistant_id = assistant,
+                       .title = "T",
+                       .workspace_path = "/repo/"});
+  }
+  const std::string run = it.workers.back().run.id;
+  it.chief.begin_worker(run);
+  it.store.change([](Database& database) {
+    database.run("UPDATE worker_runs SET updated_at = '2026-01-01T00:00:00.000Z'");
+  });
+  EXPECT_EQ(patrol(), "conflict dir_conflict stalled ");
+  EXPECT_EQ(patrol(), "");
+  const auto receipt = it.chief.note_activity(run, "9999");
+  ASSERT_TRUE(receipt);
+  EXPECT_TRUE(receipt->cleared_stall);
+
+  // The user doesn't want to hear of it for a while.
+  const auto dismissed =
+      dismiss_active_alerts(it.store, ProactiveAlertKind::cross_assistant_conflict, std::nullopt);
+  EXPECT_EQ(dismissed.dismissed_count, 2U);
+  EXPECT_EQ(dismissed.resolved_conflict_threads, 0U) << "The conflicts are still there";
+  EXPECT_EQ(patrol(), "");
+  for (const auto& mission : it.store.read(ledger::list_missions, false)) {
+    it.chief.cancel_mission(mission.id, std::nullopt);
+  }
+  EXPECT_THAT(it.store.read(ledger::list_open_threads), IsEmpty());
+  EXPECT_FALSE(dismiss_alert(it.store, "unknown", 10).updated);
+}
+
+}  // namespace
+}  // namespace brask

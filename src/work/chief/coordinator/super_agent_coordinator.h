@@ -1,0 +1,138 @@
+// SuperAgentCoordinator: the one through whom missions, and all who work on them, change. After
+// each change it starts what may begin now.
+#pragma once
+
+#include <atomic>
+#include <functional>
+
+#include "changes/worktrees/worker_worktrees.h"
+#include "work/chief/coordinator/patrol.h"
+#include "work/chief/ledger/delegation_ledger.h"
+#include "work/chief/ledger/draft_ledger.h"
+#include "work/chief/ledger/worker_claims.h"
+#include "work/chief/memory/chief_memory.h"
+
+namespace brask {
+
+// Who does the work. Each only begins it, and returns at once; the work tells the coordinator how
+// it fares.
+struct ChiefHands {
+  std::function<void(const ClaimedWorker&)> start_worker;
+  std::function<void(const ledger::ClaimedDelegation&)> start_delegation;
+  // A delegation has ended: perhaps the Chief is to be told.
+  std::function<void(const std::string& delegation)> report;
+  // Jobs that will still wake a session.
+  std::function<std::vector<std::string>(const std::string& session)> active_wake_jobs;
+};
+
+// For any number of tasks. All have to outlive it. Everything throws Failure, unless it says so;
+// what only follows from a change, such as an alert, is logged when it fails.
+class SuperAgentCoordinator {
+ public:
+  SuperAgentCoordinator(SuperAgentStore& store, ChiefMemory& memory, WorkerWorktrees& worktrees)
+      : store_(store), memory_(memory), worktrees_(worktrees) {}
+
+  // Before anything else.
+  void connect(ChiefHands hands) { hands_ = std::move(hands); }
+
+  SuperAgentStore& store() const { return store_; }
+  ChiefMemory& memory() const { return memory_; }
+
+  // Starts all that may begin. Never fails. Nothing begins before reconcile() has been there once:
+  // the places of the dead would still be taken.
+  void schedule();
+  // Finds out what other processes were working on when they died. Gives the runs that can be
+  // resumed, and tells the user of them.
+  std::vector<WorkerRunRecord> reconcile();
+
+  ChiefConfig update_config(const ChiefConfigPatch& patch);
+  SuperAgentOverview overview(const std::optional<std::string>& mission_id);
+
+  // --- missions
+  // `delivery` is the Chief's conversation that is to hear of the result.
+  DispatchMissionResult dispatch(const DispatchMissionRequest& request,
+                                 const std::optional<ChiefDeliveryTarget>& delivery = {});
+  WorkerRunRecord reinforce(const ReinforceSquadRequest& request);
+  // With all missions that only wait for it.
+  CancelMissionDetailedResult cancel_mission(const std::string& id,
+                                             const std::optional<std::string>& reason);
+  CancelMissionDetailedResult cancel_interrupted(const std::string& reason);
+
+  // --- delegations
+  // False when that changes nothing.
+  bool transition(const std::string& delegation, DelegationStatus status,
+                  const std::optional<std::string>& report);
+  // The turn has ended. Gives the jobs that keep the delegation waiting, if any do.
+  std::vector<std::string> settle_turn(const std::string& delegation, DelegationStatus status,
+                                       const std::string& report);
+  // A session has nothing left to wait for: what waited there is completed, or has failed when
+  // `cancelled` is the job that it will never hear of. Gives what has changed.
+  std::vector<DelegationRecord> settle_waiting(const std::string& session,
+                                               const std::optional<std::string>& cancelled);
+
+  // --- runs of workers
+  // False when the run isn't to begin any more.
+  bool begin_worker(const std::string& id);
+  std::optional<ledger::ActivityReceipt> note_activity(const std::string& id,
+                                                       const std::string& seen);
+  // Nothing works on the run any more.
+  void runtime_finished(const std::string& id);
+  // Gives whether there was anything to stop.
+  bool cancel_worker(const std::string& id);
+  // A run has ended without a word of its agent.
+  void settle_exit(const std::string& id, WorkerRunStatus status, const std::string& message);
+  // What a worker has come to, for the user's approval. `assistant_root` is where the assistant who
+  // leads it keeps his memories.
+  ApprovalItem record_handoff(WorkerHandoff handoff,
+                              const std::optional<std::string>& assistant_root);
+  // Another attempt in the same working tree.
+  WorkerRunRecord resume(const ResumeWorkerRequest& request);
+  // The engine that runs a worker whose own says nothing.
+  std::string inherited_engine(const std::string& assistant_id,
+                               const std::optional<std::string>& explicit_engine);
+
+  // --- what the user decides
+  // One after the other. What was changed since the user saw it is shown again instead.
+  BatchApprovalResult resolve_approvals(const std::vector<std::string>& ids, BatchDecision decision,
+                                        const std::optional<std::string>& note);
+
+  WorkflowDraftRecord upsert_draft(const UpsertWorkflowDraftRequest& request,
+                                   const std::optional<ChiefDeliveryTarget>& delivery = {});
+  bool discard_draft(const std::string& id);
+  // Where the steps say nothing of it, they work in that workspace. `steps` may have other
+  // assistants than the draft.
+  LaunchWorkflowDraftResult launch_draft(const std::string& id,
+                                         const std::optional<std::vector<WorkflowDraftStep>>& steps,
+                                         const std::optional<std::string>& workspace_path);
+
+  // The working tree of a run, beside the project of its mission.
+  NotedWorktree worktree_of(const WorkerRunRecord& run);
+
+ private:
+  struct Resolution;
+
+  void require_write_scope(const std::optional<std::string>& workspace,
+                           const WorkerMandate& mandate) const;
+  ledger::PlannedMission plan_delegation(MissionRecord mission, WorkerMandate mandate,
+                                         const std::optional<std::string>& project_workspace_id);
+  std::vector<std::string> cancel_downstream(const std::string& upstream,
+                                             const std::string& reason);
+  void reconcile_alerts(const std::string& after);
+  void tidy_worktrees();
+  void report_neighbours(const std::vector<std::string>& missions);
+
+  void decide(Resolution& it, BatchDecision decision, const std::optional<std::string>& note);
+  void reject(Resolution& it, const std::optional<std::string>& note);
+  void merge(Resolution& it);
+  void release(Resolution& it);
+  void return_conflict(Resolution& it, const MergeOutcome& conflict);
+  void remember_outcome(const Resolution& it, const std::optional<std::string>& note);
+
+  SuperAgentStore& store_;
+  ChiefMemory& memory_;
+  WorkerWorktrees& worktrees_;
+  ChiefHands hands_;
+  std::atomic<bool> reconciled_ = false;
+};
+
+}  // namespace brask

@@ -1,0 +1,316 @@
+// How runs of workers begin, end and go on after a crash.
+#include <algorithm>
+#include <filesystem>
+
+#include "base/crypto/random.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
+#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/ledger/alert_ledger.h"
+#include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/records/ledger_time.h"
+#include "work/chief/records/tier_rules.h"
+#include "work/workers/terminal_provider_error.h"
+
+namespace brask {
+
+namespace {
+
+WorkerRunRecord needed(SuperAgentStore& store, const std::string& id) {
+  auto run = store.read(ledger::find_worker, id);
+  if (!run) throw Failure("Worker not found: " + id);
+  return *std::move(run);
+}
+
+}  // namespace
+
+bool SuperAgentCoordinator::begin_worker(const std::string& id) {
+  return store_.change(ledger::mark_worker_running, id, store_.epoch());
+}
+
+std::optional<ledger::ActivityReceipt> SuperAgentCoordinator::note_activity(
+    const std::string& id, const std::string& seen) {
+  return store_.change(ledger::touch_worker_activity, id, store_.epoch(), seen);
+}
+
+void SuperAgentCoordinator::runtime_finished(const std::string& id) {
+  store_.change(ledger::clear_runtime_live, id, store_.epoch());
+  schedule();
+}
+
+bool SuperAgentCoordinator::cancel_worker(const std::string& id) {
+  const WorkerRunRecord run = needed(store_, id);
+  const auto stopped = store_.change(ledger::cancel_with_reason, run.mission_id, id, std::nullopt);
+  schedule();
+  reconcile_alerts("cancelling worker " + id);
+  return !stopped.empty();
+}
+
+void SuperAgentCoordinator::settle_exit(const std::string& id, WorkerRunStatus status,
+                                        const std::string& message) {
+  WorkerRunRecord run = needed(store_, id);
+  run.status = status;
+  run.updated_at = ledger_time();
+  run.finished_at = is_over(status) ? std::optional(run.updated_at) : std::nullopt;
+  run.handoff =
+      WorkerHandoff{.worker_id = run.id,
+                    .mission_id = run.mission_id,
+                    .lead_assistant_id = run.lead_assistant_id,
+                    .engine = run.engine,
+                    .outcome = status == WorkerRunStatus::stopped ? HandoffOutcome::rejected
+                                                                  : HandoffOutcome::failed,
+                    .summary = message};
+  store_.change(ledger::settle_active_worker, run, std::nullopt);
+  schedule();
+  reconcile_alerts("worker " + id + " exit");
+}
+
+NotedWorktree SuperAgentCoordinator::worktree_of(const WorkerRunRecord& run) {
+  const auto mission = store_.read(ledger::find_mission, run.mission_id);
+  return {.project = mission ? mission->workspace_path : std::nullopt,
+          .id = run.worktree_id,
+          .path = run.worktree_path,
+          .branch = run.branch};
+}
+
+ApprovalItem SuperAgentCoordinator::record_handoff(
+    WorkerHandoff handoff, const std::optional<std::string>& assistant_root) {
+  WorkerRunRecord run = needed(store_, handoff.worker_id);
+  if (!is_live(run.status)) {
+    throw Failure(
+        fill_in("Worker {} cannot deliver a handoff in state {}", run.id, to_word(run.status)));
+  }
+  if (!store_.read(ledger::find_mission, run.mission_id)) {
+    throw Failure("Mission not found: " + run.mission_id);
+  }
+  handoff.mission_id = run.mission_id;
+  handoff.lead_assistant_id = run.lead_assistant_id;
+  if (is_blank(handoff.engine)) handoff.engine = run.engine;
+  HandoffOutcome outcome = handoff.outcome.value_or(HandoffOutcome::succeeded);
+  if (const auto error = detect_terminal_provider_error(handoff.summary);
+      error && outcome == HandoffOutcome::succeeded) {
+    log_warning("chief",
+                fill_in("super_agent: downgrading worker {} handoff outcome from succeeded "
+                        "to failed ({})",
+                        run.id, *error));
+    outcome = HandoffOutcome::failed;
+    const auto tells = [&](const std::string& it) { return it.find(*error) != it.npos; };
+    if (std::ranges::none_of(handoff.pitfalls, tells)) {
+      handoff.pitfalls.push_back(
+          fill_in("Terminal provider/quota error detected in worker output ({})", *error));
+    }
+  }
+  handoff.outcome = outcome;
+  const bool failed = outcome != HandoffOutcome::succeeded;
+  run.updated_at = ledger_time();
+  run.handoff = handoff;
+
+  ApprovalItem approval{.id = "apr_" + new_hex_id(),
+                        .item_id = run.item_id,
+                        .mission_id = run.mission_id,
+                        .worker_id = run.id,
+                        .lead_assistant_id = run.lead_assistant_id,
+                        .title = run.title,
+                        .summary = handoff.summary,
+                        .diff_stats = handoff.diff_stats,
+                        .branch = run.branch,
+                        .worktree_path = run.worktree_path,
+                        .created_at = run.updated_at};
+  if (failed) {
+    const auto most = store_.read(ledger::read_chief_config).max_retry_rounds;
+    ++run.retry_round;
+    run.finished_at = run.updated_at;
+    run.status = WorkerRunStatus::failed;
+    approval.kind = ApprovalKind::escalation;
+    approval.title = run.retry_round > most
+                         ? fill_in("Circuit breaker triggered ({}/{} retries): {}", run.retry_round,
+                                   most, run.title)
+                         : "Worker failed: " + run.title;
+    approval.options = {"Retry with alternate engine", "Stop and discard worktree"};
+  } else {
+    run.status = WorkerRunStatus::ready_for_approval;
+    approval.kind =
+        run.uses_worktree ? ApprovalKind::merge_worktree : ApprovalKind::accept_readonly;
+    if (run.uses_worktree) {
+      try {
+        const WorktreeReview review = worktrees_.review(worktree_of(run));
+        approval.merge_review = MergeReview{review.source_commit, review.target_ref};
+      } catch (const std::exception& failure) {
+        approval.status = ApprovalStatus::needs_review;
+        approval.decision_note = std::string("Cannot capture review snapshot: ") + failure.what();
+      }
+    }
+  }
+  const CancelShield shield;
+  if (!store_.change(ledger::settle_active_worker, run, std::optional(approval))) {
+    throw Failure(fill_in("Worker {} already settled its handoff", run.id));
+  }
+
+  const auto attempt = [&](const char* what, const auto& work) {
+    try {
+      work();
+    } catch (const std::exception& failure) {
+      log_warning("chief", fill_in("super_agent: failed to {} for worker {}: {}", what, run.id,
+                                   failure.what()));
+    }
+  };
+  if (failed) {
+    attempt("end what waits", [&] {
+      const auto mission = store_.read(ledger::find_mission, run.mission_id);
+      if (mission && (mission->status == MissionStatus::failed ||
+                      mission->status == MissionStatus::cancelled)) {
+        cancel_downstream(mission->id, handoff.summary);
+      }
+    });
+  }
+  schedule();
+  reconcile_alerts("worker " + run.id + " handoff");
+  if (failed) {
+    attempt("update profile", [&] { memory_.count_handoff(handoff); });
+    attempt("remember the failure", [&] {
+      memory_.record({.assistant_id = run.lead_assistant_id,
+                      .category = DigestCategory::mission_outcome,
+                      .title = fill_in("Worker {} failed: {}", run.role_name, run.title),
+                      .summary = filled(handoff.summary).value_or("No report"),
+                      .tags = {"worker-failed", run.engine},
+                      .item_id = run.item_id});
+    });
+  }
+  if (const auto root = filled(assistant_root)) {
+    attempt("write the handoff to memory", [&] { memory_.remember_handoff(*root, handoff); });
+  }
+  if (const auto suggestion = filled(handoff.suggest_cross_assistant)) {
+    attempt("pass on its suggestion", [&] {
+      auto alert = new_alert(store_.read(ledger::read_chief_config),
+                             ProactiveAlertKind::cross_domain_suggestion,
+                             fill_in("suggest:{}:{}", run.id, *suggestion));
+      alert.severity = "info";
+      alert.title = "Cross-assistant follow-up suggested by " + run.lead_assistant_id;
+      alert.summary = *suggestion;
+      alert.related_assistant_ids = {run.lead_assistant_id};
+      if (run.item_id) alert.related_item_ids = {*run.item_id};
+      alert.requires_user_approval = true;
+      alert.draft_action = Json{{"action", "delegate_followup"},
+                                {"fromAssistantId", run.lead_assistant_id},
+                                {"suggestion", *suggestion}};
+      store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
+    });
+  }
+  return approval;
+}
+
+WorkerRunRecord SuperAgentCoordinator::resume(const ResumeWorkerRequest& request) {
+  const WorkerRunRecord old = needed(store_, request.worker_id);
+  if (old.uses_worktree && filled(old.worktree_path)) WorkerWorktrees::verify(worktree_of(old));
+  WorkerRunRecord next = old;
+  next.id = "wrk_" + new_hex_id();
+  next.engine = filled(request.override_engine).value_or(old.engine);
+  next.status = WorkerRunStatus::queued;
+  ++next.retry_round;
+  next.superseded_by.reset();
+  next.handoff.reset();
+  next.finished_at.reset();
+  next.updated_at = ledger_time();
+  store_.change(ledger::resume_attempt, old.id, next);
+  schedule();
+  return next;
+}
+
+std::string SuperAgentCoordinator::inherited_engine(
+    const std::string& assistant_id, const std::optional<std::string>& explicit_engine) {
+  const ChiefConfig config = store_.read(ledger::read_chief_config);
+  const auto profile = store_.read(ledger::find_assistant_profile, assistant_id);
+  const auto own = explicit_engine ? explicit_engine
+                   : profile       ? std::optional(profile->engine)
+                                   : std::nullopt;
+  return first_engine_candidate({own, config.engine}).value_or("Standard");
+}
+
+std::vector<WorkerRunRecord> SuperAgentCoordinator::reconcile() {
+  const CancelShield shield;
+  const auto lost = store_.change(ledger::reconcile_with_living, store_.living_epochs());
+  for (const ApprovalItem& approval : lost.unfinished) {
+    try {
+      const auto mission = store_.read(ledger::find_mission, approval.mission_id);
+      if (mission && filled(mission->workspace_path)) {
+        worktrees_.settle_merge(*filled(mission->workspace_path));
+      }
+    } catch (const std::exception& failure) {
+      log_warning("chief", fill_in("Can't look after the merge of approval {}: {}", approval.id,
+                                   failure.what()));
+    }
+  }
+  if (!lost.unfinished.empty()) {
+    log_warning("chief", fill_in("Super-Agent marked {} incomplete approval(s) for manual review",
+                                 lost.unfinished.size()));
+  }
+  for (const WorkerRunRecord& run : lost.interrupted) {
+    if (!run.uses_worktree || run.worktree_path) continue;
+    try {
+      worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id);
+    } catch (const std::exception& failure) {
+      log_warning("chief",
+                  fill_in("Can't look after what worker {} has begun: {}", run.id, failure.what()));
+    }
+  }
+  tidy_worktrees();
+  reconciled_ = true;
+  schedule();
+  const auto& runs = lost.interrupted;
+  if (runs.empty()) return runs;
+
+  std::vector<std::string> ids, assistants;
+  for (const WorkerRunRecord& run : runs) {
+    ids.push_back(run.id);
+    if (std::ranges::find(assistants, run.lead_assistant_id) == assistants.end()) {
+      assistants.push_back(run.lead_assistant_id);
+    }
+  }
+  auto alert = new_alert(store_.read(ledger::read_chief_config),
+                         ProactiveAlertKind::interrupted_recovery, "recovery:" + joined(ids, ","));
+  alert.title = fill_in("{} interrupted worker(s) preserved for recovery", runs.size());
+  alert.summary = "Worktrees and claims were kept intact. Resume in-place or switch engine.";
+  alert.related_assistant_ids = std::move(assistants);
+  for (const WorkerRunRecord& run : runs) {
+    if (run.item_id) alert.related_item_ids.push_back(*run.item_id);
+  }
+  alert.requires_user_approval = true;
+  alert.draft_action =
+      Json{{"action", "resume_interrupted"}, {"workerIds", JsonArray(ids.begin(), ids.end())}};
+  store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
+  return runs;
+}
+
+// A crash may have come between the end of a run and that of its working tree.
+void SuperAgentCoordinator::tidy_worktrees() {
+  const auto ended = store_.read([](Database& database) {
+    Query rows(
+        database,
+        "SELECT " + ledger::kWorkerColumns +
+            " FROM worker_runs AS w WHERE uses_worktree = 1 AND superseded_by IS NULL AND "
+            "status IN ('stopped', 'merged') AND runtime_live = 0 AND worktree_path IS NOT "
+            "NULL AND NOT EXISTS (SELECT 1 FROM approval_queue AS a WHERE a.worker_id = w.id "
+            "AND a.status IN ('pending', 'applying', 'needs_review')) "
+            "ORDER BY updated_at DESC LIMIT 200");
+    return ledger::all_rows(rows, ledger::read_worker);
+  });
+  for (const WorkerRunRecord& run : ended) {
+    std::error_code error;
+    if (!std::filesystem::exists(*run.worktree_path, error)) continue;
+    try {
+      const NotedWorktree tree = worktree_of(run);
+      if (run.status == WorkerRunStatus::stopped) {
+        worktrees_.discard(tree);
+      } else {
+        worktrees_.release(tree, "HEAD");
+      }
+    } catch (const std::exception& failure) {
+      log_warning("chief",
+                  fill_in("The working tree of worker {} stays: {}", run.id, failure.what()));
+    }
+  }
+}
+
+}  // namespace brask

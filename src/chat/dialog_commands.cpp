@@ -56,7 +56,8 @@ OpenSessionRequest kernel_request(const Call& call) {
       .model = filled(request.model_id),
       .reasoning_preset = filled(request.reasoning_effort),
       .permission_policy = filled(request.permission_policy),
-      .assistant = {filled(request.assistant_id), request.is_assistant_workspace},
+      .assistant = {filled(request.assistant_id), request.is_assistant_workspace,
+                    request.inject_chief_context},
       .legacy_directory = filled(request.legacy_session_dir)};
   refuse_collab_session(open.session_id);
   validate_session_id(open.session_id);

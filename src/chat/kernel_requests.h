@@ -30,6 +30,7 @@ struct OpenKernelSessionRequest {
   std::optional<std::string> permission_policy;
   std::optional<std::string> assistant_id;
   std::optional<bool> is_assistant_workspace;
+  std::optional<bool> inject_chief_context;
   std::optional<std::string> legacy_session_dir;
 
   static void fields(auto& f, auto& it) {
@@ -45,6 +46,7 @@ struct OpenKernelSessionRequest {
     f("permissionPolicy", it.permission_policy, alias("permission_policy"));
     f("assistantId", it.assistant_id, alias("assistant_id"));
     f("isAssistantWorkspace", it.is_assistant_workspace, alias("is_assistant_workspace"));
+    f("injectChiefContext", it.inject_chief_context, alias("inject_chief_context"));
     f("legacySessionDir", it.legacy_session_dir, alias("legacy_session_dir"));
   }
 };

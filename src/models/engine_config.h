@@ -169,6 +169,7 @@ struct SessionPlace {
   std::optional<std::string> assistant_id;
   std::optional<std::string> assistant_root;  // its workspace
   bool is_with_assistant = false;             // the session works in there
+  bool is_chief = false;                      // the session is told of all who work for it
 };
 
 // The web search that the user has chosen; empty when there is none.

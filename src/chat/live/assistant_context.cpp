@@ -61,6 +61,7 @@ AssistantContext assistant_context(const WorkspaceStore& workspaces, const Assis
   auto workspace = workspaces.find_workspace_any(workspace_id.value_or(""));
   if (!workspace && here) workspace = workspaces.find_workspace_by_path(to_utf8(here->native()));
   AssistantContext context;
+  context.is_chief = wish.is_chief.value_or(workspace && workspace->is_chief());
   if (wish.id && !is_blank(*wish.id)) {
     context.id = trim(*wish.id);
   } else if (workspace && !workspace->assistant_id.value_or("").empty()) {
@@ -88,6 +89,7 @@ void AssistantContext::apply_to(CorvaleConfig& config) const {
   config.place.assistant_id = id;
   config.place.assistant_root = root;
   config.place.is_with_assistant = works_there;
+  config.place.is_chief = is_chief;
 }
 
 ExtensionRuntime::Extensions AssistantContext::persona(const WorkingDirectory& directory) const {

@@ -17,12 +17,14 @@ struct CorvaleConfig;
 struct AssistantWish {
   std::optional<std::string> id = {};
   std::optional<bool> is_workspace = {};  // whether the session works in its workspace
+  std::optional<bool> is_chief = {};      // whether it leads the others there
 };
 
 struct AssistantContext {
   std::optional<std::string> id;
   std::optional<std::string> root;  // of its workspace
   bool works_there = false;
+  bool is_chief = false;
 
   // Tells extensions of it.
   void apply_to(CorvaleConfig& config) const;

@@ -1,8 +1,7 @@
 #include "chat/live/delivery_target.h"
 
-#include <algorithm>
-
-#include "base/text/ascii.h"
+#include "base/json/json.h"
+#include "base/log/log.h"
 #include "chat/live/execution_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
@@ -11,13 +10,8 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kChief = "brask-chief";
-
 bool is_chief(const WorkspaceInfoDto& workspace) {
-  const auto names_it = [](std::string_view text) { return equal_ignoring_case(text, kChief); };
-  return workspace.is_assistant() && workspace.is_available && !workspace.has_remote_identity() &&
-         (std::ranges::any_of(workspace.tags, names_it) ||
-          names_it(workspace.assistant_id.value_or("")));
+  return workspace.is_chief() && workspace.is_available && !workspace.has_remote_identity();
 }
 
 bool is_conversation_in(const SessionMetadata& session, const std::string& workspace_id) {
@@ -45,6 +39,15 @@ void require_delivery_target(SessionStore& sessions, const std::string& session_
   const auto session = sessions.find_metadata(
       session_id, {.workspace_id = workspace->id, .workspace_path = workspace->root_path});
   if (!session || !is_conversation_in(*session, workspace->id) || !is_here(*session)) throw gone;
+}
+
+void log_delivery(const DeliveryLog& it) {
+  log_line("chief_delivery " + write_json({{"chief_session_id", it.chief_session_id},
+                                           {"delegation_id", it.delegation_id},
+                                           {"delivery_status", it.status},
+                                           {"mission_id", it.mission_id},
+                                           {"skip_reason", it.reason},
+                                           {"turn_id", it.turn_id}}));
 }
 
 }  // namespace brask

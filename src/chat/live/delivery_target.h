@@ -21,4 +21,15 @@ inline constexpr std::string_view kNoDeliveryTarget = "Chief delivery target no 
 void require_delivery_target(SessionStore& sessions, const std::string& session_id,
                              const std::string& workspace_id);
 
+// What has become of such a prompt, for those who want to know.
+struct DeliveryLog {
+  std::string delegation_id;
+  std::string mission_id;
+  std::string chief_session_id = {};
+  std::string status = {};
+  std::string reason = {};
+  std::string turn_id = {};
+};
+void log_delivery(const DeliveryLog& it);
+
 }  // namespace brask

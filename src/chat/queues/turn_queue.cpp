@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/execution_place.h"
@@ -13,18 +14,6 @@ namespace {
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
   return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
           prompt.id};
-}
-
-// For those who want to know what has become of delegated work.
-void log_delivery(const BraskTurnQueuePrompt& prompt, std::string_view status,
-                  std::string_view reason) {
-  const JsonArray& ids = *prompt.delivery_ids->array();
-  log_line("chief_delivery " + write_json({{"chief_session_id", prompt.session_id},
-                                           {"delegation_id", ids.front()},
-                                           {"delivery_status", status},
-                                           {"mission_id", ids.back()},
-                                           {"skip_reason", reason},
-                                           {"turn_id", prompt.id}}));
 }
 
 void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
@@ -326,7 +315,10 @@ void TurnQueue::drain(const std::string& session_id) {
       settle(*next, "pending");
       throw;
     }
-    if (next->delivery_ids && next->delivery_ids->array()) log_delivery(*next, outcome, reason);
+    if (const auto ids = texts_in(next->delivery_ids.value_or(Json())); ids.size() == 2) {
+      log_delivery(
+          {ids[0], ids[1], next->session_id, std::string(outcome), std::string(reason), next->id});
+    }
     settle(*next, outcome);
   }
 }

@@ -43,7 +43,10 @@ void add_worker_commands(Router& router, Workers& workers) {
     return to_json(workers.start(request, false));
   });
   router.add("brask_worker_steer", [&](Call& call) {
-    return Json(send(workers, read<WorkerSendRequest>(call), "steer").has_value());
+    const auto request = read<WorkerSendRequest>(call);
+    // An assistant's own session isn't steered from outside.
+    if (trim(request.worker_id).starts_with("dlg_")) return Json(false);
+    return Json(send(workers, request, "steer").has_value());
   });
   router.add("brask_worker_send", [&](Call& call) {
     const auto request = read<WorkerSendRequest>(call);

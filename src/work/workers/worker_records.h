@@ -26,6 +26,7 @@ struct WorkerSummaryView {
   std::optional<std::string> worktree_id;
   std::optional<std::string> model;
   std::string kind = "standalone";
+  std::optional<std::string> mission_id = {};
 
   // Nothing becomes of it any more.
   bool is_over() const {
@@ -48,7 +49,19 @@ struct WorkerSummaryView {
     f("worktreeId", it.worktree_id);
     f("model", it.model);
     f("kind", it.kind);
+    f("missionId", it.mission_id);
   }
+};
+
+// A report as it is shown: the beginning of a long one.
+std::string worker_report(std::string_view text);
+
+// The end of all that a worker has said.
+struct WorkerTranscript {
+  std::string text;
+  bool is_cut = false;
+
+  void add(std::string_view more);
 };
 
 // With what it has said and done.

@@ -8,8 +8,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/lines.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "chat/live/unattended_turn.h"
 #include "sessions/records/session_id.h"
@@ -20,23 +20,15 @@ namespace brask {
 
 namespace {
 
-constexpr std::size_t kLongestReport = 1600;  // in characters
 constexpr std::size_t kLongestTitle = 120;
-constexpr std::size_t kLongestTranscript = 128 * 1024;
 
 std::string now() { return to_rfc3339_milliseconds(std::chrono::system_clock::now()); }
-
-std::string shortened(std::string_view text, std::size_t most) {
-  const std::string_view kept = first_characters(text, most);
-  if (kept.size() == text.size()) return std::string(text);
-  return std::string(kept.substr(0, kept.find_last_not_of(" \t\r\n") + 1)) + "…";
-}
 
 std::string title_of(const WorkerStartRequest& request) {
   if (auto title = filled(request.title)) return *std::move(title);
   const auto prompt = filled(request.prompt);
   if (!prompt) throw Failure("Worker title or prompt is required");
-  return shortened(split_lines(*prompt).front(), kLongestTitle);
+  return excerpt(split_lines(*prompt).front(), kLongestTitle);
 }
 
 void finish(WorkerSummaryView& view, const TurnResult& last) {
@@ -53,7 +45,7 @@ void finish(WorkerSummaryView& view, const TurnResult& last) {
     case TurnResult::End::failed:
       view.status = "failed";
   }
-  view.last_report = shortened(report, kLongestReport);
+  view.last_report = worker_report(report);
 }
 
 }  // namespace
@@ -63,10 +55,8 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   WorkerSummaryView& view = worker.view;
   view.title = title_of(request);
   view.id = filled(request.worker_id).value_or(new_uuid());
-  for (const char* other : {"wrk_", "dlg_"}) {
-    if (view.id.starts_with(other)) {
-      throw Failure("Super-Agent workers must be launched through the Super-Agent ledger");
-    }
+  if (OtherWorkers::has(view.id)) {
+    throw Failure("Super-Agent workers must be launched through the Super-Agent ledger");
   }
   worker.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
   validate_session_id(worker.session_id);
@@ -85,7 +75,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   view.model = filled(request.model);
   view.started_at = view.updated_at = now();
   const auto prompt = filled(request.prompt);
-  if (prompt) view.last_report = shortened(*prompt, kLongestReport);
+  if (prompt) view.last_report = worker_report(*prompt);
 
   const auto refuse_twice = [&] {
     throw Failure("Worker attempt is already registered: " + view.id);
@@ -120,13 +110,14 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
 std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) const {
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
+  if (others_) found = others_->list();
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
-    const WorkerSummaryView& view = worker.view;
-    if ((filter.all.value_or(true) || !view.is_over()) &&
-        (!status || equal_ignoring_case(*status, view.status)) && (!item || view.item_id == item)) {
-      found.push_back(view);
-    }
+    found.push_back(worker.view);
   }
+  std::erase_if(found, [&](const WorkerSummaryView& view) {
+    return (filter.all == false && view.is_over()) ||
+           (status && !equal_ignoring_case(*status, view.status)) || (item && view.item_id != item);
+  });
   std::ranges::sort(found, {}, [](const auto& it) { return std::tie(it.started_at, it.id); });
   return found;
 }
@@ -134,14 +125,18 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
 WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t> tail) const {
   WorkerReadView read;
   std::optional<std::string> base;
-  {
+  if (others_ && OtherWorkers::has(id)) {
+    auto found = others_->read(id);
+    if (!found) throw Failure("Worker not found: " + id);
+    read = *std::move(found);
+  } else {
     const auto all = workers_.lock();
     const auto found = all->find(id);
     if (found == all->end()) throw Failure("Worker not found: " + id);
     const Worker& worker = found->second;
     read.worker = worker.view;
-    read.transcript = worker.transcript;
-    read.transcript_truncated = worker.transcript_cut;
+    read.transcript = worker.transcript.text;
+    read.transcript_truncated = worker.transcript.is_cut;
     if (worker.worktree) base = worker.worktree->base_commit;
   }
   if (is_blank(read.transcript)) {
@@ -158,6 +153,7 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
     read.transcript = std::move(last);
     read.transcript_truncated = true;
   }
+  if (!read.files_changed.empty() || read.diff_stats) return read;
   try {
     auto differences = worktree_differences(read.worker.worktree_path.value_or(""), base);
     read.files_changed = std::move(differences.files);
@@ -170,6 +166,7 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
 
 std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std::string& content,
                                                const std::string& mode) {
+  if (others_ && OtherWorkers::has(id)) return others_->send(id, content, mode);
   std::string session;
   SessionScope scope;
   bool is_heard = false;
@@ -194,11 +191,12 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
   return change(id, [&](WorkerSummaryView& view) {
     if (view.is_over()) return;  // it was quick
     view.status = "working";
-    view.last_report = shortened(content, kLongestReport);
+    view.last_report = worker_report(content);
   });
 }
 
 bool Workers::stop(const std::string& id, const std::string& reason) {
+  if (others_ && OtherWorkers::has(id)) return others_->stop(id, reason);
   // Whoever begins it is the only one who knows of the working tree.
   const CancelShield shield;
   std::string session;
@@ -227,7 +225,7 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   }
   const auto stopped = change(id, [&](WorkerSummaryView& view) {
     view.status = "stopped";
-    view.last_report = shortened(report, kLongestReport);
+    view.last_report = worker_report(report);
   });
   tell_item(*stopped);
   return true;
@@ -285,14 +283,7 @@ std::optional<WorkerSummaryView> Workers::change(const std::string& id, const au
 void Workers::add_text(const std::string& id, std::string_view text) {
   const auto all = workers_.lock();
   const auto found = all->find(id);
-  if (found == all->end()) return;
-  std::string& transcript = found->second.transcript;
-  transcript += text;
-  if (transcript.size() <= kLongestTranscript) return;
-  std::size_t cut = transcript.size() - kLongestTranscript;
-  while (cut < transcript.size() && (transcript[cut] & 0xC0) == 0x80) ++cut;
-  transcript.erase(0, cut);
-  found->second.transcript_cut = true;
+  if (found != all->end()) found->second.transcript.add(text);
 }
 
 // Has the worker take a turn with the prompt, after all others. False when it is over.

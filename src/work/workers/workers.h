@@ -15,6 +15,7 @@
 #include "changes/worktrees/worker_worktrees.h"
 #include "chat/live/conversation.h"
 #include "work/items/item_ledger.h"
+#include "work/workers/other_workers.h"
 #include "work/workers/worker_records.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -34,6 +35,10 @@ class Workers {
         items_(items),
         events_(events) {}
   ~Workers() { end(); }
+
+  // Before anybody asks for workers. These are listed as well, and whatever is meant for one of
+  // them goes there.
+  void add(OtherWorkers& others) { others_ = &others; }
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
   // title, or waits for the first message. Throws Failure.
@@ -60,8 +65,7 @@ class Workers {
     WorkerSummaryView view;
     std::string session_id;
     SessionScope scope;
-    std::string transcript;
-    bool transcript_cut = false;
+    WorkerTranscript transcript;
     std::optional<WorkerWorktree> worktree;
     std::deque<std::string> prompts;  // that wait for their turns
     bool is_stopping = false;
@@ -81,6 +85,7 @@ class Workers {
   WorkerWorktrees& worktrees_;
   const ItemLedger& items_;
   const EventBus events_;
+  OtherWorkers* others_ = nullptr;
   Guarded<All> workers_;
 };
 

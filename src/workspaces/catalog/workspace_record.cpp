@@ -1,5 +1,7 @@
 #include "workspaces/catalog/workspace_record.h"
 
+#include <algorithm>
+
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -12,6 +14,14 @@ namespace brask {
 
 bool is_remote_workspace(const std::optional<std::string>& id) {
   return id && trim(*id).starts_with("remote-ws-");
+}
+
+bool WorkspaceInfoDto::is_chief() const {
+  const auto names_it = [](std::string_view text) {
+    return equal_ignoring_case(text, "brask-chief");
+  };
+  return is_assistant() &&
+         (std::ranges::any_of(tags, names_it) || names_it(assistant_id.value_or("")));
 }
 
 std::optional<std::string> WorkspaceInfoDto::external_agent() const {

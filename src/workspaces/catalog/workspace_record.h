@@ -42,6 +42,8 @@ struct WorkspaceInfoDto {
   bool has_remote_identity() const;
   // The agent of another program that an assistant works with; nothing when that is our own engine.
   std::optional<std::string> external_agent() const;
+  // Whether it is that of the Chief, who leads the other assistants.
+  bool is_chief() const;
 
   bool operator==(const WorkspaceInfoDto&) const = default;
 

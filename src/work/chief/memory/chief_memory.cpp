@@ -9,6 +9,7 @@
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/shortened.h"
 #include "memory/records/words.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/memory/profile_edits.h"

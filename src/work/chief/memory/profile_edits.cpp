@@ -8,6 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/shortened.h"
 #include "base/text/utf8.h"
 #include "work/chief/records/ledger_time.h"
 
@@ -97,12 +98,6 @@ bool apply_timeline_to_profile(AssistantProfileCard& profile,
     changed = true;
   }
   return changed;
-}
-
-std::string excerpt(std::string_view text, std::size_t characters) {
-  text = trim(text);
-  const std::string_view beginning = first_characters(text, characters);
-  return std::string(trim_end(beginning)) + (beginning.size() < text.size() ? "…" : "");
 }
 
 void apply_handoff_to_profile(AssistantProfileCard& profile, const WorkerHandoff& handoff) {

@@ -27,9 +27,6 @@ struct AssistantLook {
 };
 bool apply_look_to_profile(AssistantProfileCard& profile, const AssistantLook& look);
 
-// The beginning of a text, with a mark when there is more.
-std::string excerpt(std::string_view text, std::size_t characters);
-
 // The last part of the path, for people.
 std::optional<std::string> workspace_label(const std::optional<std::string>& path);
 

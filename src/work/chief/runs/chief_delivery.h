@@ -1,0 +1,21 @@
+// Telling the Chief what has come of the work that he has given to others: a prompt in the
+// conversation where the user has asked for it.
+#pragma once
+
+#include "chat/queues/turn_queue.h"
+#include "sessions/store/session_store.h"
+#include "work/chief/ledger/delegation_ledger.h"
+#include "work/chief/ledger/super_agent_store.h"
+
+namespace brask {
+
+// After a delegation has ended. Does nothing unless the Chief is to be told now. Never fails: what
+// has become of it stands in the log.
+void deliver_to_chief(SuperAgentStore& store, SessionStore& sessions, TurnQueue& queue,
+                      const std::string& delegation_id);
+
+// The prompt for these results.
+BraskTurnQueuePrompt delivery_prompt(const ledger::ChiefDelivery& delivery,
+                                     const DelegationRecord& settled);
+
+}  // namespace brask

@@ -1,0 +1,236 @@
+#include "work/chief/runs/chief_runs.h"
+
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "work/chief/runs/chief_delivery.h"
+#include "work/chief/runs/worker_views.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kUpdated = "brask://super-agent-updated";
+
+}  // namespace
+
+ChiefRuns::ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees,
+                     FindConversation find, SessionStore& sessions, TurnQueue& queue,
+                     BackgroundJobs& jobs, const EventBus& events)
+    : chief_(chief),
+      store_(chief.store()),
+      worktrees_(worktrees),
+      find_(std::move(find)),
+      sessions_(sessions),
+      queue_(queue),
+      jobs_(jobs),
+      events_(events) {
+  chief_.connect(
+      {.start_worker =
+           [this](const ClaimedWorker& it) {
+             start(it.run.id, "wrk_turn_", [this, it](Live& live) { run_worker(it, live); });
+           },
+       .start_delegation =
+           [this](const ledger::ClaimedDelegation& it) {
+             start(it.delegation.delegation_id, "dlg_turn_",
+                   [this, it](Live& live) { run_delegation(it, live); });
+           },
+       .report =
+           [this](const std::string& delegation) {
+             tasks_.start(
+                 [this, delegation] { deliver_to_chief(store_, sessions_, queue_, delegation); });
+           },
+       .active_wake_jobs =
+           [this](const std::string& session) { return jobs_.active_wake_jobs(session); }});
+  const auto settle = [this](const std::string& session, const std::optional<std::string>& job) {
+    for (const DelegationRecord& it : chief_.settle_waiting(session, job)) {
+      tell(it.delegation_id);
+      events_.emit(kUpdated, {{"delegationId", it.delegation_id},
+                              {"missionId", it.mission_id},
+                              {"status", to_word(it.status)}});
+    }
+  };
+  jobs_.listen({.settled = settle, .not_told = settle});
+}
+
+template <class Work>
+void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
+  constexpr std::size_t kDigits = 12;
+  auto live = std::make_shared<Live>();
+  live->id = id;
+  live->token = CancelToken().child();
+  live->turn_id = turn + new_hex_id().substr(0, kDigits);
+  (*live_.lock())[id] = live;
+  tasks_.start(live->token, [this, live, work = std::move(work)] {
+    const auto end = [&] {
+      {
+        const auto all = live_.lock();
+        if (const auto it = all->find(live->id); it != all->end() && it->second == live) {
+          all->erase(it);
+        }
+      }
+      live->ended.set(true);
+    };
+    try {
+      work(*live);
+    } catch (const std::exception& failure) {
+      log_warning("chief", fill_in("Work on {} ended: {}", live->id, Failure::chain_of(failure)));
+    } catch (const Cancelled&) {
+      end();
+      throw;
+    }
+    end();
+  });
+}
+
+ChiefRuns::LiveWork ChiefRuns::find_live(const std::string& id) const {
+  const auto all = live_.lock();
+  const auto found = all->find(id);
+  return found == all->end() ? nullptr : found->second;
+}
+
+bool ChiefRuns::end_live(const std::string& id) {
+  const LiveWork live = find_live(id);
+  if (!live) return false;
+  live->stopped = true;
+  live->token.cancel();
+  wait_for(live->ended.until(true));
+  return true;
+}
+
+void ChiefRuns::close() {
+  const CancelShield shield;
+  tasks_.close();
+}
+
+void ChiefRuns::add_text(const std::string& id, std::string_view text) {
+  const auto all = transcripts_.lock();
+  WorkerTranscript* known = all->find(id);
+  (known ? *known : all->put(id, {})).add(text);
+}
+
+void ChiefRuns::tell(const std::string& id) {
+  try {
+    if (const auto run = store_.read(ledger::find_worker, id)) {
+      const LiveWork live = find_live(id);
+      events_.emit("brask://worker-updated",
+                   to_json(view_of(*run, live ? filled(*live->session_id.lock()) : std::nullopt)));
+    } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
+      events_.emit("brask://worker-updated", to_json(view_of(*delegation)));
+    }
+  } catch (const Failure& failure) {
+    log_warning("chief", fill_in("Can't tell how {} stands: {}", id, failure.what()));
+  }
+}
+
+std::vector<WorkerSummaryView> ChiefRuns::list() {
+  std::vector<WorkerSummaryView> views;
+  for (const WorkerRunRecord& run : store_.read(ledger::list_workers, true)) {
+    const LiveWork live = find_live(run.id);
+    views.push_back(view_of(run, live ? filled(*live->session_id.lock()) : std::nullopt));
+  }
+  for (const DelegationRecord& it : store_.read(ledger::list_delegations)) {
+    views.push_back(view_of(it));
+  }
+  return views;
+}
+
+std::optional<WorkerReadView> ChiefRuns::read(const std::string& id) {
+  WorkerReadView view;
+  if (const auto run = store_.read(ledger::find_worker, id)) {
+    const LiveWork live = find_live(id);
+    view.worker = view_of(*run, live ? filled(*live->session_id.lock()) : std::nullopt);
+    if (run->handoff) {
+      view.files_changed = run->handoff->files_changed;
+      view.diff_stats = run->handoff->diff_stats;
+    }
+  } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
+    view.worker = view_of(*delegation);
+  } else {
+    return std::nullopt;
+  }
+  const auto all = transcripts_.lock();
+  if (const WorkerTranscript* const said = all->find(id)) {
+    view.transcript = said->text;
+    view.transcript_truncated = said->is_cut;
+  }
+  return view;
+}
+
+std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const std::string& content,
+                                                 const std::string& mode) {
+  const auto known = read(id);
+  if (!known) return std::nullopt;
+  const WorkerSummaryView& worker = known->worker;
+  if (equal_ignoring_case(mode, "resume") && worker.status == "interrupted" &&
+      id.starts_with("wrk_")) {
+    const WorkerRunRecord next = chief_.resume({.worker_id = id, .override_engine = {}});
+    events_.emit(kUpdated, to_json(next));
+    return view_of(next, worker.session_id);
+  }
+  const LiveWork live = find_live(id);
+  const std::string session = worker.session_id.value_or("");
+  if (worker.is_over() || !live || live->stopped || session.empty()) return std::nullopt;
+  try {
+    // It has one turn only, so whatever is to be heard has to be heard there.
+    if (!find_(session)->steer({content}, {})) return std::nullopt;
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("Failed to {} kernel worker {}: {}", mode, id, failure.what()));
+  }
+  add_text(id, fill_in("\n[{}] {}\n", mode, content));
+  tell(id);
+  return worker;
+}
+
+bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
+  const CancelShield shield;
+  const LiveWork live = find_live(id);
+  if (live) live->stopped = true;  // before its turn ends, so that nobody takes that for a failure
+  Json payload;
+  bool stopped = false;
+  if (const auto run = store_.read(ledger::find_worker, id)) {
+    stopped = chief_.cancel_worker(id);
+    payload = {{"workerId", id}, {"missionId", run->mission_id}};
+  } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
+    stopped = chief_.transition(id, DelegationStatus::cancelled, reason);
+    payload = {
+        {"delegationId", id}, {"missionId", delegation->mission_id}, {"status", "cancelled"}};
+  } else {
+    return false;
+  }
+  stopped |= live != nullptr;
+  tear_down({id});
+  if (stopped) events_.emit(kUpdated, std::move(payload));
+  return stopped;
+}
+
+void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
+  const CancelShield shield;
+  for (const std::string& id : ids) {
+    if (const LiveWork live = find_live(id)) live->stopped = true;
+  }
+  for (const std::string& id : ids) {
+    try {
+      end_live(id);
+      if (const auto run = store_.read(ledger::find_worker, id)) {
+        if (run->status == WorkerRunStatus::stopped) discard(*run);
+      } else if (const auto delegation = store_.read(ledger::find_delegation, id);
+                 delegation && filled(delegation->session_id)) {
+        jobs_.cancel_session_jobs(*delegation->session_id);
+      }
+    } catch (const std::exception& failure) {
+      log_warning("chief", fill_in("Super-Agent cancel worktree cleanup warning for {}: {}", id,
+                                   failure.what()));
+    }
+    tell(id);
+  }
+}
+
+TurnListener ChiefRuns::listener_for(const Live& live) {
+  return {.said = [this, id = live.id](std::string_view text) { add_text(id, text); },
+          .active = [](const DelegationProgress&) {},
+          .may_go_on = [] { return true; }};
+}
+
+}  // namespace brask

@@ -1,0 +1,100 @@
+// ChiefRuns: the work that the coordinator has claimed, as turns of sessions that nobody looks at.
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "base/async/background_tasks.h"
+#include "base/async/watched.h"
+#include "base/containers/bounded_lru_map.h"
+#include "chat/live/conversation.h"
+#include "chat/queues/turn_queue.h"
+#include "sessions/store/session_store.h"
+#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/runs/turn_watch.h"
+#include "work/jobs/background_jobs.h"
+#include "work/workers/other_workers.h"
+
+namespace brask {
+
+// For any number of tasks. A run that is stopped loses its working tree. One that ends because the
+// daemon does keeps it, and is interrupted for whoever comes next.
+class ChiefRuns : public OtherWorkers {
+ public:
+  // All have to outlive it.
+  ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees, FindConversation find,
+            SessionStore& sessions, TurnQueue& queue, BackgroundJobs& jobs, const EventBus& events);
+  ~ChiefRuns() override { close(); }
+
+  std::vector<WorkerSummaryView> list() override;
+  std::optional<WorkerReadView> read(const std::string& id) override;
+  std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
+                                        const std::string& mode) override;
+  bool stop(const std::string& id, const std::string& reason) override;
+
+  // Ends the turns of these, which the ledger has given up already, and removes what they leave.
+  void tear_down(const std::vector<std::string>& ids);
+
+  // Ends all turns, as if this process had died.
+  void close();
+
+ private:
+  // A run or a delegation that works here.
+  struct Live {
+    std::string id;
+    CancelToken token;
+    std::string turn_id;
+    Guarded<std::string> session_id = {};
+    std::atomic<bool> stopped = false;
+    Watched<bool> ended = {};
+  };
+  using LiveWork = std::shared_ptr<Live>;
+
+  template <class Work>
+  void start(const std::string& id, const char* turn, Work work);
+  LiveWork find_live(const std::string& id) const;
+  // False when nothing worked here.
+  bool end_live(const std::string& id);
+
+  void run_worker(const ClaimedWorker& claimed, Live& live);
+  std::optional<NotedWorktree> prepare_worktree(const ClaimedWorker& claimed);
+  ConversationPrompt prompt_for(const WorkerRunRecord& run, const Live& live,
+                                const std::optional<WorkspaceInfoDto>& lead);
+  void settle_worker(const WorkerRunRecord& run, const TurnResult& result,
+                     const std::optional<NotedWorktree>& tree,
+                     const std::optional<WorkspaceInfoDto>& lead);
+  void discard(const WorkerRunRecord& run);
+
+  void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
+  bool delegation_goes_on(const DelegationRecord& delegation);
+
+  TurnListener listener_for(const Live& live);
+  void add_text(const std::string& id, std::string_view text);
+  // Tells the application how a worker stands now.
+  void tell(const std::string& id);
+
+  SuperAgentCoordinator& chief_;
+  SuperAgentStore& store_;
+  WorkerWorktrees& worktrees_;
+  const FindConversation find_;
+  SessionStore& sessions_;
+  TurnQueue& queue_;
+  BackgroundJobs& jobs_;
+  const EventBus events_;
+  using Transcripts = BoundedLruMap<std::string, WorkerTranscript>;
+  Guarded<Transcripts> transcripts_{Transcripts(100)};
+  Guarded<std::map<std::string, LiveWork>> live_;
+  BackgroundTasks tasks_;  // end before the rest goes
+};
+
+// The session in which an assistant works on a delegation.
+struct DelegationSession {
+  std::string id;
+  std::optional<SessionMetadata> known;  // nothing for a new one
+};
+// Throws Failure when the user wants an old one, and none fits.
+DelegationSession choose_delegation_session(SessionStore& sessions, const SessionScope& scope,
+                                            const DelegationRecord& delegation,
+                                            const WorkerMandate& mandate);
+
+}  // namespace brask

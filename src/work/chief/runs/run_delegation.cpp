@@ -1,0 +1,193 @@
+// A mission that an assistant works on alone: one turn in a session of his.
+#include <algorithm>
+
+#include "agent/modes/agent_modes.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "work/chief/records/session_choice.h"
+#include "work/chief/runs/chief_runs.h"
+#include "work/workers/terminal_provider_error.h"
+
+namespace brask {
+
+DelegationSession choose_delegation_session(SessionStore& sessions, const SessionScope& scope,
+                                            const DelegationRecord& delegation,
+                                            const WorkerMandate& mandate) {
+  const std::string fresh = "brask-delegation-" + delegation.delegation_id;
+  const auto policy = mandate.wish.session_policy;
+  if (policy == SessionReusePolicy::fresh) return {fresh, {}};
+  if (const auto target = filled(mandate.wish.target_session_id)) {
+    return {*target, sessions.find_metadata(*target, scope)};
+  }
+  if (!policy || !scope.names_workspace()) return {fresh, {}};
+  std::vector<AssistantSessionSummary> known;
+  for (const SessionMetadata& it : sessions.list_sessions(scope)) {
+    if (it.session_kind != SessionKind::standard) continue;
+    known.push_back({.session_id = it.session_id,
+                     .title = it.session_name,
+                     .assistant_id = delegation.target_assistant_id,
+                     .workspace_id = it.workspace_id.value_or(""),
+                     .agent_type = it.agent_type,
+                     .model_name = it.model_name,
+                     .status = std::string(to_word(it.status)),
+                     .turn_count = it.turn_count,
+                     .message_count = it.message_count,
+                     .last_active_at = it.last_active_at,
+                     .last_turn_status = {}});
+  }
+  if (const auto* const chosen =
+          select_reusable_assistant_session(known, delegation.title, delegation.summary)) {
+    return {chosen->session_id, sessions.find_metadata(chosen->session_id, scope)};
+  }
+  if (policy == SessionReusePolicy::reuse) {
+    throw Failure(
+        fill_in("No active reusable session found for assistant '{}' under sessionPolicy='reuse'",
+                delegation.target_assistant_id));
+  }
+  return {fresh, {}};
+}
+
+bool ChiefRuns::delegation_goes_on(const DelegationRecord& delegation) {
+  const auto now = store_.read(ledger::find_delegation, delegation.delegation_id);
+  const auto mission = store_.read(ledger::find_mission, delegation.mission_id);
+  return now && (is_live(now->status) || now->status == DelegationStatus::queued) &&
+         !(mission && is_closed(mission->status));
+}
+
+void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& live) {
+  const auto& [delegation, workspace_path, mandate] = claimed;
+  const std::string& id = delegation.delegation_id;
+  const auto tell_status = [&](std::string_view status) {
+    tell(id);
+    events_.emit("brask://super-agent-updated",
+                 {{"delegationId", id}, {"missionId", delegation.mission_id}, {"status", status}});
+  };
+  const auto settle = [&](DelegationStatus status, const std::string& report) {
+    const CancelShield shield;
+    const auto jobs = chief_.settle_turn(id, status, report);
+    if (jobs.empty()) return tell_status(to_word(status));
+    tell(id);
+    events_.emit("brask://super-agent-updated",
+                 {{"delegationId", id},
+                  {"missionId", delegation.mission_id},
+                  {"status", "waiting"},
+                  {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
+  };
+  if (!delegation_goes_on(delegation)) return;
+
+  const auto assistant =
+      sessions_.workspaces().find_assistant_workspace(delegation.target_assistant_id);
+  const auto project = filled(workspace_path) ? filled(workspace_path)
+                       : assistant            ? filled(assistant->root_path)
+                                              : std::nullopt;
+  SessionScope scope{.workspace_path = assistant ? filled(assistant->root_path) : project,
+                     .project_workspace_id = filled(delegation.project_workspace_id),
+                     .project_workspace_path = project};
+  if (assistant) scope.workspace_id = assistant->id;
+
+  const ExecutionWish wish = mandate.wish.normalized();
+  DelegationSession session;
+  ConversationPrompt prompt;
+  try {
+    // The session lies with its assistant, wherever it works.
+    SessionScope home{.workspace_id = scope.workspace_id, .workspace_path = scope.workspace_path};
+    session = choose_delegation_session(sessions_, home, delegation, mandate);
+    std::optional<std::string> agent;  // of another program
+    if (session.known) {
+      if (session.known->agent_type.starts_with("acp:")) agent = session.known->agent_type;
+    } else if (assistant && assistant->external_agent()) {
+      agent = "acp:" + *assistant->external_agent();
+    } else if (delegation.engine.value_or("").starts_with("acp:")) {
+      agent = delegation.engine;
+    }
+    const std::optional<std::string> mode =
+        mandate.readonly ? std::optional<std::string>("research")
+        : wish.preset_id ? std::optional(mode_id(*wish.preset_id))
+        : session.known  ? std::nullopt
+                         : std::optional(mode_id(""));
+    prompt = {.turn_id = live.turn_id,
+              .input = {mandate.execution_prompt()},
+              .shown_text = mandate.goal,
+              .scope = home,
+              .agent_type = agent ? agent : mode,
+              .model = wish.model_id,
+              .reasoning_preset = wish.reasoning_effort,
+              .permission = mandate.readonly ? DaemonPermissionMode::read_only
+                                             : DaemonPermissionMode::full_access};
+    if (!session.known && !agent) {
+      JsonObject custom;
+      if (wish.reasoning_effort) custom.set("reasoningPreset", *wish.reasoning_effort);
+      if (wish.service_tier) custom.set("serviceTier", *wish.service_tier);
+      SessionMetadata record{.session_id = session.id,
+                             .session_name = delegation.title,
+                             .agent_type = mode.value_or("Standard"),
+                             .model_name = wish.model_id.value_or("")};
+      if (!custom.empty()) record.custom_metadata = std::move(custom);
+      sessions_.create_session(home, std::move(record), events_);
+    } else if (session.known && !agent && wish.service_tier) {
+      sessions_.change_native(session.id, home, [&](SessionMetadata& it) {
+        JsonObject custom = it.custom_members();
+        custom.set("serviceTier", *wish.service_tier);
+        it.custom_metadata = std::move(custom);
+      });
+    }
+  } catch (const Failure& failure) {
+    return settle(DelegationStatus::failed, failure.what());
+  }
+  if (!delegation_goes_on(delegation)) return;
+  // The work itself may be elsewhere.
+  if (project && project != scope.workspace_path) {
+    prompt.input.text += "\nProject directory: " + *project;
+  }
+
+  *live.session_id.lock() = session.id;
+  store_.read(ledger::bind_delegation, id,
+              ledger::DelegationBinding{
+                  .target_workspace_id = assistant ? assistant->id : delegation.target_assistant_id,
+                  .project_workspace_id = delegation.project_workspace_id,
+                  .session_id = session.id,
+                  .turn_id = live.turn_id,
+                  .engine = prompt.agent_type.value_or(session.known ? session.known->agent_type
+                                                                     : std::string("standard")),
+                  .reused_session = session.known.has_value()});
+  if (!chief_.transition(id, DelegationStatus::running, std::nullopt)) return;
+  tell(id);
+  events_.emit(
+      "brask://super-agent-updated",
+      {{"delegationId", id}, {"missionId", delegation.mission_id}, {"sessionId", session.id}});
+
+  TurnListener listener = listener_for(live);
+  listener.active = [&](const DelegationProgress& progress) {
+    const auto receipt =
+        store_.change(ledger::record_delegation_activity, id, session.id, live.turn_id, progress);
+    if (!receipt) return;
+    events_.emit("brask://super-agent-updated", {{"kind", "delegation_progress"},
+                                                 {"updatedAt", receipt->updated_at},
+                                                 {"clearedStall", receipt->cleared_stall},
+                                                 {"missionId", delegation.mission_id},
+                                                 {"delegationId", id},
+                                                 {"sessionId", session.id},
+                                                 {"turnId", live.turn_id},
+                                                 {"progress", to_json(progress)}});
+  };
+  listener.may_go_on = [&] { return delegation_goes_on(delegation); };
+  TurnResult result;
+  try {
+    result = run_watched(find_, events_, session.id, std::move(prompt), listener);
+  } catch (const std::exception& failure) {
+    result = {TurnResult::End::failed, failure.what()};
+  }
+  throw_if_cancelled();
+  if (!delegation_goes_on(delegation)) return;
+  if (result.end == TurnResult::End::cancelled) {
+    return settle(DelegationStatus::cancelled, "Delegation cancelled");
+  }
+  const bool failed =
+      result.end == TurnResult::End::failed || detect_terminal_provider_error(result.text);
+  settle(
+      failed ? DelegationStatus::failed : DelegationStatus::completed,
+      is_blank(result.text) && !failed ? "Completed delegation: " + delegation.title : result.text);
+}
+
+}  // namespace brask

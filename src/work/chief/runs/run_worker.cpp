@@ -1,0 +1,201 @@
+// The run of a worker: one turn, in a working tree of its own if it writes.
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "work/chief/records/ledger_time.h"
+#include "work/chief/runs/chief_runs.h"
+
+namespace brask {
+
+namespace {
+
+std::string mode_of(const WorkerRunRecord& run) {
+  if (run.mandate.readonly) return "research";
+  if (const auto preset = filled(run.mandate.wish.preset_id)) return *preset;
+  const std::string kind = to_lower(trim(run.template_id));
+  return kind == "researcher" ? "research" : kind == "verifier" ? "autopilot" : "standard";
+}
+
+}  // namespace
+
+std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& claimed) {
+  const WorkerRunRecord& run = claimed.run;
+  if (!run.uses_worktree) return std::nullopt;
+  NotedWorktree tree = chief_.worktree_of(run);
+  tree.project = filled(claimed.workspace_path) ? claimed.workspace_path : tree.project;
+  if (filled(tree.path)) {
+    WorkerWorktrees::verify(tree);
+    return tree;
+  }
+  if (!filled(tree.project)) {
+    throw Failure(
+        "Write worker requires a Git project workspace path to create an isolated worktree");
+  }
+  const CancelShield shield;  // nobody would know of it otherwise
+  const WorkerWorktree made = worktrees_.create(
+      {.place = *filled(tree.project), .worker_id = run.id, .branch = run.title, .base_ref = {}});
+  try {
+    store_.read(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
+  } catch (const Failure&) {
+    worktrees_.remove(made);
+    throw;
+  }
+  tree.id = made.id;
+  tree.path = made.path;
+  tree.branch = made.branch;
+  return tree;
+}
+
+ConversationPrompt ChiefRuns::prompt_for(const WorkerRunRecord& run, const Live& live,
+                                         const std::optional<WorkspaceInfoDto>& lead) {
+  std::string engine = run.engine;
+  if (is_blank(engine) || equal_ignoring_case(trim(engine), "readonly")) {
+    const auto agent = lead ? lead->external_agent() : std::nullopt;
+    engine = chief_.inherited_engine(run.lead_assistant_id,
+                                     agent ? std::optional("acp:" + *agent) : std::nullopt);
+  }
+  const ExecutionWish wish = run.mandate.wish.normalized();
+  const bool is_external = engine.starts_with("acp:") && !is_blank(engine.substr(4));
+  ConversationPrompt prompt{.turn_id = live.turn_id,
+                            .input = {run.mandate.execution_prompt()},
+                            .shown_text = run.mandate.goal,
+                            .agent_type = is_external ? engine : mode_of(run),
+                            .model = wish.model_id,
+                            .reasoning_preset = wish.reasoning_effort,
+                            .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
+                            .permission = run.mandate.readonly ? DaemonPermissionMode::read_only
+                                                               : DaemonPermissionMode::full_access};
+  if (lead) prompt.scope.workspace_id = lead->id;
+  return prompt;
+}
+
+void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
+  const WorkerRunRecord& run = claimed.run;
+  const auto finish = [&] {
+    const CancelShield shield;
+    chief_.runtime_finished(run.id);
+    tell(run.id);
+    events_.emit("brask://super-agent-updated",
+                 {{"workerId", run.id}, {"missionId", run.mission_id}});
+  };
+  if (!chief_.begin_worker(run.id)) return finish();
+  tell(run.id);
+  std::optional<NotedWorktree> tree;
+  try {
+    const auto lead = sessions_.workspaces().find_assistant_workspace(run.lead_assistant_id);
+    try {
+      tree = prepare_worktree(claimed);
+    } catch (const std::exception& failure) {
+      const CancelShield shield;
+      if (!live.stopped) {
+        chief_.settle_exit(run.id, WorkerRunStatus::failed,
+                           std::string("Isolated worktree setup failed: ") + failure.what());
+      }
+      return finish();
+    }
+    ConversationPrompt prompt = prompt_for(run, live, lead);
+    const auto place = filled(claimed.workspace_path);
+    if (tree) {
+      prompt.scope.workspace_path = tree->path;
+      prompt.scope.project_workspace_path = tree->project;
+      events_.emit("brask://super-agent-updated", {{"workerId", run.id},
+                                                   {"missionId", run.mission_id},
+                                                   {"worktreeId", tree->id},
+                                                   {"worktreePath", tree->path},
+                                                   {"branch", tree->branch}});
+    } else {
+      prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
+    }
+    const std::string session = "brask-worker-" + run.id;
+    *live.session_id.lock() = session;
+    tell(run.id);
+
+    TurnListener listener = listener_for(live);
+    Deadline next_note = Clock::now();  // the ledger takes one in ten seconds
+    listener.active = [&](const DelegationProgress&) {
+      if (Clock::now() < next_note) return;
+      next_note = after(std::chrono::seconds(10));
+      const auto receipt = chief_.note_activity(run.id, ledger_time());
+      if (receipt && receipt->cleared_stall) {
+        events_.emit("brask://super-agent-updated",
+                     {{"missionId", run.mission_id}, {"workerId", run.id}});
+      }
+    };
+    // Another daemon may have given the run up.
+    listener.may_go_on = [&] {
+      const auto now = store_.read(ledger::find_worker, run.id);
+      return !now || is_live(now->status);
+    };
+    TurnResult result;
+    try {
+      result = run_watched(find_, events_, session, std::move(prompt), listener);
+    } catch (const std::exception& failure) {
+      result = {TurnResult::End::failed, failure.what()};
+    }
+    throw_if_cancelled();
+    const CancelShield shield;
+    settle_worker(run, result, tree, lead);
+    finish();
+  } catch (const Cancelled&) {
+    // The daemon ends: whoever comes next finds all as it is. Otherwise somebody has stopped the
+    // run, and takes care of the rest.
+    if (live.stopped) finish();
+    throw;
+  }
+}
+
+void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& result,
+                              const std::optional<NotedWorktree>& tree,
+                              const std::optional<WorkspaceInfoDto>& lead) {
+  const auto now = store_.read(ledger::find_worker, run.id);
+  if (!now || !is_live(now->status)) {
+    if (now && now->status == WorkerRunStatus::stopped) discard(*now);
+    return;
+  }
+  WorkerHandoff handoff{.worker_id = run.id,
+                        .mission_id = run.mission_id,
+                        .lead_assistant_id = run.lead_assistant_id,
+                        .engine = run.engine,
+                        .outcome = HandoffOutcome::succeeded,
+                        .summary = result.text};
+  if (result.end == TurnResult::End::cancelled) {
+    handoff.outcome = HandoffOutcome::rejected;
+    handoff.summary = "Worker execution cancelled";
+  } else if (result.end == TurnResult::End::failed) {
+    handoff.outcome = HandoffOutcome::failed;
+  } else if (is_blank(result.text)) {
+    handoff.summary = "Completed worker task: " + run.title;
+  }
+  if (tree) {
+    try {
+      auto differences = worktree_differences(*tree->path, std::nullopt);
+      handoff.files_changed = std::move(differences.files);
+      handoff.diff_stats = filled(differences.statistics);
+    } catch (const Failure&) {
+      // There is nothing to compare.
+    }
+  }
+  if (tree && handoff.outcome == HandoffOutcome::succeeded) {
+    try {
+      worktrees_.commit_all(*tree->path, "brask(worker): " + run.title);
+    } catch (const std::exception& failure) {
+      // Nothing of it is merged until somebody has seen to that.
+      log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
+                                   run.id, failure.what()));
+    }
+  }
+  try {
+    chief_.record_handoff(std::move(handoff), lead ? filled(lead->root_path) : std::nullopt);
+  } catch (const std::exception& failure) {
+    chief_.settle_exit(run.id, WorkerRunStatus::failed,
+                       std::string("Handoff settlement failed: ") + failure.what());
+  }
+}
+
+// Only for a run that somebody has stopped.
+void ChiefRuns::discard(const WorkerRunRecord& run) {
+  if (run.uses_worktree && filled(run.worktree_path)) worktrees_.discard(chief_.worktree_of(run));
+}
+
+}  // namespace brask

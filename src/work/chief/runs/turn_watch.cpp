@@ -1,0 +1,102 @@
+#include "work/chief/runs/turn_watch.h"
+
+#include "base/async/task.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+bool follow_progress(DelegationProgress& progress, const HostEvent& event, bool is_external) {
+  constexpr std::size_t kLongestName = 120;
+  const Json& payload = event.payload;
+  if (event.name == "agentic://model-round-started") {
+    const auto round = payload["roundIndex"].natural();
+    if (!round) return false;
+    progress.round_index = *round + (is_external ? 1 : 0);
+    progress.phase = DelegationPhase::model;
+    return true;
+  }
+  if (event.name == "agentic://token-usage-updated") {
+    const auto input = payload["inputTokens"].natural();
+    // An estimate says nothing of what was used.
+    if (!input || !payload["tokenDetails"]["estimatedContextTokens"].is_null()) return false;
+    progress.input_tokens = input;
+    progress.cached_tokens = payload["cachedTokens"].natural();
+    return true;
+  }
+  if (event.name == "agentic://tool-event") {
+    const Json& tool = payload["toolEvent"];
+    if (!tool.object() || tool.object()->empty()) return false;
+    const auto effective = tool["effective_tool_name"].text();
+    const auto name = effective ? effective : tool["tool_name"].text();
+    if (name && !name->empty()) progress.last_tool_name = first_characters(*name, kLongestName);
+    progress.phase = DelegationPhase::tool;
+    return true;
+  }
+  if (event.name == "agentic://text-chunk") {
+    if (payload["text"].text().value_or("").empty()) return false;
+    progress.phase = payload["contentType"] == "thinking" ? DelegationPhase::thinking
+                                                          : DelegationPhase::responding;
+    return true;
+  }
+  if (event.name == "agentic://acp-plan-updated" && is_external) {
+    progress.phase = DelegationPhase::planning;
+    return true;
+  }
+  if (event.name == "agentic://acp-context-usage-updated") {
+    const auto used = payload["used"].natural();
+    if (!used || used == progress.context_tokens) return false;
+    progress.context_tokens = used;
+    return true;
+  }
+  return false;
+}
+
+TurnResult run_watched(const FindConversation& find, const EventBus& events,
+                       const std::string& session_id, ConversationPrompt prompt,
+                       const TurnListener& listener) {
+  constexpr auto kPause = std::chrono::seconds(2), kTick = std::chrono::seconds(10);
+  const std::string turn_id = prompt.turn_id;
+  const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
+  auto heard = events.subscribe();  // from before the turn, so that none is missed
+  auto running = spawn([&] { return run_unattended(find, session_id, std::move(prompt)); });
+  DelegationProgress progress;
+  bool has_spoken = false;
+  for (Deadline tell = kNever, tick = after(kTick);;) {
+    const auto next = wait_any(heard, running.end(), at(std::min(tell, tick)));
+    if (next.index() == 1) break;
+    if (const auto* const received = std::get_if<0>(&next)) {
+      const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(received);
+      if (!event) {
+        if (std::holds_alternative<Broadcast<HostEvent>::Closed>(*received)) break;
+        continue;
+      }
+      const Json& payload = (*event)->payload;
+      if (payload["sessionId"] != session_id || payload["turnId"] != turn_id) continue;
+      if ((*event)->name == "agentic://text-chunk" && payload["contentType"] != "thinking") {
+        if (const auto text = payload["text"].text()) listener.said(*text);
+        has_spoken = true;
+      }
+      if (follow_progress(progress, **event, is_external) && tell == kNever) tell = after(kPause);
+      continue;
+    }
+    if (Clock::now() >= tell) {
+      listener.active(progress);
+      tell = kNever;
+    }
+    if (Clock::now() >= tick) {
+      if (!listener.may_go_on()) running.cancel();
+      tick = after(kTick);
+    }
+  }
+  TurnResult result;
+  try {
+    result = running.join();
+  } catch (const TaskCancelled&) {
+    return {TurnResult::End::cancelled, {}};
+  }
+  listener.active(progress);
+  if (!has_spoken && result.end == TurnResult::End::completed) listener.said(result.text);
+  return result;
+}
+
+}  // namespace brask

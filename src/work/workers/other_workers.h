@@ -1,0 +1,33 @@
+// OtherWorkers: agents in the background that somebody else keeps. The user sees them among his
+// own.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "work/workers/worker_records.h"
+
+namespace brask {
+
+// For any number of tasks. Everything may throw Failure.
+class OtherWorkers {
+ public:
+  virtual ~OtherWorkers() = default;
+
+  virtual std::vector<WorkerSummaryView> list() = 0;
+  // Nothing when there is no such worker. The text is whole, and changes are those that the worker
+  // has told of.
+  virtual std::optional<WorkerReadView> read(const std::string& id) = 0;
+  // Nothing when the worker won't hear it.
+  virtual std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
+                                                const std::string& mode) = 0;
+  // False when there was nothing to stop.
+  virtual bool stop(const std::string& id, const std::string& reason) = 0;
+
+  static bool has(const std::string& id) {
+    return id.starts_with("wrk_") || id.starts_with("dlg_");
+  }
+};
+
+}  // namespace brask

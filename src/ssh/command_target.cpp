@@ -194,6 +194,7 @@ case "${chosen:-${own:-none}}" in
   bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
   *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;
 esac
+readers=
 pipes=$(mktemp -d) && mkfifo "$pipes/1" "$pipes/2" && {
   cat <"$pipes/1" 3<&- &
   readers=$!

@@ -7,10 +7,10 @@
 
 namespace brask {
 
-// Both have to outlive the router.
 // Tells everybody who shows the worktrees of a project that they have changed.
 void announce_worktrees(const EventBus& events, const std::string& root);
 
+// Both have to outlive the router.
 void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, const FileRouting& routing);
 
 }  // namespace brask

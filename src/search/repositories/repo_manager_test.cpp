@@ -36,7 +36,7 @@ struct OpenRepository : ScannedRepository {
   std::string id() const { return path(); }
 
   RepoSearchResult search(protocol::QuerySpec query, protocol::PathScope scope = {}) {
-    return manager.search({id(), std::move(query), std::move(scope)});
+    return asked->search({id(), std::move(query), std::move(scope)});
   }
   LineCounts count(const std::string& word) {
     last = search({.pattern = word, .search_mode = SearchMode::count_only});
@@ -70,15 +70,19 @@ struct OpenRepository : ScannedRepository {
   }
 
   RepoManager manager;
+  RepoManager* asked = &manager;
   RepoSearchResult last;
 };
 
-// Whatever people do to the files, a search right after it finds what is there.
+// Whatever people do to the files, a search right after it finds what is there, in one server as in
+// another that shares the index.
 TEST(RepoManager, NeverFindsWhatWasThereBefore) {
   OpenRepository repository;
   repository.change_files();
   std::vector<std::string> commits = {repository.commit_all_but_logs()};
   repository.manager.ensure_repo(repository.params());
+  RepoManager second([](const auto&) {});
+  second.ensure_repo(repository.params());
   const auto any_commit = [&] {
     return commits[static_cast<std::size_t>(repository.pick(static_cast<int>(commits.size())))];
   };
@@ -109,7 +113,8 @@ TEST(RepoManager, NeverFindsWhatWasThereBefore) {
       case 7:
       case 8: {
         constexpr std::array kRules = {"", "*.log\n", "/d*/*.log\n"};
-        repository.write(".gitignore", kRules[static_cast<std::size_t>(repository.pick(3))]);
+        repository.write(repository.pick(2) ? ".gitignore" : ".git/info/exclude",
+                         kRules[static_cast<std::size_t>(repository.pick(3))]);
         break;
       }
       case 9:
@@ -121,6 +126,7 @@ TEST(RepoManager, NeverFindsWhatWasThereBefore) {
     for (int searches = repository.pick(3); searches >= 0; --searches) {
       const std::string word =
           ScannedRepository::kWords[static_cast<std::size_t>(repository.pick(5))];
+      repository.asked = repository.pick(2) ? &second : &repository.manager;
       ASSERT_EQ(repository.count(word), repository.count_with_ripgrep(word))
           << "in round " << round;
       indexed += repository.last.backend != SearchBackend::rg_fallback;

@@ -21,6 +21,8 @@ struct ChatTest : testing::Test {
   const std::filesystem::path workspace = files / "project";
   std::string session;
   int turns = 0;
+  static constexpr const char* kStarted = "agentic://dialog-turn-started";
+  Json early_start;
 
   ChatTest() {
     std::filesystem::create_directories(workspace);
@@ -44,14 +46,22 @@ struct ChatTest : testing::Test {
 
   std::string ask(const std::string& text) {
     const std::string turn = "turn-" + std::to_string(++turns);
-    EXPECT_EQ(
-        daemon->result("start_dialog_turn", {{"sessionId", session},
-                                             {"turnId", turn},
-                                             {"userInput", text},
-                                             {"workspacePath", workspace.string()}})["message"],
-        "Dialog turn started (brask-kernel)");
+    const std::string request =
+        daemon->call("start_dialog_turn", {{"sessionId", session},
+                                           {"turnId", turn},
+                                           {"userInput", text},
+                                           {"workspacePath", workspace.string()}});
+    early_start = {};
+    Json line = daemon->next();
+    for (; !line.is_null() && line["id"].text() != request; line = daemon->next()) {
+      if (line["params"]["event"].text() == kStarted) early_start = line["params"]["payload"];
+    }
+    EXPECT_EQ(line["result"]["message"], "Dialog turn started (brask-kernel)");
     return turn;
   }
+
+  // How the turn has begun that was just asked for. That may be told before the answer.
+  Json start_of_turn() { return early_start.is_null() ? daemon->event(kStarted) : early_start; }
 
   // What the session's own next turn says that completes; agents that help it have turns as well.
   Json final_text() {

@@ -23,7 +23,7 @@ TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
   model.reply(text({"Chan", "ged."}));
 
   const std::string turn = ask("Change two to three");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["userInput"], "Change two to three");
+  EXPECT_EQ(start_of_turn()["userInput"], "Change two to three");
   const Json request = daemon->event("agentic://tool-confirmation-required");
   EXPECT_EQ(request["toolName"], "Edit");
   EXPECT_EQ(read_file(workspace / "notes.txt"), "one\ntwo\n");
@@ -316,7 +316,7 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
                     {"modelRounds", JsonArray()}}}});
   model.reply(text({"PLUMTREE"}));
   ask("What is it?");
-  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["turnIndex"], 1);
+  EXPECT_EQ(start_of_turn()["turnIndex"], 1);
   daemon->event("agentic://dialog-turn-completed");
   EXPECT_THAT(messages(model.request()),
               ElementsAre(testing::_, "user: The secret word is PLUMTREE", "user: What is it?"));

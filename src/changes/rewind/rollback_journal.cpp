@@ -321,8 +321,8 @@ void RollbackJournals::apply(const RollbackPlan& plan) const {
   } catch (const std::exception& error) {
     try {
       journal.put_back(read_notes(written));
-      remove_file(pending);
       remove_file(written);
+      remove_file(pending);
     } catch (const std::exception& stuck) {
       throw RecoveryRequired(
           journal.id, std::string(error.what()) + "; cannot undo staged changes: " + stuck.what());
@@ -374,9 +374,10 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
   }
+  // The journal goes last: nobody looks for anything without it.
+  remove_file(directory_ / (journal.id + kWritten));
   remove_file(pending);
   remove_file(done);
-  remove_file(directory_ / (journal.id + kWritten));
 }
 
 std::vector<fs::path> RollbackJournals::list() const {

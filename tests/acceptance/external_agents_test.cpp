@@ -7,6 +7,7 @@
 
 #include "base/files/read_file.h"
 #include "chat_fixture.h"
+#include "ssh/test_machine.h"
 
 namespace brask {
 namespace {
@@ -218,6 +219,41 @@ TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   EXPECT_EQ(end(), "Done");
   EXPECT_TRUE(std::filesystem::exists(workspace / "here.txt"));
   EXPECT_EQ(daemon->result("get_acp_session_options", request({}))["currentModelId"], "vendor/big");
+}
+
+TEST_F(StubAgentTest, WorksOnAnotherMachine) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
+  const auto theirs = files / "theirs";
+  std::filesystem::create_directory(theirs);
+  TestMachine machine(theirs, workspace);
+  start();
+  const Json connection{
+      {"id", "c1"},
+      {"host", "127.0.0.1"},
+      {"port", machine.port},
+      {"username", machine.config().username},
+      {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
+  while (daemon->result("ssh_connect", connection)["success"] != true) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+  const auto there = [&](Json more) {
+    more["clientId"] = client;
+    more["workspaceId"] = "remote-ws-1";
+    more["workspacePath"] = workspace.string();
+    more["remoteConnectionId"] = "c1";
+    more["remoteSshHost"] = "127.0.0.1";
+    return more;
+  };
+  chat = daemon->result("create_acp_flow_session", there(JsonObject()))["sessionId"].text().value();
+  daemon->result("start_acp_dialog_turn",
+                 there({{"sessionId", chat},
+                        {"turnId", "there"},
+                        {"userInput", "run pwd > where.txt\nwrite a.txt one\nsay one"}}));
+  allow_next();
+  EXPECT_EQ(end(), "one");
+  EXPECT_EQ(read_file(theirs / "where.txt"), workspace.string() + "\n");
+  EXPECT_EQ(read_file(theirs / "a.txt"), "one");
+  EXPECT_TRUE(std::filesystem::is_empty(workspace));
 }
 
 TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {

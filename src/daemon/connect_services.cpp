@@ -35,6 +35,7 @@ void connect_conversations(Services& services) {
   parts.settings.push_back([&](CorvaleConfig& config) {
     add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
                         config);
+    config.switched_off_tools = switched_off_tools(services.config.config()->ai.agent_profiles);
   });
   parts.extensions.push_back([&services] {
     return subagents(subagent_host(services.config, services.models, services.chats.journals(),

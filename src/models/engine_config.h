@@ -235,6 +235,7 @@ struct CorvaleConfig {
   bool is_subagent = false;
   SearchAccess search;
   std::filesystem::path programs;  // a directory that its shell looks into first
+  std::map<std::string, std::vector<std::string>> switched_off_tools;  // by the user, for a mode
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
   std::vector<StandInModel> stand_ins;  // for when this model can't be asked, in order

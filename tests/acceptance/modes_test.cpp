@@ -347,6 +347,14 @@ TEST_F(ModesTest, HeedWhatTheUserHasSet) {
   EXPECT_THAT(model.request().bytes, HasSubstr("[blocked by hook] nothing new"));
   EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
 
+  // As the application saves what the user has ticked.
+  set("ai.agent_profiles", {{"Standard", {{"enabled_tools", JsonArray{"Read", "Bash"}}}}});
+  model.reply(tool_call("w", "Write", {{"path", "new"}, {"content", "text"}}));
+  model.reply(text({"Done."}));
+  ask("Write something");
+  EXPECT_EQ(final_text(), "Done.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
+
   switch_to("corvale");
   set("ai.shell_hooks", JsonObject());
   use_shell();

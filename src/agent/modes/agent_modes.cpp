@@ -20,6 +20,7 @@
 #include "agent/workspace/shell.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "settings/storage_roots.h"
 
@@ -299,6 +300,19 @@ std::vector<CustomAgentDetail> described_modes() {
   return agents;
 }
 
+AgentMode make_mode(std::string_view agent_type, const CorvaleConfig& config) {
+  const auto described = described_modes();
+  const std::string id = mode_id(agent_type, described);
+  for (const CustomAgentDetail& agent : described) {
+    if (agent.agent_id == id) return make_mode(agent, config);
+  }
+  if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);
+  for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir.here())) {
+    if (spec.id == id) return make_mode(spec, config);
+  }
+  throw UnknownMode("unknown harness preset: " + id);
+}
+
 }  // namespace
 
 std::vector<HarnessPresetInfo> agent_mode_infos(
@@ -329,16 +343,14 @@ std::string mode_id(std::string_view agent_type) { return mode_id(agent_type, de
 bool is_builtin_mode(std::string_view word) { return is_taken(word); }
 
 AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
-  const auto described = described_modes();
-  const std::string id = mode_id(agent_type, described);
-  for (const CustomAgentDetail& agent : described) {
-    if (agent.agent_id == id) return make_mode(agent, config);
-  }
-  if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);
-  for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir.here())) {
-    if (spec.id == id) return make_mode(spec, config);
-  }
-  throw UnknownMode("unknown harness preset: " + id);
+  AgentMode mode = make_mode(agent_type, config);
+  const auto off = config.switched_off_tools.find(mode.id);
+  if (off == config.switched_off_tools.end()) return mode;
+  std::erase_if(mode.tools,
+                [&](const auto& tool) { return lists_tool(off->second, tool->name()); });
+  filter_tools(mode, {}, off->second);
+  mode.settings += joined(off->second, " ");
+  return mode;
 }
 
 }  // namespace brask

@@ -1,6 +1,9 @@
 #include "extensions/agents/subagent_switches.h"
 
+#include "agent/subagents/custom_agent.h"
+#include "agent/tool_effects.h"
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "extensions/mode_word.h"
 #include "settings/config/agent_identity.h"
@@ -38,6 +41,23 @@ class SubagentSwitches final : public KernelExtension {
 };
 
 }  // namespace
+
+std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentProfiles& profiles) {
+  std::map<std::string, std::vector<std::string>> off;
+  for (const auto& [id, profile] : profiles) {
+    std::vector<std::string> tools = profile.removed_tools;
+    const Json* const ticked = profile.others.find("enabled_tools");
+    if (ticked && ticked->array()) {
+      // All others were never offered to be ticked.
+      for (const std::string& tool : default_tools_for_kind("mode")) {
+        if (!lists_tool(texts_in(*ticked), tool)) tools.push_back(tool);
+      }
+    }
+    const std::string mode = id == mode_word("standard") ? "standard" : id;
+    if (!tools.empty()) off.emplace(mode, std::move(tools));
+  }
+  return off;
+}
 
 std::shared_ptr<KernelExtension> subagent_switches(const ConfigStore& settings) {
   return std::make_shared<SubagentSwitches>(settings);

@@ -1,14 +1,21 @@
-// subagent_switches: an agent gets no help from those that the user has switched off for it.
+// What the user has switched off for a mode.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "agent/turn/kernel_extension.h"
 #include "settings/config/config_store.h"
 
 namespace brask {
 
-// For one session. The settings have to outlive it.
+// By the mode's id, as CorvaleConfig has them.
+std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentProfiles& profiles);
+
+// An agent gets no help from those that are switched off for it. For one session. The settings have
+// to outlive it.
 std::shared_ptr<KernelExtension> subagent_switches(const ConfigStore& settings);
 
 }  // namespace brask

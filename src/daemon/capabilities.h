@@ -4,6 +4,7 @@
 #pragma once
 
 #include "daemon/background_work.h"
+#include "daemon/chief.h"
 #include "daemon/desktop_services.h"
 #include "daemon/devices.h"
 #include "daemon/external_agents.h"
@@ -16,6 +17,7 @@ struct Capabilities {
   explicit Capabilities(Services& services)
       : external_agents(services),
         work(services),
+        chief(services, work),
         desktop(services),
         devices(services),
         sparks(services),
@@ -25,6 +27,7 @@ struct Capabilities {
   void connect(Router& router, Lifecycle& lifecycle) {
     external_agents.connect(router, lifecycle);
     work.connect(router, lifecycle);
+    chief.connect(router, lifecycle);
     desktop.connect(router, lifecycle);
     devices.connect(router, lifecycle);
     sparks.connect(router, lifecycle);
@@ -33,6 +36,7 @@ struct Capabilities {
 
   ExternalAgentServices external_agents;
   BackgroundWork work;
+  ChiefServices chief;
   DesktopServices desktop;
   Devices devices;
   SparkServices sparks;

@@ -1,5 +1,7 @@
 #include "work/chief/runs/chief_runs.h"
 
+#include <chrono>
+
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -97,6 +99,12 @@ bool ChiefRuns::end_live(const std::string& id) {
   live->token.cancel();
   wait_for(live->ended.until(true));
   return true;
+}
+
+void ChiefRuns::wait_for_end(const std::string& id) const {
+  if (const LiveWork live = find_live(id)) {
+    within(std::chrono::seconds(5), [&] { wait_for(live->ended.until(true)); });
+  }
 }
 
 void ChiefRuns::close() {

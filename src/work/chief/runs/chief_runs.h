@@ -32,8 +32,14 @@ class ChiefRuns : public OtherWorkers {
                                         const std::string& mode) override;
   bool stop(const std::string& id, const std::string& reason) override;
 
+  // What a worker has come to, told by somebody else than his own turn. Throws Failure.
+  ApprovalItem record_handoff(WorkerHandoff handoff);
+  // Waits for a turn that has delivered its result already and is about to end.
+  void wait_for_end(const std::string& id) const;
   // Ends the turns of these, which the ledger has given up already, and removes what they leave.
   void tear_down(const std::vector<std::string>& ids);
+  // Tells the application how a worker stands now.
+  void tell(const std::string& id);
 
   // Ends all turns, as if this process had died.
   void close();
@@ -63,6 +69,7 @@ class ChiefRuns : public OtherWorkers {
   void settle_worker(const WorkerRunRecord& run, const TurnResult& result,
                      const std::optional<NotedWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
+  void save_changes(const WorkerRunRecord& run, const std::string& tree, WorkerHandoff& handoff);
   void discard(const WorkerRunRecord& run);
 
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
@@ -70,8 +77,6 @@ class ChiefRuns : public OtherWorkers {
 
   TurnListener listener_for(const Live& live);
   void add_text(const std::string& id, std::string_view text);
-  // Tells the application how a worker stands now.
-  void tell(const std::string& id);
 
   SuperAgentCoordinator& chief_;
   SuperAgentStore& store_;

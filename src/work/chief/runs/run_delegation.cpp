@@ -5,7 +5,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "work/chief/records/session_choice.h"
+#include "work/chief/runs/assistants.h"
 #include "work/chief/runs/chief_runs.h"
 #include "work/workers/terminal_provider_error.h"
 
@@ -24,17 +24,7 @@ DelegationSession choose_delegation_session(SessionStore& sessions, const Sessio
   std::vector<AssistantSessionSummary> known;
   for (const SessionMetadata& it : sessions.list_sessions(scope)) {
     if (it.session_kind != SessionKind::standard) continue;
-    known.push_back({.session_id = it.session_id,
-                     .title = it.session_name,
-                     .assistant_id = delegation.target_assistant_id,
-                     .workspace_id = it.workspace_id.value_or(""),
-                     .agent_type = it.agent_type,
-                     .model_name = it.model_name,
-                     .status = std::string(to_word(it.status)),
-                     .turn_count = it.turn_count,
-                     .message_count = it.message_count,
-                     .last_active_at = it.last_active_at,
-                     .last_turn_status = {}});
+    known.push_back(summary_of(it, delegation.target_assistant_id));
   }
   if (const auto* const chosen =
           select_reusable_assistant_session(known, delegation.title, delegation.summary)) {

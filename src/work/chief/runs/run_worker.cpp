@@ -167,30 +167,45 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& resu
   } else if (is_blank(result.text)) {
     handoff.summary = "Completed worker task: " + run.title;
   }
-  if (tree) {
-    try {
-      auto differences = worktree_differences(*tree->path, std::nullopt);
-      handoff.files_changed = std::move(differences.files);
-      handoff.diff_stats = filled(differences.statistics);
-    } catch (const Failure&) {
-      // There is nothing to compare.
-    }
-  }
-  if (tree && handoff.outcome == HandoffOutcome::succeeded) {
-    try {
-      worktrees_.commit_all(*tree->path, "brask(worker): " + run.title);
-    } catch (const std::exception& failure) {
-      // Nothing of it is merged until somebody has seen to that.
-      log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
-                                   run.id, failure.what()));
-    }
-  }
+  if (tree) save_changes(run, *tree->path, handoff);
   try {
     chief_.record_handoff(std::move(handoff), lead ? filled(lead->root_path) : std::nullopt);
   } catch (const std::exception& failure) {
     chief_.settle_exit(run.id, WorkerRunStatus::failed,
                        std::string("Handoff settlement failed: ") + failure.what());
   }
+}
+
+// Commits what a worker has done, and says in his report what that is.
+void ChiefRuns::save_changes(const WorkerRunRecord& run, const std::string& tree,
+                             WorkerHandoff& handoff) {
+  try {
+    if (handoff.files_changed.empty() || !handoff.diff_stats) {
+      auto differences = worktree_differences(tree, std::nullopt);
+      if (handoff.files_changed.empty()) handoff.files_changed = std::move(differences.files);
+      if (!handoff.diff_stats) handoff.diff_stats = filled(differences.statistics);
+    }
+  } catch (const Failure&) {
+    // There is nothing to compare.
+  }
+  if (handoff.outcome.value_or(HandoffOutcome::succeeded) != HandoffOutcome::succeeded) return;
+  try {
+    worktrees_.commit_all(tree, "brask(worker): " + run.title);
+  } catch (const std::exception& failure) {
+    // Nothing of it is merged until somebody has seen to that.
+    log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
+                                 run.id, failure.what()));
+  }
+}
+
+ApprovalItem ChiefRuns::record_handoff(WorkerHandoff handoff) {
+  const auto run = store_.read(ledger::find_worker, handoff.worker_id);
+  if (run && run->uses_worktree && is_live(run->status) && filled(run->worktree_path)) {
+    save_changes(*run, *run->worktree_path, handoff);
+  }
+  const auto lead = sessions_.workspaces().find_assistant_workspace(
+      run ? run->lead_assistant_id : handoff.lead_assistant_id);
+  return chief_.record_handoff(std::move(handoff), lead ? filled(lead->root_path) : std::nullopt);
 }
 
 // Only for a run that somebody has stopped.

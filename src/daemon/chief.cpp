@@ -1,0 +1,27 @@
+#include "daemon/chief.h"
+
+#include "work/chief/chief_commands.h"
+
+namespace brask {
+
+ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
+    : store(services.roots.user_data_dir / "brask_super_agent.db"),
+      memory(services.roots, store, services.memory),
+      coordinator(store, memory, services.worker_worktrees),
+      runs(coordinator, services.worker_worktrees, services.conversations, services.sessions,
+           services.turn_queue, work.jobs, services.events),
+      desk{coordinator, runs, services.sessions, services.events},
+      supervisor(desk) {
+  work.workers.add(runs);
+}
+
+void ChiefServices::connect(Router& router, Lifecycle& lifecycle) {
+  add_chief_commands(router, desk);
+  lifecycle.start.push_back({"The Chief", [this] { supervisor.start(); }});
+  lifecycle.stop.push_back({"The Chief", [this] {
+                              supervisor.stop();
+                              runs.close();
+                            }});
+}
+
+}  // namespace brask

@@ -1,0 +1,198 @@
+#include "work/chief/chief_commands.h"
+
+#include "base/text/filled.h"
+#include "work/chief/chief_requests.h"
+#include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/ledger/overview_ledger.h"
+#include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/ledger/timeline_ledger.h"
+#include "work/chief/runs/assistants.h"
+
+namespace brask {
+
+namespace {
+
+// Whoever asks for a list in a way that isn't known gets the usual one.
+template <class Request>
+Request read_leniently(const Call& call) {
+  try {
+    return call.read<Request>();
+  } catch (const Failure&) {
+    return {};
+  }
+}
+
+Json overview(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.params().is_null() ? OverviewRequest() : call.read<OverviewRequest>();
+  Json all = to_json(desk.chief.overview(request.mission_id));
+  all["supportsQueuedExecutionEdits"] = true;
+  return all;
+}
+
+Json list_missions(const ChiefDesk& desk, const Call& call) {
+  const Json* const wish = call.params().find("includeTerminal");
+  const bool all = call.params().object() && (!wish || wish->boolean().value_or(false));
+  return to_json(desk.chief.store().read(ledger::list_missions, all));
+}
+
+Json list_workers(const ChiefDesk& desk, const Call& call) {
+  const bool all = call.params()["includeTerminal"].boolean().value_or(false);
+  return to_json(desk.chief.store().read(ledger::list_workers, all));
+}
+
+Json list_timeline(const ChiefDesk& desk, const Call& call) {
+  constexpr std::uint32_t kUsual = 40, kMost = 200;
+  const auto request = read_leniently<ListTimelineRequest>(call);
+  const std::uint64_t limit = std::clamp(request.limit.value_or(kUsual), 1U, kMost);
+  return to_json(desk.chief.store().read(ledger::list_timeline, request.include_superseded, limit));
+}
+
+Json list_approvals(const ChiefDesk& desk, const Call& call) {
+  return to_json(desk.chief.store().read(ledger::list_approvals,
+                                         read_leniently<ListApprovalsRequest>(call).status));
+}
+
+Json update_queued_execution(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.read<UpdateQueuedExecutionRequest>();
+  const bool updated = desk.chief.store().change(ledger::update_queued_execution, request);
+  if (updated) desk.tell(Json{{"delegationId", request.delegation_id}});
+  return {{"updated", updated}};
+}
+
+Json cancel_mission(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.read<CancelMissionRequest>();
+  const auto id = request.clear_interrupted ? std::nullopt : filled(request.mission_id);
+  if (!id && !request.clear_interrupted) {
+    throw Failure("Missing 'missionId' parameter (or set 'clearInterrupted': true)");
+  }
+  Json result = to_json(desk.cancel(id, request.reason));
+  desk.tell(Json{{"cancelledMissionIds", result["cancelledMissionIds"]},
+                 {"cancelledWorkerIds", result["cancelledWorkerIds"]}});
+  return result;
+}
+
+Json resolve_approvals(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.read<ResolveApprovalsRequest>();
+  return desk.tell(desk.resolve(request.approval_ids, request.decision, request.note));
+}
+
+Json reconcile_startup(const ChiefDesk& desk, const Call&) {
+  const auto interrupted = desk.reconcile();
+  desk.tell(Json{{"reconciled", true}});
+  return {{"interruptedWorkers", to_json(interrupted)}};
+}
+
+Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.read<DismissAlertRequest>();
+  SuperAgentStore& store = desk.chief.store();
+  if (request.dismiss_all) {
+    const auto dismissed = dismiss_active_alerts(store, request.kind, request.snooze_secs);
+    Json result = to_json(dismissed);
+    result["updated"] = desk.tell(Json(dismissed.dismissed_count > 0));
+    return result;
+  }
+  if (!filled(request.alert_id)) throw Failure("Missing 'alertId' parameter");
+  const bool updated = brask::dismiss_alert(store, *request.alert_id, request.snooze_secs).updated;
+  return {{"updated", desk.tell(Json(updated))}};
+}
+
+Json search(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.read<ChiefMemorySearchRequest>();
+  return to_json(
+      desk.chief.memory().search(request.query, request.limit, request.include_superseded));
+}
+
+Json distill_cooldown(const ChiefDesk& desk, const Call& call) {
+  const auto result = desk.chief.memory().distill(call.read<DistillCooldownRequest>());
+  return result.skipped_noop ? to_json(result) : desk.tell(result);
+}
+
+Json discard_draft(const ChiefDesk& desk, const Call& call) {
+  const bool discarded = desk.chief.discard_draft(call.read<DraftRequest>().draft_id);
+  if (discarded) desk.tell(Json{{"discardedDraft", true}});
+  return {{"discarded", discarded}};
+}
+
+constexpr struct {
+  const char* name;
+  Json (*answer)(const ChiefDesk& desk, const Call& call);
+} kCommands[] = {
+    {"overview", overview},
+    {"get_chief_config",
+     [](const ChiefDesk& desk, const Call&) {
+       return to_json(desk.chief.store().read(ledger::read_chief_config));
+     }},
+    {"update_chief_config",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.chief.update_config(call.read<ChiefConfigPatch>()));
+     }},
+    {"list_sessions",
+     [](const ChiefDesk& desk, const Call& call) {
+       return to_json(
+           list_assistant_sessions(desk.sessions, call.read<ListAssistantSessionsRequest>()));
+     }},
+    {"list_timeline", list_timeline},
+    {"list_missions", list_missions},
+    {"list_workers", list_workers},
+    {"list_approvals", list_approvals},
+    {"list_profiles",
+     [](const ChiefDesk& desk, const Call&) {
+       return to_json(desk.chief.store().read(ledger::list_assistant_profiles));
+     }},
+    {"dispatch_mission",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.dispatch(call.read<DispatchMissionRequest>(), {}));
+     }},
+    {"update_queued_execution", update_queued_execution},
+    {"cancel_mission", cancel_mission},
+    {"reinforce_squad",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.chief.reinforce(call.read<ReinforceSquadRequest>()));
+     }},
+    {"record_handoff",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.runs.record_handoff(call.read<WorkerHandoff>()));
+     }},
+    {"resolve_approvals", resolve_approvals},
+    {"reconcile_startup", reconcile_startup},
+    {"resume_worker",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.chief.resume(call.read<ResumeWorkerRequest>()));
+     }},
+    {"run_patrol",
+     [](const ChiefDesk& desk, const Call&) {
+       return Json{{"surfacedAlerts", to_json(desk.patrol().alerts)}};
+     }},
+    {"dismiss_alert", dismiss_alert},
+    {"chief_search", search},
+    {"distill_cooldown", distill_cooldown},
+    {"update_profile",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(
+           desk.chief.memory().update_profile(call.read<UpdateAssistantProfileRequest>()));
+     }},
+    {"upsert_workflow_draft",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.chief.upsert_draft(call.read<UpsertWorkflowDraftRequest>()));
+     }},
+    {"discard_workflow_draft", discard_draft},
+    {"launch_workflow_draft",
+     [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.launch(call.read<DraftRequest>().draft_id));
+     }},
+    {"vector_config_get", [](const ChiefDesk& desk,
+                             const Call&) { return to_json(desk.chief.memory().vectors.view()); }},
+    {"vector_config_set", [](const ChiefDesk& desk, const Call& call) {
+       return desk.tell(desk.chief.memory().vectors.change(call.read<VectorModelConfigWrite>()));
+     }}};
+
+}  // namespace
+
+void add_chief_commands(Router& router, const ChiefDesk& desk) {
+  for (const auto& it : kCommands) {
+    router.add(std::string("brask_super_agent_") + it.name,
+               [&desk, answer = it.answer](Call& call) { return answer(desk, call); });
+  }
+}
+
+}  // namespace brask

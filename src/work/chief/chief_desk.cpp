@@ -1,0 +1,100 @@
+#include "work/chief/chief_desk.h"
+
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/runs/assistants.h"
+
+namespace brask {
+
+namespace {
+
+Json all_of(const auto& records) {
+  JsonArray all;
+  for (const auto& it : records) all.push_back(to_json(it));
+  return all;
+}
+
+}  // namespace
+
+DispatchMissionResult ChiefDesk::dispatch(
+    DispatchMissionRequest request, const std::optional<ChiefDeliveryTarget>& delivery) const {
+  resolve_targets(sessions.workspaces(), request);
+  return chief.dispatch(request, delivery);
+}
+
+CancelMissionDetailedResult ChiefDesk::cancel(const std::optional<std::string>& mission,
+                                              const std::optional<std::string>& reason) const {
+  const CancelShield shield;  // whoever has asked may be gone; the agents have to stop all the same
+  const auto result =
+      mission ? chief.cancel_mission(*mission, reason)
+              : chief.cancel_interrupted(filled(reason) ? *reason : "Cleared interrupted mission");
+  runs.tear_down(result.cancelled_worker_ids);
+  return result;
+}
+
+BatchApprovalResult ChiefDesk::resolve(const std::vector<std::string>& approvals,
+                                       BatchDecision decision,
+                                       const std::optional<std::string>& note) const {
+  std::vector<std::string> workers;
+  for (const std::string& id : approvals) {
+    const auto approval = chief.store().read(ledger::find_approval, id);
+    if (approval && approval->worker_id) workers.push_back(*approval->worker_id);
+  }
+  // The user sees what is to be approved a moment before its worker is gone.
+  for (const std::string& worker : workers) runs.wait_for_end(worker);
+  const auto result = chief.resolve_approvals(approvals, decision, note);
+  for (const std::string& worker : workers) runs.tell(worker);
+  return result;
+}
+
+LaunchWorkflowDraftResult ChiefDesk::launch(const std::string& id) const {
+  const auto draft = chief.store().read(ledger::find_workflow_draft, id);
+  if (!draft) throw Failure("Workflow draft not found: " + id);
+  const WorkspaceStore& workspaces = sessions.workspaces();
+  auto steps = draft->steps;
+  for (WorkflowDraftStep& step : steps) {
+    step.lead_assistant_id = resolve_assistant(workspaces, step.lead_assistant_id, false);
+  }
+  return chief.launch_draft(
+      id, steps,
+      resolve_project_path(workspaces, draft->workspace_path, draft->project_workspace_id));
+}
+
+std::vector<WorkerRunRecord> ChiefDesk::reconcile() const {
+  auto interrupted = chief.reconcile();
+  if (!interrupted.empty()) events.emit("brask://chief-alert", all_of(interrupted));
+  return interrupted;
+}
+
+PatrolOutcome ChiefDesk::patrol(std::optional<std::uint64_t> synced_profiles) const {
+  auto outcome = run_chief_patrol(chief.store());
+  if (!outcome.alerts.empty()) events.emit("brask://chief-alert", all_of(outcome.alerts));
+  if (!outcome.alerts.empty() || outcome.auto_resolved > 0 || synced_profiles.value_or(0) > 0) {
+    JsonObject news{{"surfacedAlerts", outcome.alerts.size()},
+                    {"autoResolvedCount", outcome.auto_resolved}};
+    if (synced_profiles) news.set("syncedProfiles", *synced_profiles);
+    tell(Json(std::move(news)));
+  }
+  return outcome;
+}
+
+std::uint64_t ChiefDesk::sync_profiles() const try {
+  std::uint64_t news = 0;
+  for (const KnownAssistant& it : known_assistants(*sessions.workspaces().catalog_snapshot())) {
+    try {
+      news += chief.memory().sync_profile(it) ? 1 : 0;
+      if (it.root && !chief.memory().distill_memories_of(it).skipped_noop) ++news;
+    } catch (const Failure& failure) {
+      log_warning("chief", fill_in("Super-Agent profile sync skipped for assistant '{}': {}", it.id,
+                                   Failure::chain_of(failure)));
+    }
+  }
+  return news;
+} catch (const Failure& failure) {
+  log_warning("chief", std::string("Can't look at the assistants: ") + failure.what());
+  return 0;
+}
+
+}  // namespace brask

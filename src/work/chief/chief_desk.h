@@ -1,0 +1,40 @@
+// ChiefDesk: where people and agents turn to with what they want of the Chief. What it changes it
+// also tells the application.
+#pragma once
+
+#include "base/rpc/event_bus.h"
+#include "work/chief/runs/chief_runs.h"
+
+namespace brask {
+
+// For any number of tasks. Everything throws Failure.
+struct ChiefDesk {
+  SuperAgentCoordinator& chief;
+  ChiefRuns& runs;
+  SessionStore& sessions;
+  const EventBus events;
+
+  // Gives the record as it goes out.
+  Json tell(const auto& record) const { return tell(to_json(record)); }
+  Json tell(Json what) const {
+    events.emit("brask://super-agent-updated", what);
+    return what;
+  }
+
+  DispatchMissionResult dispatch(DispatchMissionRequest request,
+                                 const std::optional<ChiefDeliveryTarget>& delivery) const;
+  // All interrupted ones when there is no id. What was working on them has ended then.
+  CancelMissionDetailedResult cancel(const std::optional<std::string>& mission,
+                                     const std::optional<std::string>& reason) const;
+  BatchApprovalResult resolve(const std::vector<std::string>& approvals, BatchDecision decision,
+                              const std::optional<std::string>& note) const;
+  LaunchWorkflowDraftResult launch(const std::string& draft) const;
+  std::vector<WorkerRunRecord> reconcile() const;
+  // `synced_profiles` are those that have changed before.
+  PatrolOutcome patrol(std::optional<std::uint64_t> synced_profiles = {}) const;
+  // Learns what the assistants' workspaces say of them, and what these have remembered. Gives the
+  // number of those with news. Never fails.
+  std::uint64_t sync_profiles() const;
+};
+
+}  // namespace brask

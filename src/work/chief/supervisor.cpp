@@ -1,0 +1,36 @@
+#include "work/chief/supervisor.h"
+
+#include <chrono>
+
+#include "base/async/ticker.h"
+#include "base/log/log.h"
+
+namespace brask {
+
+void ChiefSupervisor::look_after_the_dead() {
+  try {
+    if (!desk_.reconcile().empty()) desk_.tell(Json{{"reconciled", true}});
+  } catch (const Failure& failure) {
+    log_warning("chief", std::string("Can't look after interrupted work: ") + failure.what());
+  }
+}
+
+void ChiefSupervisor::start() {
+  rounds_ = spawn([this] {
+    look_after_the_dead();
+    if (const auto synced = desk_.sync_profiles()) desk_.tell(Json{{"syncedProfiles", synced}});
+    for (Ticker ticker(std::chrono::minutes(5));;) {
+      wait_for(ticker);
+      // Another daemon may have died meanwhile.
+      look_after_the_dead();
+      const auto synced = desk_.sync_profiles();
+      try {
+        desk_.patrol(synced);
+      } catch (const Failure& failure) {
+        log_warning("chief", std::string("Super-Agent periodic patrol failed: ") + failure.what());
+      }
+    }
+  });
+}
+
+}  // namespace brask

@@ -83,5 +83,82 @@ TEST_F(ChiefTest, MergesWhatTheUserApproves) {
   expect_tidy();
 }
 
+TEST_F(ChiefTest, HandsAConflictBackAndThenAsksTheUser) {
+  const char* const tasks[] = {"Write the first line", "Write the second line"};
+  for (const char* task : tasks) {
+    let_worker_write(task, "notes", std::string(task) + "\n");
+    start_worker(task);
+    approvals("merge_worktree", task == tasks[0] ? 1 : 2);
+  }
+  JsonArray pending = approvals("merge_worktree", 2);
+  EXPECT_EQ(resolve({pending[0]}, "approve")["approvedCount"], 1);
+  pending.erase(pending.begin());
+  const std::string place(*pending[0]["worktreePath"].text());
+  const auto first = read_file(project / "notes");
+  for (int round = 0; round < 2; ++round) {
+    // It doesn't get any better.
+    model.reply(text({"Done"}));
+    const Json result = (*resolve(pending, "approve")["results"].array())[0];
+    EXPECT_EQ(result["status"], "conflict_returned") << write_json(result);
+    EXPECT_EQ(result["conflictingFiles"], JsonArray{"notes"});
+    EXPECT_EQ(project.git({"status", "--porcelain"}), "");
+    if (!result["rebaseWorkerId"].text()) break;
+    pending = approvals("merge_worktree", 1);
+    EXPECT_EQ(pending[0]["worktreePath"], place);
+  }
+  resolve(pending, "approve");
+  EXPECT_EQ(read_file(project / "notes"), first);
+  const JsonArray asked = approvals("escalation", 1);
+  EXPECT_EQ(resolve(asked, "reject")["rejectedCount"], 1) << write_json(asked);
+  expect_tidy();
+}
+
+TEST_F(ChiefTest, TellsTheChiefOnceWhatAWholePlanHasComeTo) {
+  const Json boss = daemon->result("create_assistant_workspace", {{"name", "Boss"}});
+  daemon->result("update_workspace_info",
+                 {{"workspaceId", boss["id"]}, {"tags", JsonArray{"brask-chief"}}});
+  daemon->result("create_assistant_workspace",
+                 {{"name", "Anna"}, {"description", "knows all about tea"}});
+  session =
+      daemon->result("create_session", {{"workspaceId", boss["id"]}})["sessionId"].text().value();
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  const auto step = [](const char* id, JsonArray after) -> Json {
+    return {{"id", id},
+            {"title", std::string("Step ") + id},
+            {"leadAssistantId", "Anna"},
+            {"dependsOnStepIds", std::move(after)}};
+  };
+  model.reply(tool_call(
+      "1", "CallDeferredTool",
+      {{"name", "super_agent_propose_workflow"},
+       {"arguments",
+        {{"title", "Tea"},
+         {"steps", JsonArray{step("one", {}), step("two", {"one"}), step("three", {"two"})}}}}}));
+  model.reply(text({"Planned"}));
+  daemon->result("start_dialog_turn", {{"sessionId", session},
+                                       {"turnId", "t"},
+                                       {"userInput", "Plan it"},
+                                       {"workspaceId", boss["id"]}});
+  EXPECT_EQ(final_text(), "Planned");
+  EXPECT_THAT(messages(model.request())[0], HasSubstr("knows all about tea"));
+  const Json planned = chief("overview")["workflowDrafts"];
+  ASSERT_EQ(planned.array()->size(), 1u);
+  for (const char* id : {"one", "two", "three"}) {
+    model.reply(text({std::string("Result ") + id}), std::string("Step ") + id);
+  }
+  model.reply(text({"All is done"}), "Delegation Delivery");
+  chief("launch_workflow_draft", {{"draftId", (*planned.array())[0]["id"]}});
+  EXPECT_EQ(final_text(), "All is done");
+  model.request();
+  for (const char* id : {"one", "two", "three"}) {
+    EXPECT_THAT(model.request().bytes, HasSubstr(std::string("Step ") + id));
+  }
+  const std::string told = model.request().bytes;
+  for (const char* id : {"one", "two", "three"}) {
+    EXPECT_THAT(told, HasSubstr(std::string("Result ") + id));
+  }
+  EXPECT_EQ(model.requests(), 6u);
+}
+
 }  // namespace
 }  // namespace brask

@@ -169,11 +169,6 @@ TEST(ChiefPrompt, ShowsWhoIsThereAndWhatGoesOn) {
   EXPECT_THAT(text, HasSubstr("- Active missions: 6 | Pending approvals: 4 | Active alerts: 2 | "
                               "Write slots: 1/4\n  - [needs_approval]"));
   EXPECT_EQ(std::ranges::count(text.substr(text.find("Write slots")), '\n'), 1 + 5 + 3);
-
-  const std::string fragment = build_l1_subagent_delegation_prompt(" ann ");
-  EXPECT_THAT(fragment,
-              HasSubstr("pass `callerTier=\"assistant\"` and `leadAssistantId=\"ann\"`."));
-  EXPECT_THAT(fragment, Not(HasSubstr("{}")));
 }
 
 }  // namespace

@@ -11,8 +11,6 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kChief = "brask-chief";
-
 std::string needed(const std::string& assistant) {
   if (is_blank(assistant)) throw Failure("Missing 'leadAssistantId' parameter");
   return std::string(trim(assistant));
@@ -32,8 +30,8 @@ std::string resolve_assistant(const WorkspaceStore& workspaces, const std::strin
     throw Failure(
         fill_in("Unknown target assistant '{}': no matching assistant workspace found", id));
   }
-  const bool is_chief = equal_ignoring_case(id, kChief) || equal_ignoring_case(id, "chief");
-  return is_chief ? std::string(kChief) : id;
+  const bool is_chief = equal_ignoring_case(id, kChiefId) || equal_ignoring_case(id, "chief");
+  return is_chief ? std::string(kChiefId) : id;
 }
 
 std::optional<std::string> resolve_project_path(const WorkspaceStore& workspaces,

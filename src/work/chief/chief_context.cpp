@@ -1,0 +1,66 @@
+#include "work/chief/chief_context.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
+#include "work/chief/ledger/alert_ledger.h"
+#include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/ledger/overview_ledger.h"
+#include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/records/chief_prompt.h"
+#include "work/chief/runs/assistants.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kRules =
+    R"(### Chief-of-Staff Orchestration Rules
+- You are operating in the Chief-of-Staff (L2) workspace. Coordinate work across L1 assistants rather than duplicating specialist effort.
+- Check prior assistant sessions (`super_agent_list_sessions`) before delegating so ongoing threads can be continued when relevant.
+- Use `super_agent_dispatch` for direct delegation, `super_agent_propose_workflow` for multi-step plans needing visual review, and `super_agent_overview` to inspect active missions, workers, and pending approvals.)";
+
+std::string work_now(SuperAgentStore& store) {
+  return store.look([](Database& database) {
+    return build_chief_orchestration_prompt(
+        ledger::list_assistant_profiles(database), ledger::read_pool_stats(database),
+        ledger::list_missions(database, false),
+        ledger::list_approvals(database, ApprovalStatus::pending),
+        ledger::list_alerts(database, ProactiveAlertStatus::active).size());
+  });
+}
+
+std::string assistants_now(const WorkspaceStore& workspaces) {
+  std::vector<std::string> lines;
+  const auto catalog = workspaces.catalog_snapshot();
+  for (const WorkspaceInfoDto* const it : catalog->assistants()) {
+    if (it->is_chief()) continue;
+    lines.push_back(
+        fill_in("- `{}` ({}): {}; workspace: `{}`", it->name, it->assistant_id.value_or(it->id),
+                filled(it->description).value_or("General assistant workspace"), it->root_path));
+  }
+  std::ranges::sort(lines);
+  return lines.empty() ? "" : "### Available L1 Assistants\n" + joined(lines, "\n");
+}
+
+}  // namespace
+
+std::string chief_context(const ChiefDesk& desk) {
+  std::vector<std::string> parts;
+  const auto add = [&](const auto& part) {
+    try {
+      if (std::string text = part(); !is_blank(text)) parts.push_back(std::move(text));
+    } catch (const Failure& failure) {
+      log_warning("chief", std::string("The Chief isn't told of all: ") + failure.what());
+    }
+  };
+  add([&] { return work_now(desk.chief.store()); });
+  add([&] { return assistants_now(desk.sessions.workspaces()); });
+  parts.emplace_back(kRules);
+  return joined(parts, "\n\n");
+}
+
+}  // namespace brask

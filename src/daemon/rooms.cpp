@@ -1,6 +1,7 @@
 #include "daemon/rooms.h"
 
 #include "base/log/log.h"
+#include "rooms/assistant_commands.h"
 #include "rooms/room_commands.h"
 
 namespace brask {
@@ -16,6 +17,7 @@ void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
     return add_refusing_room_commands(router, error.what());
   }
   add_room_commands(router, *collaboration, services.workspaces);
+  add_assistant_commands(router, *collaboration);
   lifecycle.start.push_back({"Rooms", [this] { collaboration->start(); }});
   lifecycle.stop.push_back({"Rooms", [this] { collaboration->close(); }});
 }

@@ -17,7 +17,7 @@ Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem:
              .events = events,
              .snapshots = snapshots,
              .is_owner_online = [this] { return is_owner_online(); },
-             .heard = [](const TimelineItem&) {},
+             .heard = [this](const TimelineItem& item) { heard(item); },
              .mentioned = [this](const std::string& room_id) { mentions.dispatch(room_id); },
              .stop_agents = [this](const std::string& room_id) { mentions.cancel(room_id); }},
       mentions({.rooms = rooms,
@@ -25,7 +25,12 @@ Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem:
                 .is_owner_online = [this] { return is_owner_online(); },
                 .keep_owner_online = [this] { owner_is_here(); },
                 .answer = [this](const MentionInvocation& it) { return answer(it); },
-                .posted = [this](const TimelineItem& item) { posted(item.room_id, {item}); }}) {}
+                .posted = [this](const TimelineItem& item) { posted(item.room_id, {item}); }}),
+      bridge({.rooms = rooms,
+              .events = events,
+              .is_owner_online = [this] { return is_owner_online(); },
+              .posted = [this](const std::string& room_id,
+                               const RoomNews& news) { posted(room_id, news); }}) {}
 
 void Collaboration::owner_is_here() {
   constexpr std::chrono::minutes kStays{5};
@@ -60,12 +65,30 @@ void Collaboration::delete_room(const std::string& room_id) {
                 "sessions of a deleted room stay: " + std::string(error.what()));
   }
   rooms.remove(room_id);
+  if (bridge.store.exists()) bridge.store.forget_room(room_id);
   snapshots.forget(room_id);
   events.emit("collab://room-updated", {{"roomId", room_id}, {"deleted", true}});
 }
 
-std::string Collaboration::answer(const MentionInvocation& invocation) const {
+// Assistants that hand a thread to each other may go on once a human has said something.
+void Collaboration::heard(const TimelineItem& item) {
+  const auto message = item.payload.as<ChatMessagePayload>();
+  if (!message || message->sender_role != SenderRole::human || !bridge.store.exists()) return;
+  try {
+    bridge.store.reset_hops(item.room_id, item.thread_id.value_or(std::string(kMainThread)),
+                            item.event_id);
+  } catch (const RoomError& error) {
+    log_warning("brask_collab_room::tavel_bridge",
+                "a thread stays paused: " + std::string(error.what()));
+  }
+}
+
+std::string Collaboration::answer(const MentionInvocation& invocation) {
   const MountedAgentInfo& agent = invocation.agent;
+  if (agent.is_tavel_webhook()) {
+    bridge.dispatch_mention(invocation);
+    return "";  // it posts its answer itself
+  }
   std::string prompt = mention_prompt(peers_.rooms, invocation.mention);
   if (agent.role_preset == "reviewer") {
     prompt.insert(0,
@@ -94,6 +117,7 @@ void Collaboration::resume(const std::string& room_id) {
 }
 
 void Collaboration::start() {
+  bridge.auto_start();
   tasks_.start([this] {
     for (const std::string& room_id : rooms.ids()) {
       try {
@@ -108,6 +132,7 @@ void Collaboration::start() {
 
 void Collaboration::close() {
   tasks_.close();
+  bridge.close();
   links.close();
   mentions.close();
 }

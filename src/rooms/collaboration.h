@@ -9,6 +9,7 @@
 #include "base/async/background_tasks.h"
 #include "base/async/deadline.h"
 #include "base/async/guarded.h"
+#include "rooms/assistants/tavel_bridge.h"
 #include "rooms/mentions/mention_runner.h"
 #include "rooms/mentions/readonly_turn.h"
 #include "rooms/relay/room_links.h"
@@ -47,7 +48,8 @@ class Collaboration {
   void close();
 
  private:
-  std::string answer(const MentionInvocation& invocation) const;
+  std::string answer(const MentionInvocation& invocation);
+  void heard(const TimelineItem& item);
   void resume(const std::string& room_id);
 
   const ConfigStore& config_;
@@ -57,6 +59,7 @@ class Collaboration {
  public:
   MentionRunner mentions;
   RoomLinks links{peers_};
+  TavelBridge bridge;
 
  private:
   BackgroundTasks tasks_;  // ends first

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/json/record_code.h"
+#include "rooms/commands.h"
 #include "rooms/members/invites.h"
 #include "rooms/members/room_keys.h"
 #include "rooms/members/room_life.h"
@@ -172,25 +173,6 @@ std::string project_of(const WorkspaceStore& workspaces, const std::string& id) 
   }
   return workspace->root_path;
 }
-
-// Adds commands. With `by_owner` a call shows that the owner is there, whatever comes of it.
-class RoomCommands {
- public:
-  RoomCommands(Router& router, Collaboration& all) : router_(router), all_(all) {}
-
-  enum Caller { anybody, by_owner };
-  template <class Request>
-  void add(std::string name, Caller caller, auto work) {
-    router_.add(std::move(name), [&all = all_, caller, work](Call& call) -> Json {
-      if (caller == by_owner) all.owner_is_here();
-      return work(call.read<Request>("Invalid request"));
-    });
-  }
-
- private:
-  Router& router_;
-  Collaboration& all_;
-};
 
 void add_life_commands(RoomCommands& commands, Collaboration& all) {
   Rooms& rooms = all.rooms;

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
+#include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -48,23 +49,6 @@ std::string unescape(std::string_view value) {
   return text;
 }
 
-std::string percent_decode(std::string_view path) {
-  std::string bytes;
-  while (!path.empty()) {
-    const auto is_hex = [](char c) {
-      return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'f');
-    };
-    if (path.size() > 2 && path[0] == '%' && is_hex(path[1]) && is_hex(path[2])) {
-      bytes += static_cast<char>(*parse_number<unsigned char>(path.substr(1, 2), 16));
-      path.remove_prefix(3);
-    } else {
-      bytes += path.front();
-      path.remove_prefix(1);
-    }
-  }
-  return to_utf8(bytes);
-}
-
 // Of "file://host/path", whatever the host.
 std::string path_of_url(std::string_view url) {
   constexpr std::string_view kScheme = "file://";
@@ -72,7 +56,7 @@ std::string path_of_url(std::string_view url) {
   if (!equal_ignoring_case(url.substr(0, kScheme.size()), kScheme)) return "";
   const std::size_t slash = url.find('/', kScheme.size());
   if (slash == url.npos) return "";
-  std::string path = percent_decode(url.substr(slash));
+  std::string path = to_utf8(percent_decoded(url.substr(slash)));
   const bool has_drive =
       path.size() > 2 && path[2] == ':' && to_lower(path[1]) >= 'a' && to_lower(path[1]) <= 'z';
   return has_drive ? path.substr(1) : path;

@@ -1,0 +1,189 @@
+#include "rooms/assistants/mcp_server.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/crypto/mac.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/percent_decoded.h"
+#include "base/text/trim.h"
+#include "rooms/assistants/mcp_catalogue.json.h"
+
+namespace brask {
+
+namespace {
+
+struct AssistantRequest {
+  std::optional<std::string> jsonrpc;
+  Json id;
+  std::string method;
+  Json params;
+
+  static void fields(auto& f, auto& it) {
+    f("jsonrpc", it.jsonrpc);
+    f("id", it.id);
+    f("method", it.method, required);
+    f("params", it.params);
+  }
+};
+
+HttpAnswer json_answer(const Json& body, int status = 200) {
+  return {.status = status,
+          .headers = {{"Content-Type", "application/json"}},
+          .body = write_json(body)};
+}
+
+// Of the first place that has one.
+std::string presented_token(const HttpCall& call) {
+  constexpr std::size_t kScheme = 7;
+  const std::string_view login = trim(call.header("authorization").value_or(""));
+  if (login.starts_with("Bearer ") || login.starts_with("bearer ")) {
+    if (const auto token = trim(login.substr(kScheme)); !token.empty()) return std::string(token);
+  }
+  const std::string_view header = trim(call.header("x-brask-tavel-token").value_or(""));
+  if (!header.empty()) return std::string(header);
+  std::string_view query = call.target;
+  query.remove_prefix(std::min(query.find('?'), query.size()));
+  while (!query.empty()) {
+    query.remove_prefix(1);
+    const std::string_view pair = query.substr(0, query.find('&'));
+    query.remove_prefix(pair.size());
+    if (pair.starts_with("token=")) {
+      return std::string(trim(percent_decoded(pair.substr(pair.find('=') + 1))));
+    }
+  }
+  return "";
+}
+
+// Whose token it is. Nobody learns why it isn't his.
+std::optional<TavelEndpointRecord> authenticate(TavelBridge& bridge, const HttpCall& call,
+                                                const std::string& slug) {
+  const std::string token = presented_token(call);
+  if (token.empty() || !MountedAgentInfo::validate_endpoint_slug(slug)) return std::nullopt;
+  try {
+    auto endpoint = bridge.store.endpoint(slug);
+    if (!endpoint || !endpoint->enabled || !is_same_secret(endpoint->bearer_token, token)) {
+      return std::nullopt;
+    }
+    return endpoint;
+  } catch (const RoomError&) {
+    return std::nullopt;
+  }
+}
+
+Json handshake(const Json& catalogue, const Json& params) {
+  constexpr std::array<std::string_view, 3> kOlder{"2025-03-26", "2025-06-18", "2025-11-25"};
+  const Json* wanted = params.find("protocolVersion");
+  if (!wanted) wanted = params["_meta"].find("io.modelcontextprotocol/protocolVersion");
+  const std::string_view version = trim(wanted ? wanted->text().value_or("") : "");
+  const bool is_older = std::ranges::find(kOlder, version) != kOlder.end();
+  const Json& discovery = catalogue["discovery"];
+  return {{"protocolVersion", is_older ? version : "2026-07-28"},
+          {"capabilities", discovery["capabilities"]},
+          {"serverInfo", discovery["serverInfo"]}};
+}
+
+Json call_tool(TavelBridge& bridge, const TavelEndpointRecord& endpoint, const Json& params) {
+  const auto name = params["name"].text();
+  if (!name) throw McpRefusal(-32602, "missing tool name");
+  const auto content = [](const std::string& text) {
+    return JsonArray{{{"type", "text"}, {"text", text}}};
+  };
+  try {
+    const Json* arguments = params.find("arguments");
+    const Json result =
+        call_assistant_tool(bridge, endpoint, *name, arguments ? *arguments : Json(JsonObject()));
+    return {{"content", content(write_json_pretty(result))},
+            {"isError", false},
+            {"structuredContent", result}};
+  } catch (const Failure& failure) {
+    return {{"content", content(failure.what())}, {"isError", true}};
+  }
+}
+
+Json answer(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
+            const AssistantRequest& request) {
+  const Json catalogue = parse_json(mcp_catalogue_json);
+  const std::string& method = request.method;
+  if (method == "initialize") return handshake(catalogue, request.params);
+  if (method == "ping") return JsonObject();
+  if (method == "server/discover") return catalogue["discovery"];
+  if (method == "tools/list") return {{"tools", catalogue["tools"]}};
+  if (method == "events/list") return {{"events", catalogue["events"]}};
+  if (method == "tools/call") return call_tool(bridge, endpoint, request.params);
+  if (method == "events/subscribe") return subscribe_assistant(bridge, endpoint, request.params);
+  if (method == "events/unsubscribe") {
+    return unsubscribe_assistant(bridge, endpoint, request.params);
+  }
+  throw McpRefusal(-32601, "method not found: " + method);
+}
+
+HttpAnswer post(TavelBridge& bridge, const TavelEndpointRecord& endpoint, const std::string& body) {
+  AssistantRequest request;
+  const auto refuse = [&](int code, const std::string& text) {
+    return json_answer(
+        {{"jsonrpc", "2.0"}, {"id", request.id}, {"error", {{"code", code}, {"message", text}}}});
+  };
+  try {
+    request = parse_record<AssistantRequest>(body);
+  } catch (const JsonError& error) {
+    return refuse(-32700, std::string("parse error: ") + error.what());
+  }
+  log_debug("brask_collab_room::tavel_bridge", [&] {
+    return "collab_tavel_bridge: endpoint '" + endpoint.endpoint_slug + "' MCP POST method='" +
+           request.method + "'";
+  });
+  if (request.method == "notifications/initialized") return json_answer({{"ok", true}}, 202);
+  try {
+    return json_answer(
+        {{"jsonrpc", "2.0"}, {"id", request.id}, {"result", answer(bridge, endpoint, request)}});
+  } catch (const McpRefusal& refusal) {
+    return refuse(refusal.code, refusal.what());
+  } catch (const Failure& failure) {
+    return refuse(-32603, failure.what());
+  }
+}
+
+std::size_t count_endpoints(TavelBridge& bridge) {
+  try {
+    return bridge.store.endpoints().size();
+  } catch (const RoomError&) {
+    return 0;
+  }
+}
+
+}  // namespace
+
+HttpAnswer serve_assistant(TavelBridge& bridge, const HttpCall& call) {
+  constexpr std::string_view kBegin = "/tavel/", kEnd = "/mcp";
+  std::string_view path = call.path();
+  if (path == "/health") {
+    if (call.method != "GET") return {.status = 405};
+    return json_answer({{"ok", true},
+                        {"service", "brask-collab-tavel-bridge"},
+                        {"endpointsCount", count_endpoints(bridge)}});
+  }
+  if (!path.starts_with(kBegin) || !path.ends_with(kEnd) ||
+      path.size() < kBegin.size() + kEnd.size()) {
+    return {.status = 404};
+  }
+  path.remove_prefix(kBegin.size());
+  path.remove_suffix(kEnd.size());
+  if (path.find('/') != path.npos) return {.status = 404};
+  if (call.method != "POST" && call.method != "GET" && call.method != "DELETE") {
+    return {.status = 405};
+  }
+  const auto endpoint = authenticate(bridge, call, percent_decoded(path));
+  if (!endpoint) return json_answer({{"error", "unauthorized"}}, 401);
+  if (call.method == "POST") return post(bridge, *endpoint, call.body);
+  if (call.method == "DELETE") return json_answer({{"ok", true}});
+  return json_answer({{"ok", true},
+                      {"transport", "streamable-http"},
+                      {"endpointSlug", endpoint->endpoint_slug},
+                      {"rolePreset", endpoint->role_preset},
+                      {"events", JsonArray{kMentionedEvent}}});
+}
+
+}  // namespace brask

@@ -1,0 +1,259 @@
+#include "rooms/assistants/tavel_bridge.h"
+
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "rooms/assistants/mcp_server.h"
+#include "rooms/assistants/webhook.h"
+#include "rooms/store/room_view.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kLog = "brask_collab_room::tavel_bridge";
+
+std::string room_name(Rooms& rooms, const std::string& room_id) {
+  try {
+    return rooms.in(room_id, [](RoomJournal& room) { return room.meta().name; });
+  } catch (const RoomError&) {
+    return room_id;
+  }
+}
+
+std::string limit_text(const TavelThreadHopsRecord& hops, const TavelEndpointRecord& endpoint) {
+  return std::to_string(hops.hop_count) + "/" + std::to_string(endpoint.max_hops);
+}
+
+}  // namespace
+
+std::uint16_t TavelBridge::port() {
+  {
+    const auto held = mutex_.lock();
+    if (server_) return server_->port();
+  }
+  return store.config().bind_port;
+}
+
+Json TavelBridge::status() {
+  const TavelBridgeConfig config = store.config();
+  const std::size_t endpoints = store.endpoints().size();
+  std::size_t active = 0, soon = 0, expired = 0;
+  const std::int64_t now = unix_seconds();
+  const auto subscriptions = store.subscriptions();
+  for (const TavelSubscriptionRecord& it : subscriptions) {
+    const auto liveness = it.liveness_at(now);
+    soon += liveness == SubscriptionLiveness::expiring_soon;
+    active +=
+        liveness == SubscriptionLiveness::expiring_soon || liveness == SubscriptionLiveness::active;
+    expired += liveness == SubscriptionLiveness::expired;
+  }
+  const auto bound = [&]() -> std::optional<std::uint16_t> {
+    const auto held = mutex_.lock();
+    return server_ ? std::optional(server_->port()) : std::nullopt;
+  }();
+  const std::uint16_t port = bound.value_or(config.bind_port);
+  return {{"running", bound.has_value()},
+          {"bindHost", "127.0.0.1"},
+          {"bindPort", port},
+          {"configuredPort", config.bind_port},
+          {"autoStart", config.auto_start},
+          {"publicBaseUrl", config.public_base_url},
+          {"localBaseUrl", "http://127.0.0.1:" + std::to_string(port)},
+          {"endpointsCount", endpoints},
+          {"activeSubscriptionsCount", active},
+          {"expiringSoonCount", soon},
+          {"expiredSubscriptionsCount", expired},
+          {"lastError", *last_error_.lock()}};
+}
+
+// What runs is answered, if that takes no longer than a moment.
+void TavelBridge::finish_server() {
+  if (!server_) return;
+  within(std::chrono::seconds(2), [&] { server_->finish(); });
+  server_.reset();
+}
+
+Json TavelBridge::start(std::optional<std::uint16_t> port) {
+  TavelBridgeConfig config = store.config();
+  const std::uint16_t wanted = port.value_or(config.bind_port);
+  if (port.value_or(0) != 0) {
+    config.bind_port = *port;
+    store.save(config);
+  }
+  {
+    const auto held = mutex_.lock();
+    if (!server_ || (wanted != 0 && wanted != server_->port())) {
+      finish_server();
+      try {
+        const CancelShield shield;  // it outlives whoever has started it
+        server_.emplace([this](const HttpCall& call) { return serve_assistant(*this, call); },
+                        HttpServerSettings{.port = wanted});
+      } catch (const std::system_error& error) {
+        const std::string why =
+            "failed to bind Tavel bridge on 127.0.0.1:" + std::to_string(wanted) + ": " +
+            error.code().message();
+        *last_error_.lock() = why;
+        throw Failure(why);
+      }
+      last_error_.lock()->reset();
+      log(LogLevel::info, kLog, "collab_tavel_bridge: listening on " + server_->url());
+    }
+  }
+  Json now = status();
+  tell_change(now);
+  return now;
+}
+
+Json TavelBridge::stop() {
+  {
+    const auto held = mutex_.lock();
+    finish_server();
+  }
+  Json now = status();
+  tell_change(now);
+  return now;
+}
+
+void TavelBridge::auto_start() {
+  if (!store.exists()) return;
+  tasks_.start([this] {
+    try {
+      if (store.config().auto_start) start({});
+    } catch (const Failure& failure) {
+      log_warning(kLog, std::string("collab_tavel_bridge: auto-start failed: ") + failure.what());
+    }
+  });
+}
+
+void TavelBridge::close() {
+  tasks_.close();
+  const auto held = mutex_.lock();
+  finish_server();
+}
+
+void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
+  constexpr std::size_t kPreview = 240;
+  constexpr std::int64_t kUnsent = 20;
+  const TriggeredMention& mention = invocation.mention;
+  const MountedAgentInfo& agent = invocation.agent;
+  const std::string slug = agent.endpoint_slug.value_or(agent.assistant_id);
+  if (!MountedAgentInfo::validate_endpoint_slug(slug)) {
+    throw Failure("invalid tavel endpoint slug on mounted agent");
+  }
+  const std::string about = "tavel endpoint '" + slug + "' ";
+  const auto endpoint = store.endpoint(slug);
+  if (!endpoint) throw Failure(about + "is not configured");
+  if (!endpoint->enabled) throw Failure(about + "is disabled");
+  const std::int64_t now = unix_seconds();
+  const auto subscription = store.subscription(slug);
+  if (!subscription) {
+    throw Failure(about + "has no active '" + std::string(kMentionedEvent) + "' subscription");
+  }
+  const SubscriptionLiveness liveness = subscription->liveness_at(now);
+  if (liveness == SubscriptionLiveness::expired) {
+    store.set_subscription_status(slug, "expired", "subscription expired past refreshBefore");
+    tell_change({{"endpointSlug", slug}, {"subscriptionExpired", true}});
+    throw Failure(about + "subscription expired past refreshBefore");
+  }
+  if (liveness != SubscriptionLiveness::active && liveness != SubscriptionLiveness::expiring_soon) {
+    throw Failure(about + "subscription is not active (status=" + subscription->status + ")");
+  }
+  if (subscription->room_filter &&
+      !equal_ignoring_case(*subscription->room_filter, mention.room_id)) {
+    return;
+  }
+
+  // Who hands over to the next one is counted, or two of them never end.
+  const std::string thread = mention.thread_key();
+  TavelTaskRecord wanted{.endpoint_slug = slug,
+                         .room_id = mention.room_id,
+                         .thread_key = thread,
+                         .event_id = mention.event_id,
+                         .room_agent_id = agent.room_agent_id};
+  const auto create = [&] {
+    return store.create_task(wanted, mention.sender_device_id, mention.sender_display_name,
+                             to_word(mention.sender_role), mention.body_markdown);
+  };
+  const bool from_agent = mention.sender_role == SenderRole::agent;
+  const TavelThreadHopsRecord hops =
+      from_agent ? store.count_hop(mention.room_id, thread, endpoint->max_hops, mention.event_id)
+                 : store.hops(mention.room_id, thread);
+  if (hops.tripped && from_agent) {
+    wanted.status = "tripped";
+    create();
+    throw Failure("已触达连续交接上限（" + limit_text(hops, *endpoint) +
+                  "），已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。");
+  }
+  if (hops.tripped) {
+    throw Failure("已触达连续交接上限（" + limit_text(hops, *endpoint) +
+                  "），当前话题已熔断，请人类介入或重置跳数后恢复。");
+  }
+  auto task = create();
+  if (!task) {
+    // Whoever has made it may have died before he sent it.
+    task = store.task_of(slug, mention.event_id);
+    if (!task || task->status != "pending" || now - task->created_at < kUnsent) return;
+  }
+
+  std::string preview = mention.body_markdown;
+  std::erase(preview, '\0');
+  const Json data{
+      {"taskId", task->task_id},
+      {"endpointSlug", endpoint->endpoint_slug},
+      {"rolePreset", endpoint->role_preset},
+      {"roomId", mention.room_id},
+      {"roomName", room_name(host.rooms, mention.room_id)},
+      {"threadKey", thread},
+      {"eventId", mention.event_id},
+      {"roomAgentId", agent.room_agent_id},
+      {"senderDisplayName", mention.sender_display_name},
+      {"senderRole", to_word(mention.sender_role)},
+      {"workspaceHint", endpoint->workspace_hint},
+      {"branchHint", endpoint->branch_hint},
+      {"hopCount", hops.hop_count},
+      {"maxHops", endpoint->max_hops},
+      {"messagePreview", first_characters(preview, kPreview)},
+      {"nextAction",
+       "Call collab_read_thread(task_id) to inspect fenced room messages, then reply via "
+       "collab_post_reply(task_id, body_markdown, mention_targets?)."}};
+  const auto answer = send_webhook(
+      {.url = subscription->callback_url,
+       .key = subscription->signing_secret.value_or(endpoint->signing_secret),
+       .message_id = "msg_" + task->task_id,
+       .subscription_id = subscription->subscription_id,
+       .event = std::string(kMentionedEvent),
+       .delivery_id = task->task_id,
+       .timestamp = now,
+       .body = subscription->is_mcp2 ? Json{{"cursor", nullptr},
+                                            {"data", data},
+                                            {"eventId", task->task_id},
+                                            {"name", kMentionedEvent},
+                                            {"timestamp", now}}
+                                     : Json{{"data", data},
+                                            {"deliveryId", task->task_id},
+                                            {"eventType", kMentionedEvent},
+                                            {"subscriptionId", subscription->subscription_id},
+                                            {"timestamp", now},
+                                            {"type", "event"}}});
+  if (answer && answer->status / 100 == 2) {
+    store.set_task(task->task_id, "dispatched", "webhook delivered");
+    store.set_subscription_status(slug, "active", {});
+    return tell_progress({{"endpointSlug", endpoint->endpoint_slug},
+                          {"roomId", mention.room_id},
+                          {"status", "dispatched"},
+                          {"summary", "Webhook delivered to cloud Tavel"},
+                          {"taskId", task->task_id},
+                          {"threadKey", thread}});
+  }
+  const std::string status = answer ? std::to_string(answer->status) : "";
+  const std::string fault =
+      answer ? "webhook callback returned HTTP " + status : "webhook callback transport error";
+  store.set_task(task->task_id, "failed", fault);
+  store.set_subscription_status(slug, "active", fault);
+  throw Failure("tavel webhook delivery failed for '" + slug +
+                "': " + (answer ? "HTTP " + status : "network error"));
+}
+
+}  // namespace brask

@@ -1,0 +1,69 @@
+// TavelBridge: lets cloud assistants take part in rooms. They are woken by a webhook, and answer at
+// a server on this machine that speaks MCP.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/async/background_tasks.h"
+#include "base/async/fair_mutex.h"
+#include "base/net/http_server.h"
+#include "base/rpc/event_bus.h"
+#include "rooms/assistants/bridge_store.h"
+#include "rooms/mentions/mention_runner.h"
+#include "rooms/messages/chat_messages.h"
+#include "rooms/store/rooms.h"
+
+namespace brask {
+
+// For any number of tasks.
+class TavelBridge {
+ public:
+  struct Host {
+    Rooms& rooms;
+    EventBus events;
+    std::function<bool()> is_owner_online;
+    // Tells the room and the application what an assistant has said.
+    std::function<void(const std::string& room_id, const RoomNews&)> posted;
+  };
+  explicit TavelBridge(Host host)
+      : host(std::move(host)),
+        store(this->host.rooms.root / "tavel_bridge.sqlite3", this->host.rooms.seal) {}
+
+  const Host host;
+  TavelBridgeStore store;
+
+  // All of these give how it is then, and throw Failure. Without a port the stored one holds; 0 is
+  // any that is free.
+  Json start(std::optional<std::uint16_t> port);
+  Json stop();
+  Json status();
+  // In the background, if the user wants that.
+  void auto_start();
+  void close();
+
+  // Where it listens, or would.
+  std::uint16_t port();
+
+  void tell_change(Json what) const {
+    host.events.emit("collab://tavel-bridge-updated", std::move(what));
+  }
+  void tell_progress(Json what) const {
+    host.events.emit("collab://tavel-progress", std::move(what));
+  }
+
+  // Wakes the assistant that is mentioned, who answers later. Throws Failure.
+  void dispatch_mention(const MentionInvocation& invocation);
+
+ private:
+  void finish_server();
+
+  FairMutex mutex_;
+  std::optional<HttpServer> server_;  // for whoever holds the mutex
+  Guarded<std::optional<std::string>> last_error_;
+  BackgroundTasks tasks_;
+};
+
+}  // namespace brask

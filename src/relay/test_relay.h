@@ -12,27 +12,25 @@
 
 namespace brask {
 
-class TestRelay {
+// A program that does what its own words say of an order.
+class ScriptedProgram {
  public:
-  static constexpr const char* kDevice = "dddddddddddddddddddddddddddddddd";
-
-  explicit TestRelay(const std::string& program = "relay/relay.py")
+  // It writes its address to standard output.
+  explicit ScriptedProgram(const std::string& program)
       : child_({.program = std::string(STAND_INS) + "/" + program,
                 .pipe_input = true,
                 .pipe_output = true}) {
     std::array<char, 256> buffer;
     while (!address_.ends_with('\n')) {
       const std::size_t size = read_some(child_.output.get(), buffer);
-      if (size == 0) throw Failure("The relay doesn't start");
+      if (size == 0) throw Failure(program + " doesn't start");
       address_.append(buffer.data(), size);
     }
     address_.pop_back();
   }
 
-  std::string url() const { return address_ + "/relay"; }
-  std::string account_service() const { return address_ + "/market"; }
+  const std::string& address() const { return address_; }
 
-  // Does what relay.py says of the order, and gives its answer.
   Json operator()(const std::string& what, Json order = JsonObject()) const {
     order["do"] = what;
     const HttpReply reply = HttpClient().send({.url = address_ + "/script",
@@ -41,17 +39,27 @@ class TestRelay {
                                                .body = write_json(order)});
     const int status = wait_for(reply.head()).status;
     const std::string body = reply.read_all(128 * 1024 * 1024);
-    if (status != 200) throw Failure("The relay can't do that: " + body);
+    if (status != 200) throw Failure("It can't do that: " + body);
     return parse_json(body);
-  }
-
-  std::uint64_t passed(const std::string& text) const {
-    return (*this)("passed", {{"text", text}})["count"].natural().value();
   }
 
  private:
   Child child_;
   std::string address_;
+};
+
+class TestRelay : public ScriptedProgram {
+ public:
+  static constexpr const char* kDevice = "dddddddddddddddddddddddddddddddd";
+
+  explicit TestRelay(const std::string& program = "relay/relay.py") : ScriptedProgram(program) {}
+
+  std::string url() const { return address() + "/relay"; }
+  std::string account_service() const { return address() + "/market"; }
+
+  std::uint64_t passed(const std::string& text) const {
+    return (*this)("passed", {{"text", text}})["count"].natural().value();
+  }
 };
 
 }  // namespace brask

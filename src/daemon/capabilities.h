@@ -8,6 +8,7 @@
 #include "daemon/desktop_services.h"
 #include "daemon/devices.h"
 #include "daemon/external_agents.h"
+#include "daemon/phones.h"
 #include "daemon/rooms.h"
 #include "daemon/sparks.h"
 
@@ -21,7 +22,8 @@ struct Capabilities {
         desktop(services),
         devices(services),
         sparks(services),
-        rooms(services) {}
+        rooms(services),
+        phones(services) {}
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
@@ -32,6 +34,7 @@ struct Capabilities {
     devices.connect(router, lifecycle);
     sparks.connect(router, lifecycle);
     rooms.connect(router, lifecycle);
+    phones.connect(router, lifecycle);
   }
 
   ExternalAgentServices external_agents;
@@ -41,6 +44,7 @@ struct Capabilities {
   Devices devices;
   SparkServices sparks;
   RoomServices rooms;
+  Phones phones;
 };
 
 }  // namespace brask

@@ -1,0 +1,193 @@
+#include <algorithm>
+#include <set>
+
+#include "base/json/elements.h"
+#include "base/text/filled.h"
+#include "base/text/lower_case.h"
+#include "phones/loose_json.h"
+#include "phones/phone_methods.h"
+
+namespace brask {
+
+namespace {
+
+// A question that the Chief keeps.
+std::optional<MobileApprovalItem> approval_for_phones(const Json& approval) {
+  const OptionalText id = text_of(approval, {"id", "approvalId", "approval_id"});
+  if (!id) return std::nullopt;
+  return MobileApprovalItem{
+      .approval_id = *id,
+      .assistant_id = text_of(approval, {"leadAssistantId", "assistantId"}),
+      .session_id = text_of(approval, {"sessionId", "session_id"}),
+      .kind = text_of(approval, {"kind"}).value_or("super_agent"),
+      .title = text_of(approval, {"title"}).value_or("Approval required"),
+      .description = text_of(approval, {"summary", "description"}),
+      .status = lower_case(text_of(approval, {"status"}).value_or("pending")),
+      .tool_name = text_of(approval, {"toolName", "tool_name"}),
+      .risk_level = text_of(approval, {"riskLevel", "risk_level"}),
+      .created_at = seconds_of(approval, {"createdAt", "created_at"}).value_or(0),
+      .resolved_at = seconds_of(approval, {"resolvedAt", "resolved_at"}),
+      .note = text_of(approval, {"resolutionNote", "note"})};
+}
+
+MobileApprovalsListResult approvals(const PhoneCall& call, bool with_resolved) {
+  const MobileEventHub& hub = call.host.hub;
+  MobileApprovalsListResult result = {.pending = hub.pending_live_approvals()};
+  const Json stored = call.try_ask_with("brask_super_agent_list_approvals", JsonObject());
+  if (with_resolved) result.recent_resolved = hub.recent_resolved_approvals();
+  for (const Json& approval : elements(stored)) {
+    auto item = approval_for_phones(approval);
+    if (!item) continue;
+    auto* const list = item->status == "pending" ? &result.pending
+                       : with_resolved           ? &*result.recent_resolved
+                                                 : nullptr;
+    if (list && std::ranges::find(*list, item->approval_id, &MobileApprovalItem::approval_id) ==
+                    list->end()) {
+      list->push_back(*std::move(item));
+    }
+  }
+  std::ranges::stable_sort(result.pending, std::greater(), &MobileApprovalItem::created_at);
+  return result;
+}
+
+// False when nobody waits for that answer any more.
+bool answer_turn(const PhoneCall& call, const std::string& id, PhoneDecision decision,
+                 const OptionalText& note) {
+  const bool allow = decision != PhoneDecision::deny;
+  const Json answer =
+      allow ? call.try_ask_with(
+                  "confirm_tool_execution",
+                  {{"toolCallId", id}, {"always", decision == PhoneDecision::allow_session}})
+            : call.try_ask_with("reject_tool_execution", {{"toolCallId", id}, {"reason", note}});
+  if (answer["resolved"].boolean() == true) return true;
+  return call.try_ask_with("brask_kernel_resolve_permission",
+                           {{"callId", id}, {"allow", allow}, {"reason", note}})
+             .boolean() == true;
+}
+
+void answer_agent(const PhoneCall& call, const std::string& id, PhoneDecision decision,
+                  const ApprovalRoute& route) {
+  const OptionalText& option =
+      decision == PhoneDecision::deny ? route.reject_option_id
+      : decision == PhoneDecision::allow_session && route.allow_always_option_id
+          ? route.allow_always_option_id
+          : route.allow_once_option_id;
+  call.ask_with(
+      "submit_acp_permission_response",
+      {{"permissionId", id}, {"approve", decision != PhoneDecision::deny}, {"optionId", option}});
+}
+
+std::uint32_t count_running(const Json& jobs) {
+  return static_cast<std::uint32_t>(std::ranges::count_if(elements(jobs), [](const Json& job) {
+    return is_running_status(text_of(job, {"status"}).value_or(""));
+  }));
+}
+
+}  // namespace
+
+Json list_phone_approvals(const PhoneCall& call) {
+  const auto params = call.read<MobileApprovalsListParams>();
+  return to_json(approvals(call, params.include_resolved == true));
+}
+
+Json resolve_phone_approval(const PhoneCall& call) {
+  const auto params = call.read<MobileApprovalsResolveParams>();
+  const OptionalText id = filled(params.approval_id);
+  if (!id) throw JsonRpcError(PhoneCall::kRefused, "approvalId must not be empty");
+  const auto live = call.host.hub.lookup_live_approval(*id);
+  if (!live) {
+    const bool allow = params.decision != PhoneDecision::deny;
+    call.ask_with("brask_super_agent_resolve_approvals",
+                  {{"approvalIds", JsonArray{*id}},
+                   {"decision", allow ? "approve" : "reject"},
+                   {"note", params.note}});
+    return {{"ok", true}, {"approvalId", *id}};
+  }
+  PhoneDecision decision = params.decision;
+  bool is_heard = true;
+  if (live->route.kind == ApprovalRoute::external_agent) {
+    answer_agent(call, *id, decision, live->route);
+  } else if (!answer_turn(call, *id, decision, params.note)) {
+    is_heard = false;
+    decision = PhoneDecision::deny;  // what nobody has allowed doesn't happen
+  }
+  call.host.hub.mark_live_approval_resolved(*id, decision, params.note);
+  return {{"ok", is_heard}, {"approvalId", *id}};
+}
+
+Json phone_host_status(const PhoneCall& call) {
+  const OptionalText version = [&] {
+    const Json answer = call.try_ask("get_app_version");
+    const auto text = answer.text();
+    return text ? OptionalText(*text) : std::nullopt;
+  }();
+  const auto assistants = static_cast<std::uint32_t>(assistants_for_phones(call).size());
+  const auto pending = static_cast<std::uint32_t>(approvals(call, false).pending.size());
+  const std::uint32_t running = count_running(call.try_ask("brask_bg_job_list")) +
+                                count_running(call.try_ask("brask_worker_list"));
+  return to_json(MobileHostStatusResult{.host_id = call.host.store.identity()->device_id(),
+                                        .host_name = call.host.name(),
+                                        .daemon_version = version.value_or(call.host.version),
+                                        .active_assistants = assistants,
+                                        .pending_approvals = pending,
+                                        .running_jobs = running,
+                                        .epoch = call.host.hub.epoch(),
+                                        .latest_seq = call.host.hub.latest_seq()});
+}
+
+Json sync_phone_events(const PhoneCall& call) {
+  return to_json(call.host.hub.sync(call.read<MobileEventsSyncParams>()));
+}
+
+// Those who have a workspace first, then whom only the Chief knows.
+std::vector<MobileAssistantSummary> assistants_for_phones(const PhoneCall& call) {
+  const Json workspaces = call.try_ask("get_assistant_workspaces");
+  const Json overview = call.try_ask("brask_super_agent_overview");
+  const auto profiles = elements(overview["profiles"]);
+  std::set<std::string> listed = {""};
+  std::vector<MobileAssistantSummary> assistants;
+  for (const Json& workspace : elements(workspaces)) {
+    const OptionalText id = text_of(workspace, {"id"});
+    std::string key = text_of(workspace, {"assistantId", "assistant_id"}).value_or("");
+    if (key.empty()) key = id.value_or("");
+    if (!listed.insert(key).second) continue;
+    const auto found = std::ranges::find_if(profiles, [&](const Json& profile) {
+      const OptionalText its =
+          text_of(profile, {"assistantId", "assistant_id", "workspaceId", "id"});
+      return its && (its == key || its == id);
+    });
+    const Json profile = found == profiles.end() ? Json() : *found;
+    const auto or_else = [](OptionalText first, OptionalText second) {
+      return first ? std::move(first) : std::move(second);
+    };
+    assistants.push_back(
+        {.assistant_id = key,
+         .name = or_else(text_of(workspace, {"name"}), text_of(profile, {"name", "displayName"}))
+                     .value_or(key),
+         .role = or_else(text_of(profile, {"role", "specialty", "description"}),
+                         text_of(workspace, {"description"})),
+         .avatar = text_of(workspace, {"avatar"}),
+         .emoji = text_of(workspace, {"emoji"}),
+         .status = or_else(text_of(workspace, {"status"}), text_of(profile, {"status"}))
+                       .value_or("active"),
+         .updated_at = seconds_of(workspace, {"lastAccessed", "last_accessed", "updatedAt"})});
+  }
+  for (const Json& profile : profiles) {
+    const std::string key = text_of(profile, {"assistantId", "assistant_id", "id"}).value_or("");
+    if (!listed.insert(key).second) continue;
+    assistants.push_back({.assistant_id = key,
+                          .name = text_of(profile, {"name", "displayName"}).value_or(key),
+                          .role = text_of(profile, {"role", "specialty", "description"}),
+                          .avatar = text_of(profile, {"avatar"}),
+                          .emoji = text_of(profile, {"emoji"}),
+                          .status = text_of(profile, {"status"}).value_or("idle"),
+                          .updated_at = seconds_of(profile, {"updatedAt", "updated_at"})});
+  }
+  return assistants;
+}
+
+Json list_phone_assistants(const PhoneCall& call) {
+  return to_json(MobileAssistantsListResult{assistants_for_phones(call)});
+}
+
+}  // namespace brask

@@ -1,0 +1,217 @@
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/json/elements.h"
+#include "base/text/ascii.h"
+#include "base/text/filled.h"
+#include "base/text/lower_case.h"
+#include "base/text/utf8.h"
+#include "phones/loose_json.h"
+#include "phones/phone_methods.h"
+
+namespace brask {
+
+namespace {
+
+std::uint32_t page_size(std::optional<std::uint32_t> limit) {
+  return std::clamp(limit.value_or(50), 1U, 200U);
+}
+
+// The workspace in which an assistant works.
+struct AssistantWorkspace {
+  std::string id;
+  std::string path;
+  std::string harness;
+  OptionalText agent;  // of another program
+
+  bool is_external() const {
+    const std::string kind = to_lower(harness);
+    return kind == "acp" || kind.starts_with("acp:");
+  }
+};
+
+std::optional<AssistantWorkspace> workspace_of(const PhoneCall& call,
+                                               const std::string& assistant_id) {
+  const std::string_view wanted = trim(assistant_id);
+  if (wanted.empty()) return std::nullopt;  // it would be the first that has no name
+  const Json workspaces = call.try_ask("get_assistant_workspaces");
+  for (const Json& workspace : elements(workspaces)) {
+    const OptionalText id = text_of(workspace, {"id"});
+    if (!id) continue;
+    const std::string name = text_of(workspace, {"name"}).value_or("");
+    if (*id != wanted && text_of(workspace, {"assistantId", "assistant_id"}) != wanted &&
+        !equal_ignoring_case(name, wanted)) {
+      continue;
+    }
+    return AssistantWorkspace{*id, text_of(workspace, {"rootPath", "root_path"}).value_or(""),
+                              text_of(workspace, {"harnessType", "harness_type"}).value_or(""),
+                              text_of(workspace, {"acpClientId", "acp_client_id"})};
+  }
+  return std::nullopt;
+}
+
+Json within_workspace(JsonObject request, const std::optional<AssistantWorkspace>& workspace) {
+  if (workspace) {
+    request["workspaceId"] = workspace->id;
+    request["workspacePath"] = workspace->path;
+  }
+  return request;
+}
+
+std::optional<MobileSessionSummary> session_for_phones(const Json& session,
+                                                       const std::string& assistant_id) {
+  const OptionalText id = text_of(session, {"sessionId", "session_id", "id"});
+  if (!id) return std::nullopt;
+  const std::int64_t updated_at = seconds_of(session, {"lastActiveAt", "last_active_at",
+                                                       "updatedAt", "updated_at", "createdAt"})
+                                      .value_or(0);
+  const auto turns = first_natural(session, {"turnCount", "turn_count"}).value_or(0);
+  return MobileSessionSummary{
+      .session_id = *id,
+      .assistant_id = text_of(session, {"assistantId", "assistant_id"}).value_or(assistant_id),
+      .title =
+          text_of(session, {"title", "sessionName", "session_name"}).value_or("Untitled session"),
+      .status = text_of(session, {"status"}).value_or("active"),
+      .turn_count = static_cast<std::uint32_t>(turns),
+      .last_message_preview =
+          text_of(session, {"lastMessagePreview", "last_message_preview", "preview"}),
+      .created_at = seconds_of(session, {"createdAt", "created_at"}).value_or(updated_at),
+      .updated_at = updated_at};
+}
+
+// What the user has said, and what the assistant has.
+void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
+  const std::string id = text_of(turn, {"turnId", "turn_id"}).value_or("");
+  const std::int64_t time = seconds_of(turn, {"timestamp", "createdAt", "created_at"}).value_or(0);
+  const Json* said = turn.find("userMessage");
+  if (!said || !said->object()) said = &turn["user_message"];
+  if (const auto text = text_of(*said, {"content", "text"}).value_or(""); !text.empty()) {
+    entries.push_back({.turn_id = id + ":user",
+                       .role = "user",
+                       .content = text,
+                       .state = "completed",
+                       .created_at = time,
+                       .updated_at = time});
+  }
+  MobileChatTurn answer = {
+      .turn_id = id,
+      .role = "assistant",
+      .state = lower_case(text_of(turn, {"status", "state"}).value_or("completed")),
+      .created_at = time,
+      .updated_at = seconds_of(turn, {"endTime", "end_time", "updatedAt"})};
+  for (const Json& round : elements(first_member(turn, {"modelRounds", "model_rounds"}))) {
+    for (const Json& item : elements(first_member(round, {"textItems", "text_items"}))) {
+      const std::string text = text_of(item, {"content", "text"}).value_or("");
+      if (!text.empty() && !answer.content.empty()) answer.content += '\n';
+      answer.content += text;
+    }
+    for (const Json& item : elements(first_member(round, {"toolItems", "tool_items"}))) {
+      answer.tool_calls.push_back(
+          {.id = text_of(item, {"id", "toolCallId", "callId"}).value_or(""),
+           .name = text_of(item, {"toolName", "name", "tool_name"}).value_or("tool"),
+           .status = text_of(item, {"status"}).value_or("completed"),
+           .summary = text_of(item, {"summary", "title", "description"})});
+    }
+  }
+  if (!answer.content.empty() || !answer.tool_calls.empty() || !id.empty()) {
+    entries.push_back(std::move(answer));
+  }
+}
+
+std::string new_session(const PhoneCall& call, const std::string& text, const OptionalText& mode,
+                        const std::optional<AssistantWorkspace>& workspace) {
+  const Json created =
+      call.ask_with("create_session", within_workspace({{"sessionName", first_characters(text, 48)},
+                                                        {"agentType", mode.value_or("agentic")}},
+                                                       workspace));
+  const OptionalText id = text_of(created, {"sessionId", "session_id"});
+  if (!id) throw JsonRpcError(JsonRpcError::kFailed, "create_session did not return sessionId");
+  return *id;
+}
+
+}  // namespace
+
+Json list_phone_sessions(const PhoneCall& call) {
+  const auto params = call.read<MobileSessionsListParams>();
+  const std::uint32_t limit = page_size(params.limit);
+  MobileSessionsListResult result;
+  const auto add = [&](const Json& session) {
+    if (auto summary = session_for_phones(session, params.assistant_id)) {
+      result.sessions.push_back(*std::move(summary));
+    }
+  };
+  const Json led = call.try_ask_with("brask_super_agent_list_sessions",
+                                     {{"assistantId", params.assistant_id}, {"limit", limit}});
+  for (const Json& session : elements(led["sessions"])) add(session);
+  if (!result.sessions.empty()) return to_json(result);
+
+  const auto workspace = workspace_of(call, params.assistant_id);
+  if (!workspace) return to_json(result);
+  const Json all = call.try_ask_with("list_sessions", within_workspace({}, workspace));
+  const auto sessions = elements(all.array() ? all : all["sessions"]);
+  for (const Json& session : sessions.first(std::min<std::size_t>(limit, sessions.size()))) {
+    add(session);
+  }
+  return to_json(result);
+}
+
+Json phone_session_history(const PhoneCall& call) {
+  const auto params = call.read<MobileSessionHistoryParams>();
+  const auto workspace = workspace_of(call, params.assistant_id);
+  const Json turns = call.ask_with("load_session_turns",
+                                   within_workspace({{"sessionId", params.session_id}}, workspace));
+  std::vector<MobileChatTurn> entries;
+  for (const Json& turn : elements(turns)) add_turn(turn, entries);
+  auto end = entries.end();
+  if (params.before_turn_id) {
+    end = std::ranges::find(entries, *params.before_turn_id, &MobileChatTurn::turn_id);
+  }
+  const auto before = static_cast<std::size_t>(end - entries.begin());
+  const std::size_t limit = page_size(params.limit);
+  const auto begin = end - static_cast<std::ptrdiff_t>(std::min(limit, before));
+  return to_json(MobileSessionHistoryResult{
+      .session_id = params.session_id,
+      .turns = {std::make_move_iterator(begin), std::make_move_iterator(end)},
+      .has_more = before > limit});
+}
+
+Json follow_phone_session(const PhoneCall& call) {
+  *call.client.subscription.lock() = call.read<MobileSessionSubscribeParams>();
+  const MobileEventHub& hub = call.host.hub;
+  return {{"subscribed", true}, {"latestSeq", hub.latest_seq()}, {"epoch", hub.epoch()}};
+}
+
+Json send_phone_message(const PhoneCall& call) {
+  const auto params = call.read<MobileChatSendParams>();
+  const auto text = filled(params.content);
+  if (!text) throw JsonRpcError(PhoneCall::kRefused, "Chat message content must not be empty");
+  const auto workspace = workspace_of(call, params.assistant_id);
+  const OptionalText given = filled(params.session_id);
+  const std::string session = given ? *given : new_session(call, *text, params.mode, workspace);
+  const std::string turn = "mob_turn_" + new_hex_id();
+  JsonObject request = {{"sessionId", session},
+                        {"turnId", turn},
+                        {"userInput", *text},
+                        {"assistantId", params.assistant_id}};
+  const bool is_external = session.starts_with("acp:");
+  if (is_external || (workspace && workspace->is_external())) {
+    // "acp:{the agent}:…"
+    const std::string named =
+        is_external ? session.substr(4, session.find(':', 4) - 4) : "antigravity";
+    request["clientId"] = workspace && workspace->agent ? *workspace->agent : named;
+    call.ask_with("start_acp_dialog_turn", within_workspace(std::move(request), workspace));
+  } else {
+    request["isAssistantWorkspace"] = true;
+    if (filled(params.mode)) request["presetId"] = *params.mode;
+    call.ask_with("start_dialog_turn", within_workspace(std::move(request), workspace));
+  }
+  return {{"sessionId", session}, {"turnId", turn}, {"queued", false}};
+}
+
+Json abort_phone_chat(const PhoneCall& call) {
+  const auto params = call.read<MobileChatAbortParams>();
+  const Json answer = call.ask_with("cancel_session", {{"sessionId", params.session_id}});
+  return {{"aborted", first_member(answer, {"cancelled", "aborted"}).boolean().value_or(false)}};
+}
+
+}  // namespace brask

@@ -1,0 +1,124 @@
+// MobileEventHub: what has happened here, as phones see it: numbered events, of which the latest
+// are kept for phones that were away, and the questions that a phone may answer.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/broadcast.h"
+#include "phones/method_records.h"
+
+namespace brask {
+
+enum class MobileEventKind { chat_delta, turn_state, approval_changed, cockpit_updated, heartbeat };
+constexpr auto words(MobileEventKind) {
+  return std::array{"mobile.chat.delta", "mobile.chat.turn_state", "mobile.approval.changed",
+                    "mobile.cockpit.updated", "mobile.host.heartbeat"};
+}
+
+struct MobileEventEnvelope {
+  std::uint64_t seq = 0;
+  std::int64_t epoch = 0;
+  MobileEventKind event = MobileEventKind::chat_delta;
+  Json payload;
+
+  static void fields(auto& f, auto& it) {
+    f("seq", it.seq);
+    f("epoch", it.epoch);
+    f("event", it.event);
+    f("payload", it.payload);
+  }
+};
+
+struct MobileEventsSyncResult {
+  std::int64_t epoch = 0;
+  std::uint64_t latest_seq = 0;
+  bool truncated = false;  // there is more than these
+  std::vector<MobileEventEnvelope> events;
+
+  static void fields(auto& f, auto& it) {
+    f("epoch", it.epoch);
+    f("latestSeq", it.latest_seq);
+    f("truncated", it.truncated);
+    f("events", it.events);
+  }
+};
+
+// What an event is about. Phones that follow something else get no text of it.
+struct MobileEventTopic {
+  std::optional<std::string> session_id;
+  std::optional<std::string> assistant_id;
+};
+
+// An event on its way to the phones.
+struct SequencedMobileEvent {
+  MobileEventTopic topic;
+  MobileEventKind kind = MobileEventKind::chat_delta;
+  std::string notification;  // as a phone gets it, but for the encryption
+};
+
+// Who is told the answer of a phone.
+struct ApprovalRoute {
+  enum Kind { turn, external_agent } kind = turn;
+  // What the agent of another program has offered.
+  std::optional<std::string> allow_once_option_id = {};
+  std::optional<std::string> allow_always_option_id = {};
+  std::optional<std::string> reject_option_id = {};
+};
+
+struct LiveApprovalEntry {
+  MobileApprovalItem item;
+  ApprovalRoute route;
+};
+
+// For any number of tasks. Nothing here waits.
+class MobileEventHub {
+ public:
+  using Receiver = Broadcast<SequencedMobileEvent>::Receiver;
+
+  MobileEventHub();
+
+  // Tells this run of the numbers from earlier ones.
+  std::int64_t epoch() const { return epoch_; }
+  std::uint64_t latest_seq() const { return state_.lock()->latest_seq; }
+
+  Receiver subscribe() const { return events_.subscribe(); }
+  void publish(MobileEventKind kind, Json payload, MobileEventTopic topic = {});
+  void publish_heartbeat(const std::string& host_id);
+
+  // What came after that number. An epoch of 0 is unknown.
+  MobileEventsSyncResult sync(const MobileEventsSyncParams& from) const;
+
+  // Takes the place of one with the same id.
+  void insert_live_approval(LiveApprovalEntry approval);
+  // False when none of that id waits.
+  bool mark_live_approval_resolved(const std::string& id, PhoneDecision decision,
+                                   const std::optional<std::string>& note = {});
+  std::optional<LiveApprovalEntry> lookup_live_approval(const std::string& id) const;
+  std::size_t live_approvals() const { return state_.lock()->live.size(); }
+  // The newest first.
+  std::vector<MobileApprovalItem> pending_live_approvals() const;
+  // The oldest first.
+  std::vector<MobileApprovalItem> recent_resolved_approvals() const;
+
+ private:
+  struct State {
+    std::uint64_t latest_seq = 0;
+    std::deque<MobileEventEnvelope> events;
+    std::map<std::string, LiveApprovalEntry> live;
+    std::deque<MobileApprovalItem> resolved;
+  };
+  void publish(State& state, MobileEventKind kind, Json payload, MobileEventTopic topic);
+  void publish_change(State& state, std::string_view action, const MobileApprovalItem& approval);
+
+  const std::int64_t epoch_;
+  const Broadcast<SequencedMobileEvent> events_;
+  Guarded<State> state_;
+};
+
+}  // namespace brask

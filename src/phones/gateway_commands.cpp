@@ -1,0 +1,61 @@
+#include "phones/gateway_commands.h"
+
+#include "base/json/record_code.h"
+
+namespace brask {
+
+namespace {
+
+struct CreatePairingQrRequest {
+  std::optional<std::uint64_t> ttl_secs;
+  std::optional<bool> include_relay;
+
+  static void fields(auto& f, auto& it) {
+    f("ttlSecs", it.ttl_secs, alias("ttl_secs"));
+    f("includeRelay", it.include_relay, alias("include_relay"));
+  }
+};
+
+struct RevokeDeviceRequest {
+  std::string client_id;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.client_id, required, alias("client_id"));
+  }
+};
+
+// Without parameters nothing is asked for in particular.
+template <class Request>
+Request read_or_default(const Call& call, std::string_view command) {
+  if (call.params().is_null()) return {};
+  return call.read<Request>("Invalid " + std::string(command) + " params");
+}
+
+}  // namespace
+
+void add_mobile_gateway_commands(Router& router, MobileGatewayManager& gateway) {
+  router.add("mobile_gateway_status", [&](Call&) { return to_json(gateway.status()); });
+  router.add("mobile_gateway_configure", [&](Call& call) {
+    return to_json(gateway.configure(
+        read_or_default<ConfigureGatewayRequest>(call, "mobile_gateway_configure")));
+  });
+  router.add("mobile_gateway_create_pairing_qr", [&](Call& call) {
+    const auto request =
+        read_or_default<CreatePairingQrRequest>(call, "mobile_gateway_create_pairing_qr");
+    return to_json(
+        gateway.create_pairing_qr(request.ttl_secs, request.include_relay.value_or(true)));
+  });
+  router.add("mobile_gateway_list_devices", [&](Call&) -> Json {
+    return {{"devices", to_json(gateway.status())["trustedDevices"]}};
+  });
+  router.add("mobile_gateway_revoke_device", [&](Call& call) -> Json {
+    const auto request =
+        call.read<RevokeDeviceRequest>("Invalid mobile_gateway_revoke_device params");
+    return {{"ok", true}, {"revoked", gateway.revoke_device(request.client_id)}};
+  });
+  router.add("mobile_gateway_disconnect_all", [&](Call&) -> Json {
+    return {{"disconnected", gateway.disconnect_all_clients()}, {"ok", true}};
+  });
+}
+
+}  // namespace brask

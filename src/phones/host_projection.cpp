@@ -1,0 +1,207 @@
+#include "phones/host_projection.h"
+
+#include <functional>
+#include <map>
+
+#include "base/json/elements.h"
+#include "base/text/contains_any.h"
+#include "base/text/lower_case.h"
+#include "base/time/wall_clock.h"
+#include "phones/loose_json.h"
+
+namespace brask {
+
+namespace {
+
+constexpr MemberNames kSession = {"sessionId", "session_id"};
+constexpr MemberNames kAssistant = {"assistantId", "assistant_id", "workspaceId"};
+
+// A text that isn't there, or is empty, says nothing about whom an event concerns.
+OptionalText unless_empty(OptionalText text) { return text == "" ? std::nullopt : std::move(text); }
+
+MobileEventTopic topic_of(const Json& payload) {
+  return {unless_empty(text_of(payload, kSession)), unless_empty(text_of(payload, kAssistant))};
+}
+
+JsonObject chat_event(const Json& payload) {
+  const OptionalText turn = text_of(payload, {"turnId", "turn_id", "dialogTurnId"});
+  return {{"sessionId", text_of(payload, kSession).value_or("")},
+          {"turnId", turn.value_or("")},
+          {"assistantId", text_of(payload, kAssistant).value_or("")}};
+}
+
+void project_text(MobileEventHub& hub, const Json& payload) {
+  const OptionalText delta = text_of(payload, {"text", "delta", "chunk", "content"});
+  if (!delta || delta->empty()) return;
+  JsonObject event = chat_event(payload);
+  event["delta"] = *delta;
+  // What a model thinks must not look like its answer.
+  if (const auto channel = text_of(payload, {"channel", "kind", "streamType", "contentType"})) {
+    event["channel"] = *channel;
+  }
+  hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
+}
+
+void project_turn(MobileEventHub& hub, const Json& payload, std::string_view state) {
+  JsonObject event = chat_event(payload);
+  event["state"] = state;
+  if (const auto error = text_of(payload, {"error", "message", "reason"})) event["error"] = *error;
+  hub.publish(MobileEventKind::turn_state, std::move(event), topic_of(payload));
+}
+
+void project_cockpit(MobileEventHub& hub, std::string_view reason) {
+  hub.publish(MobileEventKind::cockpit_updated,
+              {{"reason", reason}, {"updatedAt", unix_seconds()}});
+}
+
+void project_super_agent(MobileEventHub& hub, const Json& payload) {
+  project_cockpit(hub, "super_agent_updated");
+  if (!payload.find("approvalId") && !payload.find("results") &&
+      !payload.find("pendingApprovals")) {
+    return;
+  }
+  const MobileApprovalItem item = {
+      .approval_id = text_of(payload, {"approvalId", "id"}).value_or("super_agent"),
+      .assistant_id = text_of(payload, {"leadAssistantId", "assistantId"}),
+      .session_id = text_of(payload, {"sessionId"}),
+      .kind = "super_agent",
+      .title = text_of(payload, {"title"}).value_or("Super-Agent approval updated"),
+      .description = text_of(payload, {"summary", "message"}),
+      .status = text_of(payload, {"status"}).value_or("updated"),
+      .created_at = unix_seconds()};
+  hub.publish(
+      MobileEventKind::approval_changed,
+      {{"action", "updated"}, {"approval", to_json(item)}, {"pendingCount", hub.live_approvals()}});
+}
+
+MobileApprovalItem new_approval(const std::string& id, const Json& payload) {
+  return {.approval_id = id,
+          .assistant_id = text_of(payload, kAssistant),
+          .session_id = text_of(payload, kSession),
+          .status = "pending",
+          .risk_level = text_of(payload, {"riskLevel", "risk_level"}),
+          .created_at = unix_seconds()};
+}
+
+void project_tool_approval(MobileEventHub& hub, const Json& payload, const OptionalText& id,
+                           std::string_view kind) {
+  if (!id || id->empty()) return;
+  MobileApprovalItem item = new_approval(*id, payload);
+  item.kind = kind;
+  item.tool_name = text_of(payload, {"toolName", "tool_name", "name", "tool"});
+  const std::string title =
+      item.tool_name ? "Confirm tool: " + *item.tool_name : "Tool confirmation (" + *id + ")";
+  item.title = text_of(payload, {"title", "summary"}).value_or(title);
+  item.description = text_of(payload, {"description", "message", "command", "reason"});
+  hub.insert_live_approval({std::move(item), {ApprovalRoute::turn}});
+}
+
+OptionalText tool_request_id(const Json& payload) {
+  return text_of(payload, {"toolCallId", "tool_call_id", "callId", "call_id", "requestId",
+                           "request_id", "toolId", "tool_id", "id"});
+}
+
+// What our own engine asks, and how that has ended. Ids of calls may come again; those of requests
+// don't.
+bool project_own_permission(MobileEventHub& hub, const Json& payload) {
+  const auto event = payload["event"].text();
+  if (event == "asked") {
+    const Json& request = payload["request"];
+    project_tool_approval(hub, request, text_of(request, {"requestId"}), "kernel_permission");
+  } else if (event == "replied" || event == "cancelled") {
+    const auto reply = payload["reply"]["reply"].text();
+    const auto decision = reply == "once"     ? PhoneDecision::allow_once
+                          : reply == "always" ? PhoneDecision::allow_session
+                                              : PhoneDecision::deny;
+    hub.mark_live_approval_resolved(text_of(payload, {"requestId"}).value_or(""), decision);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void project_permission(MobileEventHub& hub, const Json& payload) {
+  if (project_own_permission(hub, payload)) return;
+  const OptionalText status = text_of(payload, {"type", "kind", "eventType", "action"});
+  if (status != "expired" && status != "cancelled" && status != "resolved") {
+    return project_tool_approval(hub, payload, tool_request_id(payload), "kernel_permission");
+  }
+  const OptionalText id =
+      text_of(payload, {"callId", "call_id", "requestId", "request_id", "toolCallId", "id"});
+  const bool allowed = first_member(payload, {"allowed", "allow"}).boolean() == true;
+  hub.mark_live_approval_resolved(id.value_or(""),
+                                  allowed ? PhoneDecision::allow_once : PhoneDecision::deny);
+}
+
+// The first option of each kind is the one to choose.
+ApprovalRoute route_of(const Json& options) {
+  ApprovalRoute route = {ApprovalRoute::external_agent};
+  for (const Json& option : elements(options)) {
+    const OptionalText id = text_of(option, {"optionId", "option_id", "id"});
+    const std::string kind = lower_case(text_of(option, {"kind", "type", "name"}).value_or(""));
+    OptionalText* const place =
+        contains_any(kind, {"reject", "deny"})      ? &route.reject_option_id
+        : contains_any(kind, {"always", "session"}) ? &route.allow_always_option_id
+        : contains_any(kind, {"allow", "once"})     ? &route.allow_once_option_id
+                                                    : nullptr;
+    if (id && place && !*place) *place = id;
+  }
+  return route;
+}
+
+void project_agent_request(MobileEventHub& hub, const Json& payload) {
+  const OptionalText id =
+      text_of(payload, {"permissionId", "permission_id", "requestId", "request_id", "id"});
+  if (!id || id->empty()) return;
+  MobileApprovalItem item = new_approval(*id, payload);
+  item.kind = "acp_permission";
+  item.tool_name = text_of(payload, {"toolName", "tool_name", "toolTitle"});
+  if (!item.tool_name) item.tool_name = text_of(payload["toolCall"], {"title", "name", "kind"});
+  item.title = text_of(payload, {"title", "summary"})
+                   .value_or(item.tool_name.value_or("ACP permission request (" + *id + ")"));
+  item.description = text_of(payload, {"description", "command", "detail"});
+  hub.insert_live_approval({std::move(item), route_of(payload["options"])});
+}
+
+void project_agent_answer(MobileEventHub& hub, const Json& payload) {
+  const OptionalText id = text_of(payload, {"permissionId", "permission_id", "requestId", "id"});
+  const bool rejected = first_member(payload, {"approve", "approved"}).boolean() == false;
+  hub.mark_live_approval_resolved(id.value_or(""),
+                                  rejected ? PhoneDecision::deny : PhoneDecision::allow_once);
+}
+
+template <class Project, class... Arguments>
+auto with(Project project, Arguments... arguments) {
+  return [=](MobileEventHub& hub, const Json& payload) { project(hub, payload, arguments...); };
+}
+
+auto cockpit(const char* reason) {
+  return [=](MobileEventHub& hub, const Json&) { project_cockpit(hub, reason); };
+}
+
+}  // namespace
+
+void project_host_event(MobileEventHub& hub, const HostEvent& event) {
+  using Projection = std::function<void(MobileEventHub&, const Json& payload)>;
+  static const std::map<std::string_view, Projection> kProjections = {
+      {"agentic://text-chunk", project_text},
+      {"agentic://dialog-turn-started", with(project_turn, "running")},
+      {"agentic://dialog-turn-completed", with(project_turn, "completed")},
+      {"agentic://dialog-turn-cancelled", with(project_turn, "cancelled")},
+      {"agentic://dialog-turn-failed", with(project_turn, "failed")},
+      {"brask://chief-alert", cockpit("chief_alert")},
+      {"brask://bg-job-updated", cockpit("bg_job_updated")},
+      {"brask://worker-updated", cockpit("worker_updated")},
+      {"brask://super-agent-updated", project_super_agent},
+      {"permission://event", project_permission},
+      {"backend-event-toolcallconfirmation",
+       [](MobileEventHub& hub, const Json& payload) {
+         project_tool_approval(hub, payload, tool_request_id(payload), "tool_confirmation");
+       }},
+      {"backend-event-acppermissionrequest", project_agent_request},
+      {"agentic://acp-permission-resolved", project_agent_answer}};
+  const auto found = kProjections.find(event.name);
+  if (found != kProjections.end()) found->second(hub, event.payload);
+}
+
+}  // namespace brask

@@ -1,0 +1,13 @@
+// What phones hear of the host's own events.
+#pragma once
+
+#include "base/rpc/event_bus.h"
+#include "phones/event_hub.h"
+
+namespace brask {
+
+// Makes events for phones, and questions that they may answer, of those few that matter to them.
+// Everything else is passed over.
+void project_host_event(MobileEventHub& hub, const HostEvent& event);
+
+}  // namespace brask

@@ -1,0 +1,28 @@
+#include "phones/method_records.h"
+
+#include "base/json/record_code.h"
+
+namespace brask {
+
+template struct RecordCode<MobileSessionsListParams>;
+template struct RecordCode<MobileSessionHistoryParams>;
+template struct RecordCode<MobileSessionSubscribeParams>;
+template struct RecordCode<MobileChatSendParams>;
+template struct RecordCode<MobileChatAbortParams>;
+template struct RecordCode<MobileApprovalsListParams>;
+template struct RecordCode<MobileApprovalsResolveParams>;
+template struct RecordCode<MobileAlertDismissParams>;
+template struct RecordCode<MobileJobDetailParams>;
+template struct RecordCode<MobileJobActionParams>;
+template struct RecordCode<MobileEventsSyncParams>;
+
+template struct RecordCode<MobileApprovalItem>;
+template struct RecordCode<MobileHostStatusResult>;
+template struct RecordCode<MobileAssistantsListResult>;
+template struct RecordCode<MobileSessionsListResult>;
+template struct RecordCode<MobileSessionHistoryResult>;
+template struct RecordCode<MobileApprovalsListResult>;
+template struct RecordCode<MobileCockpitOverviewResult>;
+template struct RecordCode<MobileJobDetailResult>;
+
+}  // namespace brask

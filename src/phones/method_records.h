@@ -1,0 +1,396 @@
+// What phones ask with, and what they are answered. The names of members are those of the phone's
+// protocol, "mobile/v1".
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+enum class MobileJobKind { bg_job, worker };
+constexpr auto words(MobileJobKind) { return std::array{"bg_job", "worker"}; }
+
+enum class MobileJobAction { cancel, stop, dismiss, send };
+constexpr auto words(MobileJobAction) { return std::array{"cancel", "stop", "dismiss", "send"}; }
+
+enum class PhoneDecision { allow_once, allow_session, deny };
+constexpr auto words(PhoneDecision) { return std::array{"allow_once", "allow_session", "deny"}; }
+
+struct MobileSessionsListParams {
+  std::string assistant_id;
+  std::optional<std::uint32_t> limit;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id, required);
+    f("limit", it.limit);
+  }
+};
+
+struct MobileSessionHistoryParams {
+  std::string assistant_id;
+  std::string session_id;
+  std::optional<std::string> before_turn_id;
+  std::optional<std::uint32_t> limit;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id, required);
+    f("sessionId", it.session_id, required);
+    f("beforeTurnId", it.before_turn_id);
+    f("limit", it.limit);
+  }
+};
+
+struct MobileSessionSubscribeParams {
+  std::string assistant_id;
+  std::optional<std::string> session_id;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id, required);
+    f("sessionId", it.session_id);
+  }
+};
+
+struct MobileChatSendParams {
+  std::string assistant_id;
+  std::optional<std::string> session_id;
+  std::string content;
+  std::optional<std::string> mode;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id, required);
+    f("sessionId", it.session_id);
+    f("content", it.content, required);
+    f("mode", it.mode);
+  }
+};
+
+struct MobileChatAbortParams {
+  std::string assistant_id;
+  std::string session_id;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id, required);
+    f("sessionId", it.session_id, required);
+  }
+};
+
+struct MobileApprovalsListParams {
+  std::optional<bool> include_resolved;
+
+  static void fields(auto& f, auto& it) { f("includeResolved", it.include_resolved); }
+};
+
+struct MobileApprovalsResolveParams {
+  std::string approval_id;
+  PhoneDecision decision = PhoneDecision::deny;
+  std::optional<std::string> note;
+
+  static void fields(auto& f, auto& it) {
+    f("approvalId", it.approval_id, required);
+    f("decision", it.decision, required);
+    f("note", it.note);
+  }
+};
+
+struct MobileAlertDismissParams {
+  std::optional<std::string> alert_id;
+  std::optional<bool> dismiss_all;
+  std::optional<bool> run_patrol;
+
+  static void fields(auto& f, auto& it) {
+    f("alertId", it.alert_id);
+    f("dismissAll", it.dismiss_all);
+    f("runPatrol", it.run_patrol);
+  }
+};
+
+struct MobileJobDetailParams {
+  MobileJobKind kind = MobileJobKind::bg_job;
+  std::string id;
+  std::optional<std::uint32_t> tail_lines;
+
+  static void fields(auto& f, auto& it) {
+    f("kind", it.kind, required);
+    f("id", it.id, required);
+    f("tailLines", it.tail_lines);
+  }
+};
+
+struct MobileJobActionParams {
+  MobileJobKind kind = MobileJobKind::bg_job;
+  std::string id;
+  MobileJobAction action = MobileJobAction::cancel;
+  std::optional<std::string> message;
+
+  static void fields(auto& f, auto& it) {
+    f("kind", it.kind, required);
+    f("id", it.id, required);
+    f("action", it.action, required);
+    f("message", it.message);
+  }
+};
+
+struct MobileEventsSyncParams {
+  std::uint64_t after_seq = 0;
+  std::int64_t epoch = 0;  // 0 for a phone that knows none
+  std::optional<std::uint32_t> limit;
+
+  static void fields(auto& f, auto& it) {
+    f("afterSeq", it.after_seq, required);
+    f("epoch", it.epoch, required);
+    f("limit", it.limit);
+  }
+};
+
+struct MobileSessionSummary {
+  std::string session_id;
+  std::string assistant_id;
+  std::string title;
+  std::string status;
+  std::uint32_t turn_count = 0;
+  std::optional<std::string> last_message_preview;
+  std::int64_t created_at = 0;
+  std::int64_t updated_at = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id);
+    f("assistantId", it.assistant_id);
+    f("title", it.title);
+    f("status", it.status);
+    f("turnCount", it.turn_count);
+    f("lastMessagePreview", it.last_message_preview);
+    f("createdAt", it.created_at);
+    f("updatedAt", it.updated_at);
+  }
+};
+
+struct MobileToolCallSummary {
+  std::string id;
+  std::string name;
+  std::string status;
+  std::optional<std::string> summary;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("name", it.name);
+    f("status", it.status);
+    f("summary", it.summary);
+  }
+};
+
+struct MobileChatTurn {
+  std::string turn_id;
+  std::string role;
+  std::string content;
+  std::string state;
+  std::int64_t created_at = 0;
+  std::optional<std::int64_t> updated_at;
+  std::vector<MobileToolCallSummary> tool_calls;
+
+  static void fields(auto& f, auto& it) {
+    f("turnId", it.turn_id);
+    f("role", it.role);
+    f("content", it.content);
+    f("state", it.state);
+    f("createdAt", it.created_at);
+    f("updatedAt", it.updated_at);
+    f("toolCalls", it.tool_calls, omit_if(it.tool_calls.empty()));
+  }
+};
+
+struct MobileAssistantSummary {
+  std::string assistant_id;
+  std::string name;
+  std::optional<std::string> role;
+  std::optional<std::string> avatar;
+  std::optional<std::string> emoji;
+  std::string status;
+  std::uint32_t unread_count = 0;
+  std::optional<std::int64_t> updated_at;
+
+  static void fields(auto& f, auto& it) {
+    f("assistantId", it.assistant_id);
+    f("name", it.name);
+    f("role", it.role);
+    f("avatar", it.avatar);
+    f("emoji", it.emoji);
+    f("status", it.status);
+    f("unreadCount", it.unread_count);
+    f("updatedAt", it.updated_at);
+  }
+};
+
+struct MobileApprovalItem {
+  std::string approval_id;
+  std::optional<std::string> assistant_id;
+  std::optional<std::string> session_id;
+  std::string kind;
+  std::string title;
+  std::optional<std::string> description;
+  std::string status;
+  std::optional<std::string> tool_name;
+  std::optional<std::string> risk_level;
+  std::int64_t created_at = 0;
+  std::optional<std::int64_t> resolved_at;
+  std::optional<PhoneDecision> decision;
+  std::optional<std::string> note;
+
+  static void fields(auto& f, auto& it) {
+    f("approvalId", it.approval_id);
+    f("assistantId", it.assistant_id);
+    f("sessionId", it.session_id);
+    f("kind", it.kind);
+    f("title", it.title);
+    f("description", it.description);
+    f("status", it.status);
+    f("toolName", it.tool_name);
+    f("riskLevel", it.risk_level);
+    f("createdAt", it.created_at);
+    f("resolvedAt", it.resolved_at);
+    f("decision", it.decision);
+    f("note", it.note);
+  }
+};
+
+struct MobileJobSummary {
+  std::string id;
+  MobileJobKind kind = MobileJobKind::bg_job;
+  std::string title;
+  std::string status;
+  std::optional<std::int32_t> exit_code;
+  std::int64_t updated_at = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id);
+    f("kind", it.kind);
+    f("title", it.title);
+    f("status", it.status);
+    f("exitCode", it.exit_code);
+    f("updatedAt", it.updated_at);
+  }
+};
+
+struct MobileCockpitMission {
+  std::string mission_id;
+  std::string title;
+  std::string status;
+  std::optional<std::string> lead_assistant_id;
+  std::int64_t updated_at = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("missionId", it.mission_id);
+    f("title", it.title);
+    f("status", it.status);
+    f("leadAssistantId", it.lead_assistant_id);
+    f("updatedAt", it.updated_at);
+  }
+};
+
+struct MobileCockpitAlert {
+  std::string alert_id;
+  std::string kind;
+  std::string severity;
+  std::string title;
+  std::string message;
+  std::int64_t created_at = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("alertId", it.alert_id);
+    f("kind", it.kind);
+    f("severity", it.severity);
+    f("title", it.title);
+    f("message", it.message);
+    f("createdAt", it.created_at);
+  }
+};
+
+struct MobileHostStatusResult {
+  std::string host_id;
+  std::string host_name;
+  std::string daemon_version;
+  std::uint32_t active_assistants = 0;
+  std::uint32_t pending_approvals = 0;
+  std::uint32_t running_jobs = 0;
+  std::int64_t epoch = 0;
+  std::uint64_t latest_seq = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("hostId", it.host_id);
+    f("hostName", it.host_name);
+    f("daemonVersion", it.daemon_version);
+    f("activeAssistants", it.active_assistants);
+    f("pendingApprovals", it.pending_approvals);
+    f("runningJobs", it.running_jobs);
+    f("epoch", it.epoch);
+    f("latestSeq", it.latest_seq);
+  }
+};
+
+struct MobileAssistantsListResult {
+  std::vector<MobileAssistantSummary> assistants;
+
+  static void fields(auto& f, auto& it) { f("assistants", it.assistants); }
+};
+
+struct MobileSessionsListResult {
+  std::vector<MobileSessionSummary> sessions;
+
+  static void fields(auto& f, auto& it) { f("sessions", it.sessions); }
+};
+
+struct MobileSessionHistoryResult {
+  std::string session_id;
+  std::vector<MobileChatTurn> turns;
+  bool has_more = false;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id);
+    f("turns", it.turns);
+    f("hasMore", it.has_more);
+  }
+};
+
+struct MobileApprovalsListResult {
+  std::vector<MobileApprovalItem> pending;
+  std::optional<std::vector<MobileApprovalItem>> recent_resolved;  // when they were asked for
+
+  static void fields(auto& f, auto& it) {
+    f("pending", it.pending);
+    f("recentResolved", it.recent_resolved);
+  }
+};
+
+struct MobileCockpitOverviewResult {
+  std::vector<MobileCockpitMission> missions;
+  std::vector<MobileAssistantSummary> assistants;
+  std::vector<MobileJobSummary> bg_jobs;
+  std::vector<MobileJobSummary> workers;
+  std::vector<MobileCockpitAlert> alerts;
+  std::int64_t updated_at = 0;
+
+  static void fields(auto& f, auto& it) {
+    f("missions", it.missions);
+    f("assistants", it.assistants);
+    f("bgJobs", it.bg_jobs);
+    f("workers", it.workers);
+    f("alerts", it.alerts);
+    f("updatedAt", it.updated_at);
+  }
+};
+
+struct MobileJobDetailResult {
+  MobileJobSummary job;
+  std::vector<std::string> log_tail;
+
+  static void fields(auto& f, auto& it) {
+    MobileJobSummary::fields(f, it.job);
+    f("logTail", it.log_tail);
+  }
+};
+
+}  // namespace brask

@@ -1,0 +1,211 @@
+#include "phones/mobile_gateway.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "base/async/ticker.h"
+#include "base/crypto/encoding.h"
+#include "base/crypto/random.h"
+#include "base/json/record_code.h"
+#include "base/text/filled.h"
+#include "base/time/wall_clock.h"
+#include "phones/host_projection.h"
+#include "phones/pairing_code.h"
+
+template struct brask::RecordCode<brask::MobileGatewayStatus>;
+template struct brask::RecordCode<brask::MobilePairingQrResult>;
+
+namespace brask {
+
+MobileGatewayManager::MobileGatewayManager(const std::filesystem::path& data_dir,
+                                           std::string version, const Router& router,
+                                           const EventBus& events)
+    : host_(data_dir, std::move(version), router, events) {
+  host_.changed = [this] { emit_status_changed(); };
+}
+
+void MobileGatewayManager::start() {
+  pump_ = spawn([this] { run_event_pump(); });
+  starting_ = spawn([this] {
+    try {
+      host_.store.identity();
+      if (host_.store.config().enabled) apply_config();
+    } catch (const std::exception& error) {
+      log_warning("phones", "Phones can't connect: " + std::string(error.what()));
+    }
+  });
+}
+
+void MobileGatewayManager::close() {
+  starting_ = {};
+  pump_ = {};
+  {
+    const auto turn = applying_.lock();
+    is_closed_ = true;
+    stop_transports();
+  }
+  host_.requests.close();
+}
+
+MobileGatewayStatus MobileGatewayManager::status() const {
+  const MobileGatewayConfig config = host_.store.config();
+  const State state = *state_.lock();
+  const auto connected = host_.connected();
+  MobileGatewayStatus status = {
+      .enabled = config.enabled,
+      .lan_listening = state.lan_port.has_value(),
+      .lan_port = state.lan_port.value_or(config.lan_port),
+      .lan_urls = discover_lan_urls(state.lan_port.value_or(0)),
+      .relay_url = config.relay_url,
+      .relay_connected = state.relay_connected,
+      .host_id = host_.store.identity()->device_id(),
+      .host_name = host_.name(),
+      .last_error = state.relay_error ? state.relay_error : state.lan_error};
+  for (const auto& [id, transport] : connected) status.connected_client_ids.push_back(id);
+  for (const TrustedDeviceRecord& device : host_.store.trusted_devices()) {
+    const auto found = connected.find(device.client_id);
+    const bool online = found != connected.end();
+    status.trusted_devices.push_back(
+        {.client_id = device.client_id,
+         .client_name = device.client_name,
+         .paired_at = device.paired_at,
+         .last_seen_at = device.last_seen_at,
+         .online = online,
+         .transport = online ? std::optional(found->second) : std::nullopt});
+  }
+  return status;
+}
+
+MobileGatewayStatus MobileGatewayManager::configure(const ConfigureGatewayRequest& changes) {
+  host_.store.update_config(changes);
+  apply_config();
+  return status();
+}
+
+void MobileGatewayManager::apply_config() {
+  {
+    const auto turn = applying_.lock();
+    const MobileGatewayConfig config = host_.store.config();
+    if (is_closed_ || !config.enabled) {
+      stop_transports();
+    } else {
+      listen(config.lan_port);
+      connect_relay(config.relay_url.value_or(""));
+    }
+  }
+  emit_status_changed();
+}
+
+void MobileGatewayManager::stop_transports() {
+  host_.disconnect_all(kByHost);
+  transports_.lan.reset();
+  transports_.relay.reset();
+  transports_.relay_url.clear();
+  *state_.lock() = {};
+}
+
+void MobileGatewayManager::listen(std::uint16_t port) {
+  auto& lan = transports_.lan;
+  if (lan && (port == 0 || port == lan->port())) return;
+  lan.reset();
+  std::optional<std::string> error;
+  try {
+    lan.emplace(host_, port);
+  } catch (const std::system_error& failure) {
+    error = "Failed to bind mobile LAN listener on 0.0.0.0:" + std::to_string(port) + ": " +
+            failure.code().message();
+  }
+  const auto state = state_.lock();
+  state->lan_port = lan ? std::optional(lan->port()) : std::nullopt;
+  state->lan_error = error;
+}
+
+void MobileGatewayManager::connect_relay(const std::string& url) {
+  if (url == transports_.relay_url) return;
+  transports_.relay.reset();
+  transports_.relay_url = url;
+  {
+    const auto state = state_.lock();
+    state->relay_connected = false;
+    state->relay_error.reset();
+  }
+  if (url.empty()) return;
+  transports_.relay.emplace(
+      host_, url, [this](bool connected, const std::optional<std::string>& error) {
+        {
+          const auto state = state_.lock();
+          if (state->relay_connected == connected && state->relay_error == error) return;
+          state->relay_connected = connected;
+          state->relay_error = error;
+        }
+        emit_status_changed();
+      });
+}
+
+MobilePairingQrResult MobileGatewayManager::create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
+                                                              bool include_relay) {
+  const MobileGatewayStatus now = status();
+  if (!now.enabled) {
+    throw Failure(
+        "Mobile gateway is disabled; enable it via mobile_gateway_configure({ enabled: true }) "
+        "first");
+  }
+  const std::int64_t time = unix_seconds();
+  const auto lifetime =
+      static_cast<std::int64_t>(std::clamp<std::uint64_t>(ttl_secs.value_or(300), 30, 3600));
+  const auto random = random_value<std::array<char, 32>>();
+  MobilePairingQrResult result = {.pair_token = to_hex({random.data(), random.size()}),
+                                  .expires_at = time + lifetime,
+                                  .lan_urls = now.lan_urls};
+  if (include_relay) result.relay_url = now.relay_url;
+  host_.store.register_pair_token(result.pair_token, result.expires_at, time);
+  result.qr_uri = PairingQrPayload{.host_id = now.host_id,
+                                   .host_name = now.host_name,
+                                   .host_x25519 = host_.store.identity()->x25519_public_b64u(),
+                                   .pair_token = result.pair_token,
+                                   .exp = result.expires_at,
+                                   .endpoints = {result.lan_urls, result.relay_url}}
+                      .to_uri();
+  result.qr_svg = pairing_svg(result.qr_uri);
+  return result;
+}
+
+bool MobileGatewayManager::revoke_device(const std::string& client_id) {
+  const auto id = filled(client_id);
+  if (!id) throw Failure("Missing 'clientId' parameter");
+  const bool was_trusted = host_.store.is_trusted(*id);
+  // It is gone at once, even when the file can't be written.
+  host_.store.revoke(*id);
+  host_.disconnect(*id, "device_revoked");
+  emit_status_changed();
+  host_.store.save_devices();
+  return was_trusted;
+}
+
+void MobileGatewayManager::emit_status_changed() {
+  const auto turn = telling_.lock();
+  try {
+    host_.events.emit("mobile-gateway://status-changed", to_json(status()));
+  } catch (const Failure& failure) {
+    log_warning("phones", failure.what());
+  }
+}
+
+void MobileGatewayManager::run_event_pump() {
+  EventBus::Receiver host_events = host_.events.subscribe();
+  Ticker heartbeat(std::chrono::seconds(30));
+  for (;;) {
+    const auto won = wait_any(heartbeat, host_events);
+    if (won.index() == 0) {
+      if (!host_.connected().empty()) {
+        host_.hub.publish_heartbeat(host_.store.identity()->device_id());
+      }
+      continue;
+    }
+    const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(won));
+    if (event) project_host_event(host_.hub, **event);
+    if (std::holds_alternative<Broadcast<HostEvent>::Closed>(std::get<1>(won))) return;
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,138 @@
+// MobileGatewayManager: phones of the user that watch and steer this machine, from the same network
+// or through a relay, if he has allowed that.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/fair_mutex.h"
+#include "phones/lan_listener.h"
+#include "phones/phone_host.h"
+#include "phones/relay_tunnel.h"
+
+namespace brask {
+
+struct TrustedMobileDevice {
+  std::string client_id;
+  std::string client_name;
+  std::int64_t paired_at = 0;
+  std::int64_t last_seen_at = 0;
+  bool online = false;
+  std::optional<ClientTransportKind> transport;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.client_id);
+    f("clientName", it.client_name);
+    f("pairedAt", it.paired_at);
+    f("lastSeenAt", it.last_seen_at);
+    f("online", it.online);
+    f("transport", it.transport, null_when_absent);
+  }
+};
+
+struct MobileGatewayStatus {
+  bool enabled = false;
+  bool lan_listening = false;
+  std::uint16_t lan_port = 0;
+  std::vector<std::string> lan_urls;
+  std::optional<std::string> relay_url;
+  bool relay_connected = false;
+  std::string host_id;
+  std::string host_name;
+  std::vector<std::string> connected_client_ids;
+  std::vector<TrustedMobileDevice> trusted_devices;
+  std::optional<std::string> last_error;
+
+  static void fields(auto& f, auto& it) {
+    f("enabled", it.enabled);
+    f("lanListening", it.lan_listening);
+    f("lanPort", it.lan_port);
+    f("lanUrls", it.lan_urls);
+    f("relayUrl", it.relay_url, null_when_absent);
+    f("relayConnected", it.relay_connected);
+    f("hostId", it.host_id);
+    f("hostName", it.host_name);
+    f("connectedClientIds", it.connected_client_ids);
+    f("trustedDevices", it.trusted_devices);
+    f("lastError", it.last_error, null_when_absent);
+  }
+};
+
+struct MobilePairingQrResult {
+  std::string qr_uri;
+  std::string qr_svg;
+  std::string pair_token;
+  std::int64_t expires_at = 0;
+  std::vector<std::string> lan_urls;
+  std::optional<std::string> relay_url;
+
+  static void fields(auto& f, auto& it) {
+    f("qrUri", it.qr_uri);
+    f("qrSvg", it.qr_svg);
+    f("pairToken", it.pair_token);
+    f("expiresAt", it.expires_at);
+    f("lanUrls", it.lan_urls);
+    f("relayUrl", it.relay_url, null_when_absent);
+  }
+};
+
+// For any number of tasks. All of it may throw Failure when the identity of this machine can't be
+// read.
+class MobileGatewayManager {
+ public:
+  MobileGatewayManager(const std::filesystem::path& data_dir, std::string version,
+                       const Router& router, const EventBus& events);
+  MobileGatewayManager(const MobileGatewayManager&) = delete;
+  MobileGatewayManager& operator=(const MobileGatewayManager&) = delete;
+
+  // Lets phones in, if the user has said so. Returns at once.
+  void start();
+  // Ends all connections.
+  void close();
+
+  MobileGatewayStatus status() const;
+  // What can't be had, such as a port, stands in the status. Throws Failure when the settings can't
+  // be kept.
+  MobileGatewayStatus configure(const ConfigureGatewayRequest& changes);
+  MobilePairingQrResult create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
+                                          bool include_relay);
+  // False when the phone wasn't trusted.
+  bool revoke_device(const std::string& client_id);
+  std::size_t disconnect_all_clients() { return host_.disconnect_all(kByHost); }
+
+ private:
+  static constexpr auto kByHost = "disconnected_by_host";
+
+  struct Transports {
+    std::optional<LanListener> lan;
+    std::string relay_url;  // of the tunnel that there is
+    std::optional<RelayTunnel> relay;
+  };
+  // What is told of them.
+  struct State {
+    std::optional<std::uint16_t> lan_port;  // while it listens
+    bool relay_connected = false;
+    std::optional<std::string> lan_error;
+    std::optional<std::string> relay_error;
+  };
+
+  void apply_config();
+  void stop_transports();
+  void listen(std::uint16_t port);
+  void connect_relay(const std::string& url);
+  void emit_status_changed();
+  void run_event_pump();
+
+  PhoneHost host_;
+  Guarded<State> state_;
+  FairMutex telling_;  // so that the last event has the last state
+  FairMutex applying_;
+  Transports transports_;   // of whoever holds `applying_`
+  bool is_closed_ = false;  // as well
+  Task<> starting_;
+  Task<> pump_;
+};
+
+}  // namespace brask

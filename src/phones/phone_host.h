@@ -1,0 +1,77 @@
+// PhoneHost: what all phones share that are connected to this machine, whichever way they came.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/background_tasks.h"
+#include "base/async/channel.h"
+#include "base/async/watched.h"
+#include "base/rpc/router.h"
+#include "phones/event_hub.h"
+#include "phones/gateway_store.h"
+#include "phones/session_cipher.h"
+
+namespace brask {
+
+enum class ClientTransportKind { lan, relay };
+constexpr auto words(ClientTransportKind) { return std::array{"lan", "relay"}; }
+
+// A phone that has proved who it is.
+struct ActiveClient {
+  std::string client_id;
+  ClientTransportKind transport;
+  SessionCipher cipher;
+
+  // Why it has to go; empty while it may stay.
+  Watched<std::string> closing = {};
+  // Whose texts it wants to see.
+  Guarded<std::optional<MobileSessionSubscribeParams>> subscription = {};
+  // One for each frame that may need an answer.
+  Channel<std::optional<ProtocolFrame>> replies = {};
+};
+
+class PhoneHost {
+ public:
+  PhoneHost(const std::filesystem::path& data_dir, std::string version, const Router& router,
+            const EventBus& events)
+      : store(data_dir), version(std::move(version)), router(router), events(events) {}
+
+  // As phones and the user see it.
+  std::string name() const;
+
+  // A phone has one connection: an earlier one has to go.
+  void admit(const std::shared_ptr<ActiveClient>& client);
+  void release(const ActiveClient& client);
+  // These give how many had to go.
+  std::size_t disconnect(const std::string& client_id, const std::string& why);
+  std::size_t disconnect_all(const std::string& why);
+  std::map<std::string, ClientTransportKind> connected() const;
+
+  // False when the phone has used that nonce before, so somebody else may have recorded it. It
+  // counts until then.
+  bool take_nonce(const std::string& client_id, const std::string& nonce, std::int64_t until,
+                  std::int64_t now);
+
+  MobileGatewayStore store;
+  MobileEventHub hub;
+  const std::string version;
+  const Router& router;
+  const EventBus events;
+  // Called when a phone has come or gone. It may wait.
+  std::function<void()> changed = [] {};
+  // What phones have asked for. It goes on when they lose their connection.
+  BackgroundTasks requests;
+
+ private:
+  using Clients = std::map<std::string, std::shared_ptr<ActiveClient>>;
+  Guarded<Clients> clients_;
+  Guarded<std::map<std::string, std::int64_t>> nonces_;  // with their ends
+};
+
+}  // namespace brask

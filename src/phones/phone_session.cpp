@@ -1,0 +1,112 @@
+#include "phones/phone_session.h"
+
+#include "base/async/ticker.h"
+#include "phones/phone_methods.h"
+
+namespace brask {
+
+namespace {
+
+// Each has a thread.
+constexpr int kMostRunning = 16;
+// A phone that has said more has to prove again who it is: its nonces are kept until then.
+constexpr std::size_t kMostFrames = 50'000;
+// The user may revoke it with another daemon.
+constexpr auto kTrustCheck = std::chrono::seconds(5);
+
+// A source that has nothing to give while it is closed.
+template <class Source>
+struct OnlyIf {
+  bool open;
+  Source source;
+
+  auto try_take() { return open ? source.try_take() : std::nullopt; }
+  Wake wake() { return open ? source.wake() : Wake(); }
+};
+template <class Source>
+OnlyIf(bool, Source&) -> OnlyIf<Source&>;
+template <class Source>
+OnlyIf(bool, Source&&) -> OnlyIf<Source>;
+
+}  // namespace
+
+PhoneSession::PhoneSession(PhoneHost& host, std::shared_ptr<ActiveClient> client)
+    : host_(host), client_(std::move(client)), events_(host.hub.subscribe()) {
+  host_.admit(client_);
+}
+
+PhoneSession::~PhoneSession() {
+  client_->replies.close();
+  const CancelShield shield;
+  host_.release(*client_);
+}
+
+std::optional<std::string> PhoneSession::serve(PhoneLine& line, const Watched<bool>& ending) {
+  bool is_full = true;  // until the answer to the handshake is taken
+  Ticker trust_check(kTrustCheck);
+  for (;;) {
+    auto won = wait_any(client_->closing.until([](const std::string& why) { return !why.empty(); }),
+                        ending.until(true), OnlyIf{is_full, line.sent()},
+                        OnlyIf{!is_full, client_->replies}, OnlyIf{!is_full, events_},
+                        OnlyIf{running_ < kMostRunning, line}, trust_check);
+    if (won.index() == 0) return std::get<0>(won);
+    if (won.index() == 1) return std::nullopt;
+    if (won.index() == 2) is_full = false;
+    if (won.index() == 3) {
+      --running_;
+      const auto& reply = *std::get<3>(won);
+      if (reply) line.put(*reply);
+      is_full = reply.has_value();
+    }
+    if (won.index() == 4) {
+      const auto* event = std::get_if<Broadcast<SequencedMobileEvent>::Value>(&std::get<4>(won));
+      if (!event || !wants(**event)) continue;
+      line.put(client_->cipher.seal((*event)->notification));
+      is_full = true;
+    }
+    if (won.index() == 5) {
+      const auto& received = std::get<5>(won);
+      if (received.has_left || nonces_.size() >= kMostFrames) return std::nullopt;
+      if (received.frame) hear(*received.frame);
+    }
+    if (won.index() == 6 && !host_.store.is_trusted(client_->client_id)) return "device_revoked";
+  }
+}
+
+// Only texts are kept from those who look at something else.
+bool PhoneSession::wants(const SequencedMobileEvent& event) const {
+  if (event.kind != MobileEventKind::chat_delta) return true;
+  const auto subscription = client_->subscription.lock();
+  if (!*subscription) return false;
+  const MobileSessionSubscribeParams& wanted = **subscription;
+  if (wanted.session_id) return event.topic.session_id == wanted.session_id;
+  return !event.topic.assistant_id || event.topic.assistant_id == wanted.assistant_id;
+}
+
+void PhoneSession::hear(const ProtocolFrame& frame) {
+  if (const auto* ping = frame.as<PingFrame>()) {
+    ++running_;
+    client_->replies.send(PongFrame{ping->ts});
+    return;
+  }
+  const auto* sealed = frame.as<EncFrame>();
+  if (!sealed) return;
+  std::string request;
+  try {
+    request = client_->cipher.open(*sealed);
+  } catch (const ProtocolError& error) {
+    log_warning("phones", "Failed to decrypt/parse mobile RPC from client " + client_->client_id +
+                              ": " + error.what());
+    return;
+  }
+  // Whoever listens to the network can say it again.
+  if (!nonces_.insert(sealed->n).second) return;
+  ++running_;
+  host_.requests.start([&host = host_, client = client_, request = std::move(request)] {
+    const auto reply = answer_phone(host, *client, request);
+    client->replies.send(reply ? std::optional<ProtocolFrame>(client->cipher.seal(*reply))
+                               : std::nullopt);
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,215 @@
+// Phones of the user, which watch and steer what happens here.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/json/elements.h"
+#include "base/process/run.h"
+#include "base/time/wall_clock.h"
+#include "chat_fixture.h"
+#include "phones/test_phones.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct PhonesTest : ChatTest {
+  TestPhones phones;
+  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}})["id"];
+
+  PhonesTest() { configure({{"enabled", true}, {"lanPort", 0}}); }
+
+  Json configure(const Json& changes) {
+    return daemon->result("mobile_gateway_configure", changes);
+  }
+
+  // Gives what the host says to it.
+  Json pair(const std::string& phone, const std::string& by = "lan") {
+    const Json code = daemon->result("mobile_gateway_create_pairing_qr");
+    return phones(phone, "pair", {{"uri", code["qrUri"]}, {"by", by}})["t"];
+  }
+
+  // Gives the session.
+  Json say(const std::string& phone, const std::string& text) {
+    const Json sent =
+        phones.call(phone, "mobile.chat.send", {{"assistantId", assistant}, {"content", text}});
+    EXPECT_TRUE(sent.find("result")) << write_json(sent);
+    return sent["result"]["sessionId"];
+  }
+  void follow(const std::string& phone) {
+    phones.call(phone, "mobile.session.subscribe", {{"assistantId", assistant}});
+  }
+
+  // All text that a phone sees of an answer.
+  std::string heard(const std::string& phone, std::size_t size) {
+    std::string text;
+    while (text.size() < size) {
+      const Json delta = phones.event(phone, "mobile.chat.delta");
+      if (delta["channel"] != "thinking") text += delta["delta"].text().value();
+    }
+    return text;
+  }
+
+  std::string drawn(const Json& svg) {
+    const std::string page = files / "code.svg";
+    const std::string picture = files / "code.png";
+    replace_file(page, *svg.text());
+    run({.program = "chromium",
+         .arguments = {"--headless", "--no-sandbox", "--disable-gpu", "--screenshot=" + picture,
+                       "--window-size=800,800", page},
+         .environment = {{"HOME", files.path()}},
+         .pipe_output = true,
+         .pipe_errors = true},
+        {.time = 60s});
+    return run({.program = "zbarimg",
+                .arguments = {"--quiet", "--raw", picture},
+                .pipe_output = true,
+                .pipe_errors = true},
+               {.time = 60s})
+        .text;
+  }
+};
+
+TEST_F(PhonesTest, ScanACodeAndChat) {
+  const Json code = daemon->result("mobile_gateway_create_pairing_qr");
+  EXPECT_EQ(drawn(code["qrSvg"]), std::string(*code["qrUri"].text()) + "\n");
+  const Json order = {{"uri", code["qrUri"]}};
+  EXPECT_EQ(phones("a", "pair", order)["t"], "pair_ok");
+  EXPECT_EQ(phones("b", "pair", order)["code"], "invalid_token");
+
+  follow("a");
+  model.reply(text({"Hel", "lo."}));
+  const Json session = say("a", "Hi");
+  EXPECT_EQ(heard("a", 6), "Hello.");
+  while (phones.event("a", "mobile.chat.turn_state")["state"] != "completed") continue;
+
+  // What was said is kept by the application.
+  daemon->result(
+      "save_session_turn",
+      {{"workspaceId", assistant},
+       {"turnData",
+        {{"sessionId", session},
+         {"turnId", "turn"},
+         {"turnIndex", 0},
+         {"status", "completed"},
+         {"userMessage", {{"id", "u1"}, {"content", "Hi"}}},
+         {"modelRounds", JsonArray{{{"textItems", JsonArray{{{"content", "Hello."}}}}}}}}}});
+  const Json chat = {{"assistantId", assistant}, {"sessionId", session}};
+  const Json history = phones.call("a", "mobile.session.history", chat)["result"];
+  std::vector<std::string> said;
+  for (const Json& turn : elements(history["turns"])) {
+    said.push_back(std::string(*turn["turnId"].text()) + " " +
+                   std::string(*turn["content"].text()));
+  }
+  EXPECT_THAT(said, testing::ElementsAre("turn:user Hi", "turn Hello."));
+  const Json sessions = phones.call("a", "mobile.sessions.list", chat)["result"]["sessions"];
+  EXPECT_EQ(sessions.array()->at(0)["sessionId"], session);
+}
+
+TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
+  pair("a");
+  const auto ask_to_write = [&](const std::string& file) {
+    model.reply(tool_call("call", "Write", {{"path", file}, {"content", "x"}}));
+    model.reply(text({"Done."}));
+    say("a", "Write " + file);
+    Json change;
+    do {
+      change = phones.event("a", "mobile.approval.changed");
+    } while (change["action"] != "created");
+    EXPECT_EQ(change["approval"]["toolName"], "Write");
+    return change["approval"]["approvalId"];
+  };
+  const std::string allowed = files / "allowed", forbidden = files / "forbidden";
+  Json id = ask_to_write(allowed);
+  EXPECT_EQ(phones.call("a", "mobile.approvals.resolve",
+                        {{"approvalId", id}, {"decision", "allow_once"}})["result"]["ok"],
+            true);
+  daemon->event("agentic://dialog-turn-completed");
+  EXPECT_EQ(read_file(allowed), "x");
+  EXPECT_EQ(daemon->result("get_pending_permission_requests"), JsonArray());
+
+  id = ask_to_write(forbidden);
+  daemon->result("reject_tool_execution", {{"toolCallId", id}});
+  const Json change = phones.event("a", "mobile.approval.changed");
+  EXPECT_EQ(change["action"], "resolved");
+  EXPECT_EQ(change["approval"]["status"], "rejected");
+  EXPECT_EQ(phones.call("a", "mobile.approvals.list")["result"]["pending"], JsonArray());
+  EXPECT_FALSE(std::filesystem::exists(forbidden));
+}
+
+TEST_F(PhonesTest, AreKnownAfterACrash) {
+  pair("a");
+  const Json port = daemon->result("mobile_gateway_status")["lanPort"];
+  configure({{"lanPort", port}});
+  const Json before = phones.call("a", "mobile.host.status")["result"];
+  while (unix_seconds() == before["epoch"].integer()) sleep_for(50ms);
+  ::kill(daemon->id(), SIGKILL);
+  start();
+  while (daemon->event("mobile-gateway://status-changed")["lanListening"] != true) continue;
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
+  EXPECT_EQ(phones.call("a", "mobile.host.status")["result"]["hostId"], before["hostId"]);
+  const Json missed =
+      phones.call("a", "mobile.events.sync", {{"afterSeq", 7}, {"epoch", before["epoch"]}});
+  EXPECT_EQ(missed["result"]["truncated"], true);
+}
+
+TEST_F(PhonesTest, AreGoneAsSoonAsTheyAreRevoked) {
+  const Json relay = phones.open_relay();
+  configure({{"relayUrl", relay}});
+  while (daemon->event("mobile-gateway://status-changed")["relayConnected"] != true) continue;
+  for (const std::string way : {"lan", "relay"}) {
+    EXPECT_EQ(pair(way, way), "pair_ok");
+    follow(way);
+    // The relay ends, and is there again.
+    if (way == "relay") {
+      phones.close_relay();
+      while (daemon->event("mobile-gateway://status-changed")["relayConnected"] != false) continue;
+      phones.open_relay();
+      while (daemon->event("mobile-gateway://status-changed")["relayConnected"] != true) continue;
+      EXPECT_EQ(phones(way, "hello")["t"], "auth_ok");
+      EXPECT_EQ(phones(way, "hello", {{"again", true}})["t"], "auth_ok");
+      follow(way);
+    }
+    model.reply(event_stream().delta({{"content", "Some secret"}}).hold());
+    const Json session = say(way, "Talk");
+    EXPECT_EQ(heard(way, 11), "Some secret");
+    const Json devices = daemon->result("mobile_gateway_list_devices")["devices"];
+    const Json& device = devices.array()->at(0);
+    EXPECT_EQ(device["transport"], way);
+    EXPECT_EQ(device["clientName"], way);
+    daemon->result("mobile_gateway_revoke_device", {{"clientId", device["clientId"]}});
+    if (way == "lan") {
+      const Json end = phones(way, "end");
+      EXPECT_EQ(end["error"]["message"], "device_revoked");
+      EXPECT_EQ(end["code"], 1008);
+    } else {
+      EXPECT_EQ(phones(way, "frame")["message"], "device_revoked");
+    }
+    EXPECT_EQ(phones(way, "hello")["code"], "untrusted_device");
+    daemon->result("cancel_session", {{"sessionId", session}});
+  }
+  EXPECT_TRUE(phones.passed("relay_fwd"));
+  EXPECT_FALSE(phones.passed("secret"));
+}
+
+// Its part of the events is lost, and nobody else's.
+TEST_F(PhonesTest, ThatDontReadDisturbNobody) {
+  pair("deaf");
+  pair("a");
+  follow("deaf");
+  follow("a");
+  phones("deaf", "deaf");
+  // More than all buffers between here and there can hold.
+  const std::vector<std::string> pieces(80, std::string(100'000, 'x'));
+  for (int i = 0; i < 3; ++i) {
+    model.reply(text(pieces));
+    say("a", "Talk");
+    daemon->event("agentic://dialog-turn-completed");
+    EXPECT_EQ(heard("a", 8'000'000).size(), 8'000'000);
+  }
+}
+
+}  // namespace
+}  // namespace brask

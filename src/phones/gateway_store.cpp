@@ -35,8 +35,8 @@ Identity read_identity(const path& file) {
 
 MobileGatewayStore::MobileGatewayStore(const path& data_dir)
     : directory_(data_dir / "mobile_gateway"),
-      config_(directory_ / "config.json"),
-      devices_(directory_ / "trusted_devices.json") {}
+      config_(directory_ / "config.json", {.mode = kOwnerOnly}),
+      devices_(directory_ / "trusted_devices.json", {.mode = kOwnerOnly}) {}
 
 std::shared_ptr<const IdentityKeyPair> MobileGatewayStore::identity() const {
   if (auto known = *identity_.lock()) return known;

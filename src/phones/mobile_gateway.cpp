@@ -183,11 +183,12 @@ bool MobileGatewayManager::revoke_device(const std::string& client_id) {
 }
 
 void MobileGatewayManager::emit_status_changed() {
+  const CancelShield shield;  // it has changed, whoever was cancelled meanwhile
   const auto turn = telling_.lock();
   try {
     host_.events.emit("mobile-gateway://status-changed", to_json(status()));
-  } catch (const Failure& failure) {
-    log_warning("phones", failure.what());
+  } catch (const std::exception& error) {
+    log_warning("phones", error.what());
   }
 }
 

@@ -63,7 +63,7 @@ class PhoneHost {
   const std::string version;
   const Router& router;
   const EventBus events;
-  // Called when a phone has come or gone. It may wait.
+  // Called when a phone has come or gone. It can't be cancelled.
   std::function<void()> changed = [] {};
   // What phones have asked for. It goes on when they lose their connection.
   BackgroundTasks requests;

@@ -12,7 +12,7 @@ constexpr int kMostRunning = 16;
 // A phone that has said more has to prove again who it is: its nonces are kept until then.
 constexpr std::size_t kMostFrames = 50'000;
 // The user may revoke it with another daemon.
-constexpr auto kTrustCheck = std::chrono::seconds(5);
+constexpr auto kTrustCheck = std::chrono::seconds(2);
 
 // A source that has nothing to give while it is closed.
 template <class Source>
@@ -37,7 +37,6 @@ PhoneSession::PhoneSession(PhoneHost& host, std::shared_ptr<ActiveClient> client
 
 PhoneSession::~PhoneSession() {
   client_->replies.close();
-  const CancelShield shield;
   host_.release(*client_);
 }
 

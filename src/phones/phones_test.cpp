@@ -1,1 +1,418 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/time/wall_clock.h"
+#include "phones/gateway_commands.h"
+#include "phones/handshake.h"
+#include "phones/host_projection.h"
+#include "phones/test_phones.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A daemon whose commands answer what the test says, with phones around it.
+struct PhonesGateway : testing::Test {
+  TemporaryDirectory files;
+  Router router;
+  EventBus events{4096};
+  Guarded<std::map<std::string, Json>> answers;  // of the commands that there are
+  Guarded<std::vector<std::string>> asked;
+  std::optional<MobileGatewayManager> gateway;
+  TestPhones phones;
+
+  PhonesGateway() {
+    for (const char* name : {"get_assistant_workspaces",
+                             "create_session",
+                             "start_dialog_turn",
+                             "start_acp_dialog_turn",
+                             "cancel_session",
+                             "list_sessions",
+                             "load_session_turns",
+                             "confirm_tool_execution",
+                             "reject_tool_execution",
+                             "brask_kernel_resolve_permission",
+                             "submit_acp_permission_response",
+                             "brask_super_agent_resolve_approvals",
+                             "brask_super_agent_overview",
+                             "brask_super_agent_list_approvals",
+                             "brask_worker_read",
+                             "brask_worker_list",
+                             "brask_bg_job_list",
+                             "brask_bg_job_read",
+                             "brask_worker_send",
+                             "brask_worker_stop",
+                             "brask_bg_job_cancel",
+                             "brask_super_agent_run_patrol"}) {
+      router.add(name, [this, name](Call& call) {
+        asked.lock()->push_back(std::string(name) + " " + write_json(call.params()));
+        const auto known = answers.lock();
+        const auto found = known->find(name);
+        if (found == known->end()) throw Failure(std::string(name) + " fails");
+        return found->second;
+      });
+    }
+    open();
+    gateway->configure({.enabled = true, .lan_port = 0});
+  }
+  ~PhonesGateway() override { gateway->close(); }
+
+  void open() {
+    gateway.emplace(files.path(), "1.0", router, events);
+    gateway->start();
+  }
+
+  Json pair(const std::string& phone, Json how = JsonObject()) {
+    how["uri"] = gateway->create_pairing_qr({}, true).qr_uri;
+    return phones(phone, "pair", how);
+  }
+
+  // What a phone is answered, and the commands that were run for that.
+  std::string call(const std::string& method, std::string_view params) {
+    asked.lock()->clear();
+    const Json reply = phones.call("a", method, parse_json(params));
+    return write_json(reply.find("result") ? reply["result"] : reply["error"]);
+  }
+  std::vector<std::string> last_asked() { return *asked.lock(); }
+};
+
+TEST_F(PhonesGateway, LetsInWhoProvesWhoHeIs) {
+  const std::string uri = gateway->create_pairing_qr({}, true).qr_uri;
+  const auto refusal = [&](Json how) {
+    how["uri"] = uri;
+    const Json answer = phones("a", "pair", how);
+    return write_json(answer["code"]) + write_json(answer["message"]);
+  };
+  // None of these uses up the token.
+  EXPECT_EQ(refusal({{"change", {{"hostId", "x"}}}}), R"("invalid_signature""hostId mismatch")");
+  EXPECT_EQ(refusal({{"late", 320}}),
+            R"("clock_skew""Handshake timestamp outside +/-300s window")");
+  for (const char* member : {"clientX25519", "pairToken", "sig"}) {
+    EXPECT_EQ(refusal({{"change", {{member, std::string(43, 'A')}}}}),
+              R"("invalid_signature""Invalid pair_init Ed25519 signature")");
+  }
+  EXPECT_EQ(refusal({{"late", 280}}), "nullnull");
+  EXPECT_EQ(refusal({}), R"("invalid_token""Invalid or already-used pairing token")");
+
+  for (const auto& [said, message] :
+       {std::pair(R"({"t":"ping"})", "Expected pair_init or auth_hello frame"),
+        {"[", "Invalid handshake JSON frame"},
+        {R"({"t":"enc","n":"","c":""})", "Expected pair_init or auth_hello frame"}}) {
+    EXPECT_EQ(phones("a", "say", {{"text", said}})["message"], message);
+  }
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
+  const Json id = gateway->status().trusted_devices.at(0).client_id;
+  gateway->revoke_device(std::string(*id.text()));
+  EXPECT_EQ(phones("a", "end")["reason"], "device_revoked");
+  EXPECT_EQ(phones("a", "hello")["message"], "Device is not paired or has been revoked");
+}
+
+// Whoever listens to the network has heard both, and says them again.
+TEST_F(PhonesGateway, HearsNothingTwice) {
+  (*answers.lock())["cancel_session"] = {{"cancelled", true}};
+  pair("a");
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
+  call("mobile.chat.abort", R"({"assistantId":"","sessionId":"s"})");
+  phones("a", "repeat");
+  EXPECT_EQ(phones.call("a", "mobile.none")["error"]["code"], -32601);
+  EXPECT_THAT(last_asked(), ElementsAre(R"(cancel_session {"sessionId":"s"})"));
+
+  EXPECT_EQ(phones("a", "hello", {{"same", true}})["code"], "invalid_signature");
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
+}
+
+TEST_F(PhonesGateway, DropsWhomAnotherDaemonHasRevoked) {
+  pair("a");
+  pair("b");
+  EXPECT_EQ(gateway->status().connected_client_ids.size(), 2);
+  const std::string path = files / "mobile_gateway/trusted_devices.json";
+  const std::string before = read_file(path).value();
+  // Another daemon of the user has the same files.
+  MobileGatewayStore other(files.path());
+  other.revoke(other.trusted_devices().at(0).client_id);
+  other.save_devices();
+  while (gateway->status().connected_client_ids.size() > 1) sleep_for(20ms);
+  EXPECT_EQ(gateway->disconnect_all_clients(), 1);
+  EXPECT_EQ(gateway->disconnect_all_clients(), 0);
+  EXPECT_LT(read_file(path)->size(), before.size());
+}
+
+TEST_F(PhonesGateway, SaysWhatCantBeHad) {
+  const MobileGatewayStatus now = gateway->status();
+  MobileGatewayManager other(files / "other", "1.0", router, events);
+  const MobileGatewayStatus status = other.configure({.enabled = true, .lan_port = now.lan_port});
+  EXPECT_FALSE(status.lan_listening);
+  EXPECT_EQ(status.last_error, "Failed to bind mobile LAN listener on 0.0.0.0:" +
+                                   std::to_string(now.lan_port) + ": Address already in use");
+  EXPECT_THAT(other.create_pairing_qr({}, true).lan_urls, IsEmpty());
+  other.configure({.relay_url = "nowhere"});
+  while (other.status().last_error != "Invalid relayUrl 'nowhere': it is no absolute URL") {
+    sleep_for(20ms);
+  }
+  EXPECT_EQ(other.configure({.enabled = false}).last_error, std::nullopt);
+  other.close();
+}
+
+TEST_F(PhonesGateway, KeepsWhatItIsToPhones) {
+  const std::filesystem::path directory = files / "mobile_gateway";
+  const std::string id = gateway->status().host_id;
+  EXPECT_EQ(std::filesystem::status(directory / "identity.json").permissions(),
+            std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+  EXPECT_EQ(MobileGatewayStore(files.path()).identity()->device_id(), id);
+  replace_file(directory / "identity.json", R"({"ed25519SeedHex":"00","x25519SeedHex":""})");
+  replace_file(directory / "config.json", R"({"lanPort":7,"lan_port":8,"enabled":true})");
+  const MobileGatewayStore damaged(files.path());
+  EXPECT_NE(damaged.identity()->device_id(), id);
+  EXPECT_EQ(damaged.config().lan_port, 18790);
+  EXPECT_FALSE(damaged.config().enabled);
+}
+
+// What the user has forbidden holds, whatever happens to the file.
+TEST_F(PhonesGateway, RevokesWithoutADisk) {
+  pair("a");
+  const std::string id = gateway->status().connected_client_ids.at(0);
+  std::filesystem::remove(files / "mobile_gateway/trusted_devices.json.lock");
+  std::filesystem::create_directory(files / "mobile_gateway/trusted_devices.json.lock");
+  EXPECT_THROW(gateway->revoke_device(id), std::exception);
+  EXPECT_EQ(phones("a", "end")["reason"], "device_revoked");
+  EXPECT_EQ(phones("a", "hello")["code"], "untrusted_device");
+}
+
+TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
+  *answers.lock() = {
+      {"get_assistant_workspaces",
+       parse_json(R"([{"id":"w1","name":"Ada","rootPath":"/w1","lastAccessed":1700000000000},
+           {"id":"w2","assistantId":"bob","name":"Bob","rootPath":"/w2","harnessType":"ACP"}])")},
+      {"brask_super_agent_overview",
+       parse_json(R"({"profiles":[{"assistantId":"w1","role":"Lead"},{"id":"cy","name":"Cy"}],
+           "missions":[{"title":"none"},{"id":"m"}],"alerts":[{"id":"a"}]})")},
+      {"create_session", {{"sessionId", "new"}}},
+      {"start_dialog_turn", nullptr},
+      {"start_acp_dialog_turn", nullptr},
+      {"list_sessions", parse_json(R"([{"name":"no id"},{"sessionId":"s","turnCount":-1,
+           "turn_count":3,"createdAt":"2025-01-01T02:00:00+02:00"},{"sessionId":"t"}])")},
+      {"load_session_turns",
+       parse_json(R"([{"turnId":"t1","timestamp":5,"userMessage":{"content":"Hi"},
+           "modelRounds":[{"textItems":[{"content":"a"},{"content":""},{"content":"b"}]}]},
+           {"turnId":"t2","userMessage":{"content":""},"modelRounds":[]},{"turnId":""}])")},
+      {"brask_worker_read", parse_json(R"({"recentLines":[],"worker":{"lastMessage":"Done"}})")},
+      {"brask_bg_job_read", nullptr},
+      {"brask_worker_list", parse_json(R"([{"id":"w","status":"Running"},{"status":"idle"}])")},
+      {"brask_worker_send", nullptr}};
+  pair("a");
+
+  const struct {
+    std::string method, params, answer;
+    std::string last_command = "";  // that was run for it
+  } cases[] = {
+      {"mobile.chat.send", R"({"assistantId":"ada","content":" Hi ","mode":" "})",
+       R"("sessionId":"new")", R"("sessionId":"new","turnId":"mob_turn_)"},
+      {"mobile.chat.send", R"({"assistantId":"bob","content":"Hi","sessionId":"s"})",
+       R"("queued":false)",
+       R"(start_acp_dialog_turn {"assistantId":"bob","clientId":"antigravity")"},
+      {"mobile.chat.send", R"(["nobody","acp:claude:7","Hi"])", R"("sessionId":"acp:claude:7")",
+       R"("clientId":"claude")"},
+      {"mobile.chat.send", R"({"assistantId":"","content":" "})",
+       R"({"code":-32600,"message":"Chat message content must not be empty"})"},
+      {"mobile.chat.send", R"(["a","b"])",
+       R"(Invalid mobile/v1 params: invalid length 2, expected struct MobileChatSendParams with 4 )"},
+      {"mobile.sessions.list", "null", "Invalid mobile/v1 params: missing field `assistantId`"},
+      {"mobile.sessions.list", R"({"assistantId":"w1","limit":2})",
+       R"({"sessions":[{"assistantId":"w1","createdAt":1735689600,"sessionId":"s",)"
+       R"("status":"active","title":"Untitled session","turnCount":3,"updatedAt":1735689600}]})",
+       R"(list_sessions {"workspaceId":"w1","workspacePath":"/w1"})"},
+      // Without an assistant there is no workspace.
+      {"mobile.sessions.list", R"({"assistantId":" "})", R"({"sessions":[]})"},
+      {"mobile.session.history", R"({"assistantId":"","sessionId":"s","limit":2})",
+       R"({"hasMore":true,"sessionId":"s","turns":[{"content":"a\nb","createdAt":5,)"
+       R"("role":"assistant","state":"completed","turnId":"t1"},{"content":"","createdAt":0,)"
+       R"("role":"assistant","state":"completed","turnId":"t2"}]})"},
+      {"mobile.session.history", R"({"assistantId":"","sessionId":"s","beforeTurnId":"t1"})",
+       R"({"hasMore":false,"sessionId":"s","turns":[{"content":"Hi","createdAt":5,"role":"user",)"},
+      {"mobile.chat.abort", R"({"assistantId":"","sessionId":"s"})",
+       R"({"code":-32000,"message":"cancel_session fails"})"},
+      {"mobile.assistants.list", "7",
+       R"({"assistants":[{"assistantId":"w1","name":"Ada","role":"Lead","status":"active",)"
+       R"("unreadCount":0,"updatedAt":1700000000},{"assistantId":"bob","name":"Bob",)"
+       R"("status":"active","unreadCount":0},{"assistantId":"cy","name":"Cy","status":"idle",)"
+       R"("unreadCount":0}]})"},
+      {"mobile.cockpit.overview", "{}",
+       R"("missions":[{"missionId":"m","status":"unknown","title":"Mission","updatedAt":0}])"},
+      {"mobile.host.status", "{}", R"("runningJobs":1})"},
+      {"mobile.job.detail", R"({"kind":"worker","id":"w","tailLines":5000})",
+       R"({"id":"w","kind":"worker","logTail":["Done"],"status":"unknown","title":"w",)",
+       R"("tail":2000)"},
+      {"mobile.job.detail", R"({"kind":"bg_job","id":"j"})", "Background job not found: j"},
+      {"mobile.job.action", R"({"kind":"worker","id":"w","action":"send","message":" Go "})",
+       R"({"ok":true})", R"(brask_worker_send {"content":"Go","mode":"steer","workerId":"w"})"},
+      {"mobile.job.action", R"({"kind":"bg_job","id":"j","action":"send"})", "do not support"},
+      {"mobile.job.action", R"({"kind":"bg_job","id":"j","action":"dismiss"})",
+       "Unknown daemon command"},
+      {"mobile.alert.dismiss", "{}", R"({"ok":true})"},
+      {"mobile.chat.send ", "{}",
+       R"({"code":-32601,"message":"Unknown mobile/v1 method 'mobile.chat.send '"})"},
+  };
+  for (const auto& it : cases) {
+    EXPECT_THAT(call(it.method, it.params), HasSubstr(it.answer)) << it.params;
+    const auto commands = last_asked();
+    EXPECT_THAT(commands.empty() ? "" : commands.back(), HasSubstr(it.last_command));
+  }
+}
+
+TEST_F(PhonesGateway, ShowsTheEndOfALog) {
+  const std::string log = files / "log";
+  std::string text = "\xC3";
+  for (int i = 0; i < 100'000; ++i) text += "line " + std::to_string(i) + "\r\n";
+  replace_file(log, text + "\xFF half");
+  (*answers.lock())["brask_bg_job_read"] = {{"id", "j"}, {"logPath", log}, {"updatedAt", 1}};
+  pair("a");
+  EXPECT_THAT(call("mobile.job.detail", R"({"kind":"bg_job","id":"j","tailLines":2})"),
+              HasSubstr("\"logTail\":[\"line 99999\",\"\uFFFD half\"]"));
+}
+
+TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
+  auto& known = answers;
+  const auto ask = [&](const std::string& event, std::string_view payload) {
+    events.emit(event, parse_json(payload));
+    while (phones.event("a", "mobile.approval.changed")["action"] != "created") continue;
+  };
+  const std::string own = R"({"event":"asked","request":{"requestId":"r","callId":"c"}})";
+  const std::string agents = R"({"permissionId":"p","options":[{"optionId":"1","kind":"allow_once"},
+      {"optionId":"3","kind":"reject_once"},{"optionId":"4","kind":"reject_always"}]})";
+  pair("a");
+
+  (*known.lock())["confirm_tool_execution"] = {{"resolved", true}};
+  ask("permission://event", own);
+  EXPECT_EQ(call("mobile.approvals.resolve", R"({"approvalId":" r ","decision":"allow_session"})"),
+            R"({"approvalId":"r","ok":true})");
+  EXPECT_THAT(last_asked(),
+              ElementsAre(R"(confirm_tool_execution {"always":true,"toolCallId":"r"})"));
+
+  // Somebody else was faster.
+  (*known.lock())["confirm_tool_execution"] = {{"resolved", false}};
+  (*known.lock())["brask_kernel_resolve_permission"] = false;
+  ask("permission://event", own);
+  EXPECT_EQ(call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_once"})"),
+            R"({"approvalId":"r","ok":false})");
+  EXPECT_THAT(call("mobile.approvals.list", R"({"includeResolved":true})"),
+              HasSubstr(R"("pending":[],"recentResolved":[{"approvalId":"r",)"));
+
+  // What can't be passed on still waits.
+  ask("backend-event-acppermissionrequest", agents);
+  const char* const kAllow = R"({"approvalId":"p","decision":"allow_session"})";
+  EXPECT_THAT(call("mobile.approvals.resolve", kAllow), HasSubstr("response fails"));
+  (*known.lock())["submit_acp_permission_response"] = nullptr;
+  EXPECT_EQ(call("mobile.approvals.resolve", kAllow), R"({"approvalId":"p","ok":true})");
+  EXPECT_THAT(last_asked(), ElementsAre(R"(submit_acp_permission_response {"approve":true,)"
+                                        R"("optionId":"1","permissionId":"p"})"));
+
+  // All others are the Chief's.
+  EXPECT_THAT(call("mobile.approvals.resolve", kAllow), HasSubstr("resolve_approvals fails"));
+}
+
+// An earlier connection ends after the later one has begun.
+TEST(PhoneHost, HasOneConnectionToEachPhone) {
+  const TemporaryDirectory files;
+  const Router router;
+  PhoneHost host(files.path(), "1.0", router, EventBus(32));
+  host.store.trust("a", "A", "", 1);
+  const auto connect = [&] {
+    auto client = std::make_shared<ActiveClient>(
+        "a", ClientTransportKind::lan, SessionCipher(new_device_secret(), random_b64u(32)));
+    host.admit(client);
+    return client;
+  };
+  const auto first = connect();
+  const auto second = connect();
+  EXPECT_EQ(first->closing.get(), "replaced_by_new_connection");
+  host.release(*first);
+  EXPECT_EQ(host.connected().size(), 1);
+  EXPECT_EQ(second->closing.get(), "");
+}
+
+TEST(PhoneHandshake, TakesARelayAtItsWordOnlyAboutWhoSpeaks) {
+  const TemporaryDirectory files;
+  const Router router;
+  PhoneHost host(files.path(), "1.0", router, EventBus(32));
+  const Handshake refused = shake_hands(
+      host,
+      PairInitFrame{
+          .host_id = host.store.identity()->device_id(), .client_id = "a", .ts = unix_seconds()},
+      "b");
+  EXPECT_EQ(refused.reply.as<AuthErrorFrame>()->message,
+            "pair_init clientId does not match authenticated relay peer");
+}
+
+TEST(MobileEventHub, TellsWhatAPhoneHasMissed) {
+  MobileEventHub hub;
+  const std::int64_t epoch = hub.epoch();
+  for (int i = 0; i < 3000; ++i) hub.publish(MobileEventKind::cockpit_updated, {{"i", i}});
+  const struct {
+    MobileEventsSyncParams from;
+    std::size_t count;
+    std::uint64_t first;
+    bool truncated;
+  } cases[] = {
+      {{3000, epoch}, 0, 0, false},          {{2990, epoch}, 10, 2991, false},
+      {{2990, epoch, 0}, 1, 2991, true},     {{2000, epoch, 5000}, 1000, 2001, false},
+      {{100, epoch, 5000}, 1000, 953, true}, {{952, 0, 1}, 1, 953, true},
+      {{2999, epoch - 1}, 200, 953, true},   {{~0ULL, epoch}, 0, 0, false},
+  };
+  for (const auto& it : cases) {
+    const MobileEventsSyncResult result = hub.sync(it.from);
+    EXPECT_EQ(result.events.size(), it.count) << it.from.after_seq;
+    if (it.count > 0) EXPECT_EQ(result.events.front().seq, it.first);
+    EXPECT_EQ(result.truncated, it.truncated) << it.from.after_seq;
+    EXPECT_EQ(result.latest_seq, 3000);
+  }
+}
+
+TEST(MobileEventHub, HearsWhatMattersToPhones) {
+  const struct {
+    std::string event, payload, told;
+  } cases[] = {
+      {"agentic://text-chunk", R"({"text":"a","sessionId":"s","contentType":"thinking"})",
+       R"({"assistantId":"","channel":"thinking","delta":"a","sessionId":"s","turnId":""})"},
+      {"agentic://text-chunk", R"({"text":"","delta":"a"})", ""},
+      {"agentic://dialog-turn-failed", R"({"turn_id":"t","message":"No"})",
+       R"({"assistantId":"","error":"No","sessionId":"","state":"failed","turnId":"t"})"},
+      {"agentic://tool-event", "{}", ""},
+      {"brask://super-agent-updated", R"({"approvalId":"x"})",
+       R"({"action":"updated","approval":{"approvalId":"x",)"},
+      // Our own engine's requests, of which the ids of the calls may come again.
+      {"permission://event",
+       R"({"event":"asked","request":{"requestId":"r","callId":"c","toolName":"Write"}})",
+       R"({"action":"created","approval":{"approvalId":"r",)"},
+      {"permission://event", R"({"event":"replied","requestId":"c","reply":{"reply":"once"}})", ""},
+      {"permission://event", R"({"event":"replied","requestId":"r","reply":{"reply":"always"}})",
+       R"("decision":"allow_session")"},
+      {"permission://event", R"({"event":"cancelled","requestId":"r","reason":"gone"})", ""},
+      {"permission://event", R"({"type":"asked","callId":"q"})", "Tool confirmation (q)"},
+      {"permission://event", R"({"type":"resolved","id":"q","allowed":"yes"})",
+       R"("decision":"deny")"},
+      {"backend-event-toolcallconfirmation", R"({"requestId":"q","tool":"Bash"})",
+       R"("title":"Confirm tool: Bash","toolName":"Bash"},"pendingCount":1})"},
+      {"backend-event-acppermissionrequest", R"({"permissionId":"","id":"x"})", ""},
+      {"backend-event-acppermissionrequest", R"({"permissionId":"p","toolCall":{"title":"Edit"}})",
+       R"("title":"Edit","toolName":"Edit"},"pendingCount":2})"},
+      {"agentic://acp-permission-resolved", R"({"permissionId":"p","approve":false})",
+       R"("status":"rejected")"},
+  };
+  MobileEventHub hub;
+  for (const auto& it : cases) {
+    const std::uint64_t before = hub.latest_seq();
+    project_host_event(hub, {it.event, parse_json(it.payload)});
+    const auto heard = hub.sync({before, 0}).events;
+    const std::string told = heard.empty() ? "" : write_json(heard.back().payload);
+    EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
+    EXPECT_EQ(told.empty(), it.told.empty()) << told;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -7,9 +7,11 @@ It reads orders from standard input, one a line, and answers each with a line. A
 with a member "do", and with "phone", the name of the one it is for; a phone is new when its name is.
 
     {"do": "pair", "uri": ...}         scans a pairing code, and gives the host's answer. With "by":
-                                       "relay" it goes that way; with "url" there
+                                       "relay" it goes that way, with "late" its clock is so many
+                                       seconds late, and "change" has members that it didn't sign
     {"do": "hello"}                    proves again who it is: "again" does it on the connection that
                                        there is, and "same" says what was said the last time
+    {"do": "say", "text": ...}         says that on a new connection, and gives the answer
     {"do": "call", "method": ..., "params": ...}   gives the response
     {"do": "ask", "method": ...}       the same without waiting for it
     {"do": "repeat"}                   says the last encrypted thing once more
@@ -192,22 +194,21 @@ class Phone:
         self.cipher = AESGCM(HKDF(hashes.SHA256(), 32, unb64(salt),
                                   b"brask-mobile-v1/session-key").derive(secret))
 
-    async def pair(self, uri, by="lan", url=None):
+    async def pair(self, uri, by="lan", late=0, change={}):
         scheme, data = uri.split("?d=")
         assert scheme == "brask://pair/v1"
         code = json.loads(unb64(data))
         assert code["v"] == 1 and code["exp"] > time.time()
         self.by_relay = by == "relay"
-        self.url = url or (code["endpoints"]["relay"] if self.by_relay else
-                           code["endpoints"]["lan"][0])
+        self.url = code["endpoints"]["relay"] if self.by_relay else code["endpoints"]["lan"][0]
         self.host = code["hostId"]
         await self.connect()
-        now = int(time.time())
+        now = int(time.time()) - late
         keys = (self.host, self.id, public(self.static), code["pairToken"], now)
         await self.send({"t": "pair_init", "hostId": self.host, "clientId": self.id,
                          "clientName": f" {self.name} ", "clientX25519": public(self.static),
                          "pairToken": code["pairToken"], "ts": now,
-                         "sig": self.sign("brask-pair-v1", *keys)})
+                         "sig": self.sign("brask-pair-v1", *keys)} | change)
         answer = await self.handshake.get()
         if answer["t"] == "pair_ok":
             assert answer["hostX25519"] == code["hostX25519"]
@@ -216,13 +217,12 @@ class Phone:
             self.agree(self.static, answer["hostX25519"], answer["sessionSalt"])
         return answer
 
-    async def hello(self, again=False, same=False, url=None, late=0):
-        self.url = url or self.url
+    async def hello(self, again=False, same=False):
         if not again:
             await self.connect()
         if not same:
             self.ephemeral = x25519.X25519PrivateKey.generate()
-            now = int(time.time()) - late
+            now = int(time.time())
             keys = (self.host, self.id, public(self.ephemeral), b64(os.urandom(32)), now)
             self.greeting = {"t": "auth_hello", "hostId": keys[0], "clientId": keys[1],
                              "clientEphemeralX25519": keys[2], "clientNonce": keys[3], "ts": now,
@@ -236,6 +236,11 @@ class Phone:
                                answer["sessionSalt"], answer["ts"]], answer["sig"])
             self.agree(self.ephemeral, answer["hostEphemeralX25519"], answer["sessionSalt"])
         return answer
+
+    async def say(self, text):
+        await self.connect()
+        await self.socket.send(text)
+        return await self.handshake.get()
 
     async def ask(self, method, params=None):
         self.calls += 1

@@ -21,7 +21,7 @@ struct Capabilities {
         chief(services, work),
         desktop(services),
         devices(services),
-        sparks(services),
+        sparks(services, work.items),
         rooms(services),
         phones(services) {}
 

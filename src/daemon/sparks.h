@@ -4,6 +4,8 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
+#include "sparks/bridges/spark_bus.h"
+#include "sparks/bridges/spark_schedules.h"
 #include "sparks/store/spark_databases.h"
 #include "sparks/store/spark_store.h"
 #include "sparks/workers/spark_workers.h"
@@ -11,13 +13,15 @@
 namespace brask {
 
 struct SparkServices {
-  explicit SparkServices(Services& services);
+  SparkServices(Services& services, const ItemLedger& items);
 
   void connect(Router& router, Lifecycle& lifecycle);
 
   const SparkStore store;
   SparkDatabases databases;
   SparkWorkers workers;
+  SparkSchedules schedules;
+  SparkBus bus;
 };
 
 }  // namespace brask

@@ -1,0 +1,136 @@
+#include <gmock/gmock.h>
+
+#include "base/failure_of.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "sparks/bridges/spark_bus.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST(ScheduleRequests, BecomeJobs) {
+  const auto job = [](std::string_view text) {
+    return read_schedule_request("a", parse_json(text));
+  };
+  const auto fault = [&](std::string_view text) { return failure_of([&] { job(text); }); };
+  const SparkScheduleJob plain = job(R"({"everySecs":60})");
+  EXPECT_EQ(*plain.next_run_at, plain.created_at + 60'000);
+  EXPECT_EQ(plain.method, "onSchedule");
+  EXPECT_EQ(plain.name, plain.id);
+  EXPECT_EQ(job(R"({"cron":" ","every_secs":15,"jobId":" x "})").id, "x");
+  EXPECT_FALSE(job(R"({"cron":"*/15 * * * *","paused":true})").next_run_at);
+  EXPECT_EQ(fault(R"({"everySecs":"x","intervalSecs":30})"),
+            "Missing schedule trigger: provide 'everySecs', 'cron', or 'trigger'");
+  EXPECT_EQ(fault(R"({"everySecs":9})"), "Schedule interval must be at least 10 seconds");
+  EXPECT_EQ(fault(R"({"cron":"0 9 * * *","timezone":"Mars/One"})"),
+            "Invalid IANA timezone 'Mars/One'");
+  EXPECT_THAT(fault(R"({"trigger":{"kind":"cron","expr":"never"}})"),
+              StartsWith("Invalid cron expression 'never': "));
+  EXPECT_THAT(fault(R"({"everySecs":60,"id":"a b"})"), HasSubstr("may only contain"));
+  // 09:30 in New York, on the Monday after a Friday evening.
+  const SparkCronTrigger workdays = {"0 30 9 * * MON-FRI", "America/New_York"};
+  EXPECT_EQ(next_run_of(workdays, 1'735'945'200'000), 1'736'173'800'000);
+}
+
+class Bridges : public testing::Test {
+ protected:
+  void create(const std::string& id, std::string_view worker, std::string_view permissions) {
+    SparkRecord spark = {.id = id, .name = id, .version = 0};
+    spark.source.worker_js = worker;
+    spark.permissions = parse_json(permissions);
+    begin_next_version(spark, nullptr, true);
+    spark.compiled_html = "<p>";
+    store.save(spark);
+  }
+  Json next_event(std::string_view name) {
+    for (;;) {
+      const auto received = wait_for(listener);
+      const HostEvent& event = *std::get<0>(received);
+      if (event.name == name) return event.payload;
+    }
+  }
+  // Makes a job due that was to come later.
+  void make_due(const std::string& spark, const std::string& job) {
+    SparkScheduleJob stored;
+    for (const SparkScheduleJob& each : schedules.list(spark)) {
+      if (each.id == job) stored = each;
+    }
+    stored.next_run_at = 1;
+    schedules.add(stored);
+  }
+
+  const TemporaryDirectory directory;
+  const StorageRoots roots = {.user_root = directory / "home", .user_data_dir = directory / "data"};
+  const SparkStore store{directory / "sparks"};
+  const EventBus events{256};
+  EventBus::Receiver listener = events.subscribe();
+  SparkWorkers workers{store, events};
+  SparkSchedules schedules{store, workers, events};
+  const ItemLedger items{directory / "items.db"};
+  const WorkspaceStore workspaces{roots};
+  SparkBus bus{store, schedules, items, workspaces, events};
+};
+
+TEST_F(Bridges, FireWhatIsDue) {
+  create("a", "exports.tick = ({params}) => ({island: params.n + 1})", R"({"schedule":true})");
+  bus.call("a", "bus.schedule.register",
+           {{"id", "j"}, {"everySecs", 3600}, {"method", "tick"}, {"params", {{"n", 1}}}});
+  schedules.start();
+  make_due("a", "j");
+  EXPECT_EQ(next_event("spark://surface-projection")["island"], Json(2));
+  EXPECT_EQ(next_event("spark://bus-event:a")["type"], Json("schedule.tick"));
+  const SparkScheduleJob job = schedules.list("a")[0];
+  EXPECT_EQ(job.run_count, 1);
+  EXPECT_EQ(*job.next_run_at, *job.last_run_at + 3'600'000);
+}
+
+TEST_F(Bridges, RunJobsThatFailNoOftenerThanAsked) {
+  create("a", "exports.onSchedule = () => { throw new Error('no') }", R"({"schedule":true})");
+  bus.call("a", "bus.schedule.register", {{"id", "j"}, {"everySecs", 3600}});
+  EXPECT_EQ(failure_of([&] { bus.call("a", "bus.schedule.trigger", {{"jobId", "j"}}); }), "no");
+  const SparkScheduleJob job = schedules.list("a")[0];
+  EXPECT_EQ(job.last_error, "no");
+  EXPECT_EQ(job.consecutive_failures, 1);
+  bus.call("a", "bus.schedule.pause", {{"id", "j"}});
+  EXPECT_FALSE(schedules.list("a")[0].next_run_at);
+  EXPECT_EQ(bus.call("a", "bus.schedule.cancel", {{"all", true}}), Json({{"cancelled", 1}}));
+  // The right to it may be gone by the time.
+  bus.call("a", "bus.schedule.register", {{"id", "j"}, {"everySecs", 3600}});
+  create("a", "exports.onSchedule = () => 1", "{}");
+  EXPECT_THAT(failure_of([&] { schedules.run("a", "j"); }), StartsWith("Schedule run denied"));
+}
+
+TEST_F(Bridges, LetASparkSpeakForItselfOnly) {
+  create("a", "", R"({"brask.items":true})");
+  const Json made =
+      bus.call("a", " bus.items.create ", {{"title", " Fix it "}, {"madeBy", "owner"}});
+  EXPECT_EQ(made["title"], Json("Fix it"));
+  EXPECT_EQ(made["madeBy"]["sparkId"], Json("a"));
+  const Json comment =
+      bus.call("a", "bus.items.comment", {{"number", made["number"]}, {"body", "hi"}});
+  EXPECT_EQ(comment["author"], Json("spark:a"));
+  bus.call("a", "bus.items.close", {{"id", made["id"]}});
+  EXPECT_EQ(bus.call("a", "bus.items.list", {})["items"].array()->size(), 0);
+  EXPECT_THAT(failure_of([&] { bus.call("a", "bus.workspace.list", {}); }),
+              HasSubstr("capability workspace.read requires permission brask.workspace"));
+  EXPECT_THAT(failure_of([&] { bus.call("a", "bus.items.delete", {}); }),
+              HasSubstr("unknown brask bus method"));
+}
+
+TEST_F(Bridges, TellThoseWhoAskedOfWorkspaces) {
+  create("a", "", R"({"brask.workspace":true})");
+  bus.start();
+  EXPECT_EQ(bus.call("a", "bus.workspace.subscribe", {{"topics", JsonArray{" ", 5}}})["topics"],
+            Json(JsonArray{"workspace-identity-changed"}));
+  for (auto told = spawn([&] { return next_event("spark://bus-event:a"); }); !told.finished();) {
+    events.emit("workspace-identity-changed", {{"name", "x"}});
+    sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_EQ(bus.call("a", "bus.workspace.unsubscribe", {}), Json({{"unsubscribed", true}}));
+}
+
+}  // namespace
+}  // namespace brask

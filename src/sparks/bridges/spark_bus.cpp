@@ -1,0 +1,171 @@
+#include "sparks/bridges/spark_bus.h"
+
+#include <algorithm>
+
+#include "base/json/elements.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kIdentityEvent = "workspace-identity-changed";
+
+struct Method {
+  std::string_view name;
+  BusCapability capability;
+};
+using enum BusCapability;
+constexpr Method kMethods[] = {
+    {"bus.items.get", items_read},
+    {"bus.items.list", items_read},
+    {"bus.items.read", items_read},
+    {"bus.items.create", items_write},
+    {"bus.items.write", items_write},
+    {"bus.items.update", items_write},
+    {"bus.items.close", items_write},
+    {"bus.items.comment", items_write},
+    {"bus.workspace.read", workspace_read},
+    {"bus.workspace.active", workspace_read},
+    {"bus.workspace.list", workspace_read},
+    {"bus.workspace.subscribe", workspace_subscribe},
+    {"bus.workspace.unsubscribe", workspace_subscribe},
+    {"bus.schedule.register", schedule_run},
+    {"bus.schedule.list", schedule_run},
+    {"bus.schedule.pause", schedule_run},
+    {"bus.schedule.resume", schedule_run},
+    {"bus.schedule.cancel", schedule_run},
+    {"bus.schedule.trigger", schedule_run},
+};
+
+[[noreturn]] void deny(const std::string& spark, const std::string& reason) {
+  throw Failure(fill_in("Brask Bus access denied for spark '{}': {}", spark, reason));
+}
+
+Json records(const std::vector<const WorkspaceInfoDto*>& workspaces) {
+  JsonArray all;
+  for (const WorkspaceInfoDto* workspace : workspaces) all.push_back(to_json(*workspace));
+  return all;
+}
+
+Json call_schedules(SparkSchedules& schedules, const std::string& spark, std::string_view operation,
+                    const Json& params) {
+  if (operation == "register") {
+    return to_json(schedules.add(read_schedule_request(spark, params)));
+  }
+  if (operation == "list") return {{"jobs", to_json(schedules.list(spark))}};
+  return change_schedules(schedules, spark, operation, params);
+}
+
+}  // namespace
+
+SparkPermission permission_for(BusCapability capability) {
+  switch (capability) {
+    case items_read:
+    case items_write:
+      return SparkPermission::brask_items;
+    case workspace_read:
+    case workspace_subscribe:
+      return SparkPermission::brask_workspace;
+    case schedule_run:
+      return SparkPermission::schedule;
+  }
+  return SparkPermission::schedule;
+}
+
+Json change_schedules(SparkSchedules& schedules, const std::string& spark,
+                      std::string_view operation, const Json& params) {
+  if (operation == "cancel" && params["all"].boolean() == true) {
+    return {{"cancelled", schedules.remove_all(spark)}};
+  }
+  const auto id = trimmed_text(first_member(params, {"jobId", "job_id", "id"}));
+  if (!id) throw Failure("Missing 'jobId' parameter");
+  if (operation == "cancel") return {{"cancelled", schedules.remove(spark, *id)}, {"jobId", *id}};
+  if (operation == "trigger") return schedules.run(spark, *id);
+  return to_json(schedules.set_status(
+      spark, *id,
+      operation == "pause" ? SparkScheduleStatus::paused : SparkScheduleStatus::active));
+}
+
+Json SparkBus::call(const std::string& spark, std::string_view method, const Json& params) {
+  const std::string_view name = trim(method);
+  const auto known = std::ranges::find(kMethods, name, &Method::name);
+  if (known == std::end(kMethods)) {
+    deny(spark, fill_in("unknown brask bus method: {}", name));
+  }
+  const SparkPermission needed = permission_for(known->capability);
+  store_.require(spark, needed,
+                 fill_in("Brask Bus access denied for spark '{}': brask bus capability {} requires "
+                         "permission {}",
+                         spark, to_word(known->capability), to_word(needed)));
+  const std::string_view operation = name.substr(name.rfind('.') + 1);
+  switch (needed) {
+    case SparkPermission::brask_items:
+      return call_items(items_, events_, spark, operation, params);
+    case SparkPermission::schedule:
+      return call_schedules(schedules_, spark, operation, params);
+    default:
+      break;
+  }
+  const auto catalog = workspaces_.catalog_snapshot();
+  if (operation == "subscribe") return subscribe(spark, params);
+  if (operation == "unsubscribe") {
+    return {{"unsubscribed", subscriptions_.lock()->erase(spark) > 0}};
+  }
+  if (operation != "list") {
+    return {{"active", active_workspace()}, {"openedCount", catalog->opened().size()}};
+  }
+  return {{"active", active_workspace()},
+          {"opened", records(catalog->opened())},
+          {"recent", records(catalog->recent())}};
+}
+
+Json SparkBus::active_workspace() const {
+  const auto active = workspaces_.get_active();
+  return active ? to_json(*active) : Json();
+}
+
+Json SparkBus::subscribe(const std::string& spark, const Json& params) {
+  std::vector<std::string> topics;
+  for (const Json& topic : elements(params["topics"])) {
+    if (auto text = trimmed_text(topic)) topics.push_back(*std::move(text));
+    if (topics.size() == 64) break;
+  }
+  if (topics.empty()) topics.emplace_back(kIdentityEvent);
+  (*subscriptions_.lock())[spark] = topics;
+  return {{"subscribed", true},
+          {"topics", JsonArray(topics.begin(), topics.end())},
+          {"active", active_workspace()}};
+}
+
+void SparkBus::start() {
+  const CancelShield shield;
+  task_ = spawn([this] { forward_events(); });
+}
+
+void SparkBus::forward_events() {
+  for (EventBus::Receiver all = events_.subscribe();;) {
+    const auto received = wait_for(all);
+    if (received.index() == 2) return;
+    const auto* event = std::get_if<0>(&received);
+    if (!event || (*event)->name != kIdentityEvent) continue;
+    std::vector<std::string> sparks;
+    for (const auto now = subscriptions_.lock(); const auto& [spark, topics] : *now) {
+      const bool wants = std::ranges::any_of(topics, [](const std::string& topic) {
+        return topic == "*" || topic == "workspace" || topic == kIdentityEvent;
+      });
+      if (wants) sparks.push_back(spark);
+    }
+    for (const std::string& spark : sparks) {
+      events_.emit("spark://bus-event:" + spark, {{"type", "workspace.changed"},
+                                                  {"event", (*event)->name},
+                                                  {"payload", (*event)->payload},
+                                                  {"timestamp", unix_milliseconds()}});
+    }
+  }
+}
+
+}  // namespace brask

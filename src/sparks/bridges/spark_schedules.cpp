@@ -1,0 +1,323 @@
+#include "sparks/bridges/spark_schedules.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/files/saved_document.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "sparks/records/names.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t kMostJobs = 16;
+constexpr auto kLongestPause = std::chrono::seconds(30);
+constexpr auto kShortestPause = std::chrono::milliseconds(100);
+constexpr auto kFirstRetry = std::chrono::seconds(10);
+constexpr auto kLastRetry = std::chrono::minutes(30);
+
+using Document = SavedDocument<SparkScheduleFile>;
+
+auto find_job(auto& file, const std::string& id) {
+  return std::ranges::find(file.jobs, id, &SparkScheduleJob::id);
+}
+
+[[noreturn]] void fail_unknown(const std::string& spark, const std::string& id) {
+  throw Failure(fill_in("Schedule '{}' not found for spark '{}'", id, spark));
+}
+
+std::optional<std::int64_t> next_or_none(const SparkScheduleJob& job, std::int64_t after) {
+  try {
+    return next_run_of(job.trigger, after);
+  } catch (const Failure&) {
+    return std::nullopt;
+  }
+}
+
+}  // namespace
+
+fs::path SparkSchedules::file(const std::string& spark) const {
+  return store_.directory(spark) / "schedules.json";
+}
+
+// Nothing is made for a Spark that is gone.
+auto SparkSchedules::change(const std::string& spark, auto change) {
+  store_.existing_directory(spark);
+  Document document(file(spark));
+  if constexpr (std::is_void_v<std::invoke_result_t<decltype(change), SparkScheduleFile&>>) {
+    document.change(change);
+    changes_.update([](std::uint64_t& count) { ++count; });
+  } else {
+    auto result = document.change(change);
+    changes_.update([](std::uint64_t& count) { ++count; });
+    return result;
+  }
+}
+
+std::vector<SparkScheduleJob> SparkSchedules::list(const std::string& spark) const {
+  return Document(file(spark)).get()->jobs;
+}
+
+SparkScheduleJob SparkSchedules::add(const SparkScheduleJob& job) {
+  return change(job.spark_id, [&](SparkScheduleFile& file) {
+    const auto known = find_job(file, job.id);
+    if (known == file.jobs.end()) {
+      if (file.jobs.size() >= kMostJobs) {
+        throw Failure(fill_in("Spark '{}' reached the maximum of {} scheduled jobs", job.spark_id,
+                              kMostJobs));
+      }
+      return file.jobs.emplace_back(job);
+    }
+    SparkScheduleJob changed = job;
+    changed.created_at = known->created_at;
+    changed.run_count = known->run_count;
+    changed.last_run_at = known->last_run_at;
+    changed.last_error = known->last_error;
+    changed.last_result_summary = known->last_result_summary;
+    return *known = std::move(changed);
+  });
+}
+
+SparkScheduleJob SparkSchedules::set_status(const std::string& spark, const std::string& id,
+                                            SparkScheduleStatus status) {
+  return change(spark, [&](SparkScheduleFile& file) {
+    const auto job = find_job(file, id);
+    if (job == file.jobs.end()) fail_unknown(spark, id);
+    const std::int64_t now = unix_milliseconds();
+    job->next_run_at.reset();
+    if (status == SparkScheduleStatus::active) {
+      job->next_run_at = next_run_of(job->trigger, now);
+      job->consecutive_failures = 0;
+    }
+    job->status = status;
+    job->updated_at = now;
+    return *job;
+  });
+}
+
+bool SparkSchedules::remove(const std::string& spark, const std::string& id) {
+  if (!fs::exists(file(spark))) return false;
+  return change(spark, [&](SparkScheduleFile& file) {
+    return std::erase_if(file.jobs, [&](const auto& job) { return job.id == id; }) > 0;
+  });
+}
+
+std::size_t SparkSchedules::remove_all(const std::string& spark) {
+  if (!fs::exists(file(spark))) return 0;
+  return change(spark, [](SparkScheduleFile& file) { return std::exchange(file.jobs, {}).size(); });
+}
+
+void SparkSchedules::start() {
+  const CancelShield shield;
+  task_ = spawn([this] { keep_time(); });
+}
+
+void SparkSchedules::keep_time() {
+  std::optional<FileLock> alone;
+  auto changes = changes_.changes();
+  for (TaskGroup<> runs;;) {
+    Duration pause = kLongestPause;
+    try {
+      if (!alone) {
+        fs::create_directories(store_.root() / ".runtime");
+        alone = FileLock::try_acquire(store_.root() / ".runtime" / "schedules.lock");
+      }
+      const Due due = alone ? find_due() : Due{{}, std::numeric_limits<std::int64_t>::max()};
+      for (const SparkScheduleJob& job : due.jobs) {
+        runs.spawn([this, job] {
+          try {
+            run(job);
+          } catch (const std::exception& error) {
+            log_warning("sparks", fill_in("Spark scheduled job execution error: {}", error.what()));
+          }
+        });
+      }
+      const std::int64_t left = due.next - unix_milliseconds();
+      pause = std::clamp<Duration>(std::chrono::milliseconds(std::min<std::int64_t>(left, 30'000)),
+                                   kShortestPause, kLongestPause);
+    } catch (const std::exception& error) {
+      log_warning("sparks", fill_in("Schedules of Sparks can't be read: {}", error.what()));
+    }
+    const Deadline next = after(pause);
+    while (wait_any(changes, at(next), runs.next()).index() == 2) {
+    }
+    // What changes often is looked at in one go.
+    sleep_for(kShortestPause);
+  }
+}
+
+SparkSchedules::Due SparkSchedules::find_due() const {
+  const std::int64_t now = unix_milliseconds();
+  // Those that have ended since then are noted in the files, which are read later.
+  const std::set<Key> running = *running_.lock();
+  Due due = {{}, std::numeric_limits<std::int64_t>::max()};
+  std::error_code error;
+  for (fs::directory_iterator at(store_.root(), error), end; !error && at != end;
+       at.increment(error)) {
+    const std::string spark = at->path().filename();
+    std::error_code ignored;
+    if (!is_valid_spark_id(spark) || !fs::is_regular_file(file(spark), ignored)) continue;
+    try {
+      for (SparkScheduleJob job : list(spark)) {
+        if (job.status == SparkScheduleStatus::paused) continue;
+        job.spark_id = spark;
+        if (!job.next_run_at) job.next_run_at = next_or_none(job, job.last_run_at.value_or(now));
+        if (!job.next_run_at || running.contains({spark, job.id})) continue;
+        std::int64_t when = *job.next_run_at;
+        {
+          const auto unrecorded = unrecorded_.lock();
+          const auto retry = unrecorded->find({spark, job.id});
+          if (retry != unrecorded->end()) {
+            const auto left =
+                std::chrono::ceil<std::chrono::milliseconds>(retry->second.at - Clock::now());
+            when = std::max(when, now + left.count());
+          }
+        }
+        if (when <= now) {
+          due.jobs.push_back(std::move(job));
+        } else {
+          due.next = std::min(due.next, when);
+        }
+      }
+    } catch (const std::exception& fault) {
+      log_warning("sparks", fill_in("Skipping unreadable spark schedule file {}: {}",
+                                    file(spark).string(), fault.what()));
+    }
+  }
+  return due;
+}
+
+Json SparkSchedules::run(const std::string& spark, const std::string& id) {
+  std::vector<SparkScheduleJob> jobs = list(spark);
+  const auto job = std::ranges::find(jobs, id, &SparkScheduleJob::id);
+  if (job == jobs.end()) fail_unknown(spark, id);
+  job->spark_id = spark;
+  return run(*job);
+}
+
+Json SparkSchedules::run(const SparkScheduleJob& job) {
+  const auto skipped = [&](const char* reason) -> Json {
+    return {{"skipped", true}, {"reason", reason}, {"jobId", job.id}};
+  };
+  const Key key = {job.spark_id, job.id};
+  if (!running_.lock()->insert(key).second) return skipped("already_in_flight");
+  struct Ending {
+    SparkSchedules& all;
+    const Key& key;
+    ~Ending() { all.running_.lock()->erase(key); }
+  };
+  const Ending ending{*this, key};
+  const auto permit = runs_.try_take();
+  if (!permit) return skipped("concurrency_limited");
+  return run_alone(job);
+}
+
+Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
+  const std::int64_t now = unix_milliseconds();
+  const auto next = next_or_none(job, now);
+  const Json shown_next = next;
+  try {
+    const Json result = call(job, now);
+    tell_projections(job, result);
+    record(job, now, next, std::nullopt, result);
+    tell(job, {{"type", "schedule.tick"},
+               {"ok", true},
+               {"result", result},
+               {"ranAt", now},
+               {"nextRunAt", shown_next}});
+    return {{"ok", true},
+            {"jobId", job.id},
+            {"ranAt", now},
+            {"nextRunAt", shown_next},
+            {"result", result}};
+  } catch (const Failure& failure) {
+    record(job, now, next, failure.what(), {});
+    tell(job, {{"type", "schedule.error"},
+               {"ok", false},
+               {"error", failure.what()},
+               {"ranAt", now},
+               {"nextRunAt", shown_next}});
+    throw;
+  }
+}
+
+Json SparkSchedules::call(const SparkScheduleJob& job, std::int64_t now) {
+  SparkRecord spark;
+  {
+    const auto turn = store_.lock(job.spark_id);
+    spark = store_.load(job.spark_id);
+    store_.require(job.spark_id, SparkPermission::schedule,
+                   "Schedule run denied: brask bus capability schedule.run requires permission "
+                   "schedule");
+  }
+  const SparkWorkerSpec spec = worker_spec(store_, spark, std::nullopt);
+  const auto& node = spec.host.permissions.node;
+  const bool has_worker =
+      !spark.is_isolated() && (!node || node->enabled) && !is_blank(spark.source.worker_js);
+  // Otherwise its page hears of it, if one is open.
+  if (!has_worker) {
+    return {{"triggered", true}, {"mode", "event"}, {"jobId", job.id}, {"params", job.params}};
+  }
+  return workers_.call(spec, job.method,
+                       {{"jobId", job.id},
+                        {"name", job.name},
+                        {"sparkId", job.spark_id},
+                        {"params", job.params},
+                        {"triggeredAt", now}});
+}
+
+void SparkSchedules::record(const SparkScheduleJob& job, std::int64_t ran_at,
+                            std::optional<std::int64_t> next,
+                            const std::optional<std::string>& error, const Json& result) {
+  const Key key = {job.spark_id, job.id};
+  try {
+    if (fs::exists(file(job.spark_id))) {
+      change(job.spark_id, [&](SparkScheduleFile& file) {
+        const auto stored = find_job(file, job.id);
+        if (stored == file.jobs.end()) return;
+        stored->last_run_at = stored->updated_at = ran_at;
+        ++stored->run_count;
+        stored->consecutive_failures = error ? stored->consecutive_failures + 1 : 0;
+        stored->last_error = error;
+        if (!error) stored->last_result_summary = result;
+        stored->next_run_at = stored->status == SparkScheduleStatus::active ? next : std::nullopt;
+      });
+    }
+    unrecorded_.lock()->erase(key);
+  } catch (const std::exception& fault) {
+    log_warning("sparks",
+                fill_in("Failed to record run for schedule '{}': {}", job.id, fault.what()));
+    const auto unrecorded = unrecorded_.lock();
+    Retry& retry = unrecorded->try_emplace(key, Retry{{}, kFirstRetry / 2}).first->second;
+    retry.pause = std::min<Duration>(retry.pause * 2, kLastRetry);
+    retry.at = after(retry.pause);
+  }
+}
+
+void SparkSchedules::tell(const SparkScheduleJob& job, Json payload) const {
+  payload["jobId"] = job.id;
+  payload["name"] = job.name;
+  events_.emit("spark://bus-event:" + job.spark_id, std::move(payload));
+}
+
+// A job may change what the application shows of the Spark while its page is closed.
+void SparkSchedules::tell_projections(const SparkScheduleJob& job, const Json& result) const {
+  const Json* widget = result.find("sidebarWidget");
+  if (!widget) widget = result.find("sidebar_widget");
+  if (!widget && !result.find("island")) return;
+  events_.emit("spark://surface-projection", {{"appId", job.spark_id},
+                                              {"sparkId", job.spark_id},
+                                              {"source", "schedule"},
+                                              {"jobId", job.id},
+                                              {"island", result["island"]},
+                                              {"sidebarWidget", widget ? *widget : Json()},
+                                              {"updatedAt", unix_milliseconds()}});
+}
+
+}  // namespace brask

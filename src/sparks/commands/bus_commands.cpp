@@ -1,0 +1,52 @@
+// The bus and the schedules of Sparks, for their pages and for the application.
+
+#include "base/text/fill_in.h"
+#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_changes.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kCapabilityTitles[] = {"ItemsRead", "ItemsWrite", "WorkspaceRead",
+                                                  "WorkspaceSubscribe", "ScheduleRun"};
+
+Json authorize(const SparkStore& store, const Call& call) {
+  const std::string id = spark_id_of(call);
+  const Json* asked = call.params().find("capability");
+  if (!asked) throw Failure("Missing 'capability' parameter");
+  const auto capability = from_word<BusCapability>(asked->text().value_or(""));
+  if (!capability) {
+    throw Failure(
+        fill_in("Invalid Brask Bus capability: unknown variant `{}`, expected one of "
+                "`items.read`, `items.write`, `workspace.read`, `workspace.subscribe`, "
+                "`schedule.run`",
+                asked->text().value_or("")));
+  }
+  const SparkPermission needed = permission_for(*capability);
+  store.require(id, needed,
+                fill_in("spark {} does not declare required permission for capability {}", id,
+                        kCapabilityTitles[static_cast<std::size_t>(*capability)]));
+  return {{"capability", to_word(*capability)}, {"permission", to_word(needed)}};
+}
+
+}  // namespace
+
+void add_spark_bus_commands(Router& router, const SparkStore& store, SparkBus& bus,
+                            SparkSchedules& schedules) {
+  router.add("brask_spark_bus_authorize", [&](Call& call) { return authorize(store, call); });
+  router.add("brask_spark_bus_call", [&](Call& call) {
+    const std::string id = app_id_of(call);
+    const std::string method = call.deciding_text("method");
+    const Json* params = call.params().find("params");
+    return bus.call(id, method, params ? *params : Json(JsonObject()));
+  });
+  router.add("brask_spark_schedule_list", [&](Call& call) -> Json {
+    return {{"jobs", to_json(schedules.list(app_id_of(call)))}};
+  });
+  router.add("brask_spark_schedule_cancel", [&](Call& call) {
+    return change_schedules(schedules, app_id_of(call), "cancel", call.params());
+  });
+}
+
+}  // namespace brask

@@ -235,9 +235,9 @@ class RequestLoop {
 }  // namespace
 
 bool is_control_request(std::string_view method) {
-  static constexpr std::array<std::string_view, 4> kByName = {
+  static constexpr std::array<std::string_view, 5> kByName = {
       "brask_worker_stop", "confirm_tool_execution", "report_marivex_control_result",
-      "mark_marivex_control_surface_unready"};
+      "mark_marivex_control_surface_unready", "brask_spark_surface_report_result"};
   if (std::ranges::find(kByName, method) != kByName.end()) return true;
   for (;;) {
     const std::size_t end = method.find('_');

@@ -1,6 +1,7 @@
 #include "daemon/sparks.h"
 
 #include "settings/workspace_directories.h"
+#include "sparks/bridges/spark_tools.h"
 #include "sparks/commands/bridge_commands.h"
 #include "sparks/commands/spark_commands.h"
 
@@ -10,7 +11,12 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
     : store(sparks_dir(services.roots)),
       workers(store, services.events),
       schedules(store, workers, services.events),
-      bus(store, schedules, items, services.workspaces, services.events) {}
+      bus(store, schedules, items, services.workspaces, services.events),
+      surfaces(store, services.events),
+      ai(store, services.config, services.models, services.events) {
+  services.session_parts.extensions.push_back(
+      [this, &events = services.events] { return spark_tools(store, surfaces, events); });
+}
 
 void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_commands(router, store, workers, [this](const std::string& id) {
@@ -22,12 +28,16 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_worker_commands(router, store, workers);
   add_spark_storage_commands(router, store, databases);
   add_spark_bus_commands(router, store, bus, schedules);
+  add_spark_surface_commands(router, surfaces);
+  add_spark_ai_command(router, ai);
   lifecycle.stop.push_back({"The workers of Sparks", [this] { workers.close(); }});
+  lifecycle.stop.push_back({"Answers of models to Sparks", [this] { ai.close(); }});
   lifecycle.start.push_back({"The bus of Sparks", [this] {
                                bus.start();
                                schedules.start();
                              }});
   lifecycle.stop.push_back({"The bus of Sparks", [this] {
+                              surfaces.mark_ready(false);
                               schedules.stop();
                               bus.stop();
                             }});

@@ -4,8 +4,10 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
+#include "sparks/bridges/spark_ai.h"
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_schedules.h"
+#include "sparks/bridges/surface_bridge.h"
 #include "sparks/store/spark_databases.h"
 #include "sparks/store/spark_store.h"
 #include "sparks/workers/spark_workers.h"
@@ -22,6 +24,8 @@ struct SparkServices {
   SparkWorkers workers;
   SparkSchedules schedules;
   SparkBus bus;
+  SurfaceBridge surfaces;
+  SparkAi ai;
 };
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include "base/files/replace_file.h"
 #include "base/process/process_group.h"
+#include "model_server.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -105,6 +106,44 @@ TEST_F(SparksTest, ASparkHasItsOwnDataUntilItGoes) {
   result("brask_spark_delete", {{"sparkId", "counter"}});
   EXPECT_EQ(result("brask_spark_list", {}).array()->size(), 1);
   EXPECT_NE(fault("brask_spark_get", {{"id", "counter"}}), "");
+}
+
+TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
+  ModelServer model;
+  daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(9'000)}}});
+  create("", {{"ai",
+               {{"enabled", true}, {"max_tokens_per_request", 50}, {"rate_limit_per_minute", 3}}}});
+  const auto ask = [](const char* operation, const char* stream) -> Json {
+    return {{"sparkId", "counter"},
+            {"op", operation},
+            {"streamId", stream},
+            {"prompt", "hi"},
+            {"maxTokens", 70},
+            {"messages", JsonArray{{{"role", "user"}, {"content", "a"}},
+                                   {{"role", "assistant"}, {"content", "b"}},
+                                   {{"role", "system"}, {"content", "c"}}}}};
+  };
+  model.reply(text({"Hel", "lo"}));
+  EXPECT_EQ(result("brask_spark_ai", ask("chat", "s")), Json({{"streamId", "s"}}));
+  EXPECT_EQ(daemon->event("spark://ai-stream")["data"]["text"], Json("Hel"));
+  EXPECT_EQ(daemon->event("spark://ai-stream")["data"]["text"], Json("lo"));
+  const Json end = daemon->event("spark://ai-stream");
+  EXPECT_EQ(end["data"]["fullText"], Json("Hello"));
+  EXPECT_EQ(end["data"]["usage"]["totalTokens"], Json(15));
+  const Json sent = model.request().body();
+  EXPECT_EQ(sent["max_tokens"], Json(50));
+  EXPECT_EQ((*sent["messages"].array())[2]["role"], Json("assistant"));
+  EXPECT_EQ((*sent["messages"].array())[3]["role"], Json("user")) << "only the Spark's own is";
+
+  model.reply(stall());
+  const std::string waiting = daemon->call("brask_spark_ai", ask("complete", "t"));
+  model.request();
+  result("brask_spark_ai", ask("cancel", "t"));
+  EXPECT_EQ(daemon->event("spark://ai-stream")["data"]["cancelled"], Json(true));
+  model.reply(status(503));
+  EXPECT_THAT(fault("brask_spark_ai", ask("complete", "")), HasSubstr("HTTP 503"));
+  EXPECT_EQ(fault("brask_spark_ai", ask("complete", "")),
+            "AI rate limit exceeded: max 3 requests/minute");
 }
 
 }  // namespace

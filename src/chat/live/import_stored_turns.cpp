@@ -8,6 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -28,23 +29,6 @@ std::string result_of(const ToolItemData& tool) {
   }
   if (!result.result.is_null()) return shortened(write_json(result.result), kMost);
   return result.success ? "ok" : "failed";
-}
-
-Json assistant_message(ProviderKind provider, const std::string& text) {
-  switch (provider) {
-    case ProviderKind::openai_responses:
-      return {{"type", "message"},
-              {"role", "assistant"},
-              {"status", "completed"},
-              {"content", JsonArray{{{"type", "output_text"}, {"text", text}}}}};
-    case ProviderKind::anthropic:
-      return {{"role", "assistant"}, {"content", JsonArray{{{"type", "text"}, {"text", text}}}}};
-    case ProviderKind::gemini:
-      return {{"role", "model"}, {"parts", JsonArray{{{"text", text}}}}};
-    case ProviderKind::openai_chat:
-      break;
-  }
-  return {{"role", "assistant"}, {"content", text}};
 }
 
 void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind provider) {

@@ -146,4 +146,21 @@ std::size_t answer_calls(WireItems& items,
   return added;
 }
 
+Json assistant_message(ProviderKind provider, const std::string& text) {
+  switch (provider) {
+    case ProviderKind::openai_responses:
+      return {{"type", "message"},
+              {"role", "assistant"},
+              {"status", "completed"},
+              {"content", JsonArray{{{"type", "output_text"}, {"text", text}}}}};
+    case ProviderKind::anthropic:
+      return {{"role", "assistant"}, {"content", JsonArray{{{"type", "text"}, {"text", text}}}}};
+    case ProviderKind::gemini:
+      return {{"role", "model"}, {"parts", JsonArray{{{"text", text}}}}};
+    case ProviderKind::openai_chat:
+      break;
+  }
+  return {{"role", "assistant"}, {"content", text}};
+}
+
 }  // namespace brask

@@ -45,4 +45,7 @@ std::vector<std::vector<std::string>> unanswered_calls(const WireItems& items);
 std::size_t answer_calls(WireItems& items,
                          const std::function<WireItems(const std::vector<std::string>&)>& answer);
 
+// What the model is told that it has said.
+Json assistant_message(ProviderKind provider, const std::string& text);
+
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "sparks/bridges/spark_bus.h"
+#include "sparks/bridges/surface_bridge.h"
 
 namespace brask {
 namespace {
@@ -72,6 +73,7 @@ class Bridges : public testing::Test {
   const ItemLedger items{directory / "items.db"};
   const WorkspaceStore workspaces{roots};
   SparkBus bus{store, schedules, items, workspaces, events};
+  SurfaceBridge surfaces{store, events};
 };
 
 TEST_F(Bridges, FireWhatIsDue) {
@@ -130,6 +132,29 @@ TEST_F(Bridges, TellThoseWhoAskedOfWorkspaces) {
     sleep_for(std::chrono::milliseconds(5));
   }
   EXPECT_EQ(bus.call("a", "bus.workspace.unsubscribe", {}), Json({{"unsubscribed", true}}));
+}
+
+TEST_F(Bridges, AskPagesThroughTheApplication) {
+  const SurfaceBridge::Invocation next = {.spark = "a", .tool = "next", .timeout_ms = 100};
+  const auto fault_of = [](auto& task) { return failure_of([&] { task.join(); }); };
+  EXPECT_THAT(failure_of([&] { surfaces.invoke_agent_tool(next); }),
+              StartsWith("SURFACE_UNAVAILABLE"));
+  surfaces.mark_ready(true);
+  auto asked = spawn([&] { return surfaces.invoke_agent_tool(next); });
+  const Json question = next_event("agentic://spark-web-request");
+  EXPECT_EQ(question["action"], Json("invoke_agent_tool"));
+  surfaces.report(*question["requestId"].text(), true, "played", std::nullopt);
+  EXPECT_EQ(asked.join(), Json("played"));
+
+  auto refused = spawn([&] { return surfaces.list_agent_tools("a"); });
+  surfaces.report(*next_event("agentic://spark-web-request")["requestId"].text(), false, {},
+                  "no page");
+  EXPECT_EQ(fault_of(refused), "no page");
+
+  auto forgotten = spawn([&] { return surfaces.list_agent_tools("a"); });
+  next_event("agentic://spark-web-request");
+  surfaces.mark_ready(false);
+  EXPECT_EQ(fault_of(forgotten), "SURFACE_UNAVAILABLE: the Web UI Spark surface detached");
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // The bus and the schedules of Sparks, for their pages and for the application.
 
 #include "base/text/fill_in.h"
+#include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/bridge_commands.h"
-#include "sparks/commands/spark_changes.h"
 
 namespace brask {
 

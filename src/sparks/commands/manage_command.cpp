@@ -8,7 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
-#include "sparks/commands/spark_changes.h"
+#include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/names.h"

@@ -3,7 +3,7 @@
 #include "base/json/elements.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
-#include "sparks/commands/spark_changes.h"
+#include "sparks/bridges/spark_changes.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/names.h"
 #include "sparks/records/surfaces.h"

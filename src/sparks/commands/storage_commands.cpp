@@ -1,7 +1,7 @@
 // What Sparks keep for themselves: values by keys, and tables.
 
 #include "base/text/fill_in.h"
-#include "sparks/commands/spark_changes.h"
+#include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/spark_drafts.h"

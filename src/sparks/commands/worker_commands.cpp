@@ -2,7 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
-#include "sparks/commands/spark_changes.h"
+#include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
 #include "sparks/store/spark_drafts.h"
 

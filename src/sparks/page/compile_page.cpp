@@ -160,7 +160,8 @@ std::string compile_page(const SparkSource& source, const SparkPermissions& perm
   return fill_in("{}\n{}\n{}", kDoctype, policy, rest);
 }
 
-std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory) {
+std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory,
+                               const std::string& workspace) {
   SparkPermissions permissions;
   try {
     if (!spark.permissions.is_null()) permissions = from_json<SparkPermissions>(spark.permissions);
@@ -170,7 +171,8 @@ std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::
     }
     permissions = {};
   }
-  const PageSettings settings = {.app_id = spark.id, .app_data_dir = to_utf8(directory.string())};
+  const PageSettings settings = {
+      .app_id = spark.id, .app_data_dir = to_utf8(directory.string()), .workspace_dir = workspace};
   try {
     return compile_page(spark.source, permissions, settings, spark.is_isolated());
   } catch (const JsonError& error) {

@@ -1,4 +1,4 @@
-#include "sparks/commands/spark_changes.h"
+#include "sparks/bridges/spark_changes.h"
 
 namespace brask {
 

@@ -1,0 +1,316 @@
+#include "sparks/bridges/spark_tools.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/crypto/random.h"
+#include "base/json/elements.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "sparks/bridges/spark_changes.h"
+#include "sparks/bridges/spark_tool_schemas.json.h"
+#include "sparks/page/compile_page.h"
+#include "sparks/records/surfaces.h"
+
+namespace brask {
+
+namespace {
+
+using Kind = ToolError::Kind;
+
+struct Sparks {
+  const SparkStore& store;
+  SurfaceBridge& surfaces;
+  const EventBus& events;
+};
+
+[[noreturn]] void refuse(const std::string& why) { throw ToolError(Kind::invalid_arguments, why); }
+
+ToolOutput shown(Json value) {
+  return {.text = write_json_pretty(value), .structured = std::move(value)};
+}
+
+std::optional<Json> permissions_in(const Json& arguments) {
+  const Json& given = arguments["permissions"];
+  if (given.is_null()) return std::nullopt;
+  try {
+    return to_json(from_json<SparkPermissions>(given));
+  } catch (const JsonError& error) {
+    refuse(fill_in("Invalid `permissions`: {}", error.what()));
+  }
+}
+
+std::optional<Json> surfaces_in(const Json& arguments) {
+  const Json& given = first_member(arguments, {"spark_surfaces", "sparkSurfaces"});
+  if (given.is_null()) return std::nullopt;
+  try {
+    const auto surfaces = from_json<SparkSurfaceManifest>(given);
+    surfaces.validate();
+    return to_json(surfaces);
+  } catch (const Failure& failure) {
+    refuse(fill_in("Invalid `spark_surfaces`: {}", failure.what()));
+  }
+}
+
+// Which texts of the source the agent names.
+constexpr std::pair<const char*, std::string SparkSource::*> kTexts[] = {
+    {"html", &SparkSource::html},
+    {"css", &SparkSource::css},
+    {"ui_js", &SparkSource::ui_js},
+    {"worker_js", &SparkSource::worker_js}};
+
+bool read_texts(const Json& arguments, SparkSource& source) {
+  bool found = false;
+  for (const auto& [name, text] : kTexts) {
+    const auto given = arguments[name].text();
+    if (!given) continue;
+    source.*text = *given;
+    found = true;
+  }
+  return found;
+}
+
+void compile_and_save(const SparkStore& store, SparkRecord& spark, const ToolCtx& context) {
+  const auto workspace = context.config.workdir.here();
+  spark.compiled_html = compile_spark_page(spark, store.directory(spark.id),
+                                           workspace ? to_utf8(workspace->string()) : "");
+  store.save(spark);
+}
+
+ToolOutput told(const ToolCtx& context, const SparkRecord& spark, std::string_view done,
+                JsonObject update) {
+  update.set("sparkId", spark.id);
+  if (context.update) context.update(Json(std::move(update)));
+  return {.text = fill_in("{} Spark `{}` (id: {}, version: {}).", done, spark.name, spark.id,
+                          spark.version),
+          .structured = Json({{"spark_id", spark.id},
+                              {"name", spark.name},
+                              {"version", spark.version},
+                              {"spark_surfaces", spark.spark_surfaces}})};
+}
+
+ToolOutput create(const Sparks& on, const Json& arguments, const ToolCtx& context) {
+  auto name = trimmed_text(arguments["name"]);
+  if (!name) refuse("InitSpark requires non-empty `name`");
+  SparkRecord spark = {.id = new_uuid(), .name = *std::move(name), .version = 0};
+  spark.description = arguments["description"].text().value_or("");
+  spark.icon = arguments["icon"].text().value_or(kSparkIcon);
+  spark.category = arguments["category"].text().value_or(kSparkCategory);
+  for (const Json& tag : elements(arguments["tags"])) {
+    if (const auto text = tag.text()) spark.tags.emplace_back(*text);
+  }
+  spark.permissions = permissions_in(arguments).value_or(JsonObject());
+  spark.spark_surfaces = surfaces_in(arguments);
+  spark.runtime_profile = "compatibility";
+  read_texts(arguments, spark.source);
+  begin_next_version(spark, nullptr, true);
+  spark.created_at = spark.updated_at;
+  try {
+    const auto turn = on.store.lock(spark.id);
+    compile_and_save(on.store, spark, context);
+  } catch (const Failure& failure) {
+    throw ToolError(Kind::failed, fill_in("InitSpark failed: {}", failure.what()));
+  }
+  tell_spark_changed(on.events, spark.id, "created", {"spark-created"});
+  return told(context, spark, "Created", {{"kind", "spark_created"}, {"name", spark.name}});
+}
+
+SparkRecord load(const SparkStore& store, const std::string& id) {
+  try {
+    if (!std::filesystem::exists(store.directory(id))) {
+      throw Failure("NotFound: Spark not found: " + id);
+    }
+    return store.load(id);
+  } catch (const Failure& failure) {
+    throw ToolError(Kind::failed, fill_in("FinalizeSpark load failed: {}", failure.what()));
+  }
+}
+
+ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& context) {
+  const auto id = trimmed_text(arguments["spark_id"]);
+  if (!id) refuse("FinalizeSpark requires `spark_id`");
+  SparkRecord spark;
+  {
+    const auto turn = on.store.lock(*id);
+    spark = load(on.store, *id);
+    const SparkSource before = spark.source;
+    const bool has_code = read_texts(arguments, spark.source);
+    const auto permissions = permissions_in(arguments);
+    if (permissions) spark.permissions = *permissions;
+    if (auto surfaces = surfaces_in(arguments)) spark.spark_surfaces = std::move(surfaces);
+    if (const auto name = arguments["name"].text()) spark.name = *name;
+    if (const auto text = arguments["description"].text()) spark.description = *text;
+    try {
+      if (has_code || permissions) spark.refuse_if_isolated();
+      begin_next_version(spark, &before, has_code || permissions);
+      compile_and_save(on.store, spark, context);
+    } catch (const Failure& failure) {
+      throw ToolError(Kind::failed, fill_in("FinalizeSpark update failed: {}", failure.what()));
+    }
+  }
+  tell_spark_changed(on.events, *id, "updated", {"spark-updated"});
+  return told(context, spark, "Finalized",
+              {{"kind", "spark_finalized"}, {"version", spark.version}});
+}
+
+ToolOutput list(const Sparks& on, const Json&, const ToolCtx&) {
+  std::vector<InstalledSpark> all = on.store.installed();
+  std::ranges::stable_sort(all, std::greater(), [](const InstalledSpark& spark) {
+    return spark.metadata["updated_at"].integer().value_or(0);
+  });
+  JsonArray metadata;
+  for (InstalledSpark& spark : all) metadata.push_back(std::move(spark.metadata));
+  return shown(std::move(metadata));
+}
+
+ToolOutput list_tools(const Sparks& on, const Json& arguments, const ToolCtx&) {
+  const auto spark = trimmed_text(first_member(arguments, {"spark_id", "appId"}));
+  try {
+    return shown(on.surfaces.list_agent_tools(spark));
+  } catch (const Failure&) {
+    // The application doesn't answer, but the Sparks are there.
+    return shown({{"tools", declared_agent_tools(on.store, spark)}, {"source", "manifest"}});
+  }
+}
+
+ToolOutput use_tool(const Sparks& on, const Json& arguments, const ToolCtx& context) {
+  const auto spark = trimmed_text(first_member(arguments, {"spark_id", "appId"}));
+  if (!spark) refuse("InvokeSparkTool requires `spark_id`");
+  const auto tool = trimmed_text(first_member(arguments, {"tool_name", "toolName"}));
+  if (!tool) refuse("InvokeSparkTool requires `tool_name`");
+  const Json* params = arguments.find("params");
+  if (params && !params->object()) refuse("InvokeSparkTool `params` must be a JSON object");
+  try {
+    Json answer = on.surfaces.invoke_agent_tool(
+        {.spark = *spark,
+         .tool = *tool,
+         .params = params ? *params : Json(JsonObject()),
+         .wakes = first_member(arguments, {"auto_wake", "autoWake"}).boolean() != false,
+         .timeout_ms = first_member(arguments, {"timeout_ms", "timeoutMs"}).natural()});
+    if (context.update) {
+      context.update(
+          Json({{"kind", "spark_tool_invoked"}, {"sparkId", *spark}, {"toolName", *tool}}));
+    }
+    return shown(std::move(answer));
+  } catch (const Failure& failure) {
+    throw ToolError(Kind::failed, fill_in("InvokeSparkTool failed: {}", failure.what()));
+  }
+}
+
+struct Definition {
+  const char* name;
+  const char* description;
+  const char* intent;                           // null when it only reads
+  std::pair<const char*, const char*> subject;  // an argument, and what stands in for it
+  ToolOutput (*run)(const Sparks& on, const Json& arguments, const ToolCtx& context);
+};
+
+constexpr Definition kTools[] = {
+    {"ListSparks",
+     "List installed Sparks (metadata, IDs, versions, categories, and declared spark_surfaces) in "
+     "Brask Spark runtime.",
+     nullptr,
+     {},
+     list},
+    {"InitSpark",
+     "Create a new Brask Spark micro-app from HTML/CSS/JS sources with optional Spark 3.0 "
+     "`spark_surfaces` (six surfaces, commands, agent_tools, background_audio, media_webview, "
+     "media_domains) and `permissions` (including Brask Bus `brask.items`, `brask.workspace`, "
+     "`schedule`, `db`).",
+     "init_spark",
+     {"name", "spark"},
+     create},
+    {"FinalizeSpark",
+     "Update and compile an existing Brask Spark with finalized HTML/CSS/JS sources, optional "
+     "`spark_surfaces` manifest, and optional `permissions`.",
+     "finalize_spark",
+     {"spark_id", "spark"},
+     change},
+    {"ListSparkTools",
+     "Discover bidirectional `agent_tools` exposed by installed Sparks (merging declared "
+     "`spark_surfaces.agent_tools` with live mounted Spark bridge actions). Call this before "
+     "`InvokeSparkTool`.",
+     nullptr,
+     {},
+     list_tools},
+    {"InvokeSparkTool",
+     "Invoke a Spark 3.0 `agent_tool` on an installed Spark (e.g. `wave.next`, `focus.start`, "
+     "`notes.append`). Automatically wakes an idle Spark in the background keep-alive slot when "
+     "`auto_wake` is true (default) and returns structured JSON.",
+     "invoke_spark_tool",
+     {"spark_id", "spark"},
+     use_tool},
+};
+
+// What they take: a document with a schema for each, and two that several have in common.
+Json schema_of(std::string_view tool) {
+  static const Json all = parse_json(spark_tool_schemas_json);
+  Json schema = all[tool];
+  for (const std::string_view shared : {"permissions", "spark_surfaces"}) {
+    if (schema["properties"].find(shared)) schema["properties"][shared] = all[shared];
+  }
+  return schema;
+}
+
+class SparkTool final : public KernelTool {
+ public:
+  SparkTool(const Sparks& on, const Definition& definition) : on_(on), it_(definition) {}
+
+  std::string name() const override { return it_.name; }
+  std::string description() const override { return it_.description; }
+  Json input_schema() const override { return schema_of(it_.name); }
+  bool is_deferred() const override { return true; }
+  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return !it_.intent; }
+
+  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                   const CorvaleConfig&) const override {
+    if (!it_.intent) return {};
+    const auto& [member, standard] = it_.subject;
+    std::string detail(arguments[member].text().value_or(standard));
+    if (it_.run == use_tool) {
+      detail.append(":").append(arguments["tool_name"].text().value_or("action"));
+    }
+    return {CustomIntent{it_.intent, std::move(detail)}};
+  }
+
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+    return it_.run(on_, arguments, context);
+  }
+
+ private:
+  const Sparks on_;
+  const Definition& it_;
+};
+
+class SparkExtension final : public KernelExtension {
+ public:
+  explicit SparkExtension(const Sparks& on) : on_(on) {}
+
+  std::string_view id() const override { return "brask-spark"; }
+
+  void before_turn(BeforeTurnCtx& turn) override {
+    if (only_reads_ == turn.only_reads) return;
+    only_reads_ = turn.only_reads;
+    turn.tools.emplace();
+    for (const Definition& each : kTools) {
+      if (!each.intent || !turn.only_reads) {
+        turn.tools->push_back(std::make_shared<SparkTool>(on_, each));
+      }
+    }
+  }
+
+ private:
+  const Sparks on_;
+  std::optional<bool> only_reads_;  // of the tools that the session has
+};
+
+}  // namespace
+
+std::shared_ptr<KernelExtension> spark_tools(const SparkStore& store, SurfaceBridge& surfaces,
+                                             const EventBus& events) {
+  return std::make_shared<SparkExtension>(Sparks{store, surfaces, events});
+}
+
+}  // namespace brask

@@ -9,6 +9,7 @@ namespace brask {
 
 SparkServices::SparkServices(Services& services, const ItemLedger& items)
     : store(sparks_dir(services.roots)),
+      bundles(store),
       workers(store, services.events),
       schedules(store, workers, services.events),
       bus(store, schedules, items, services.workspaces, services.events),
@@ -27,6 +28,7 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_draft_command(router, store, workers);
   add_spark_worker_commands(router, store, workers);
   add_spark_storage_commands(router, store, databases);
+  add_spark_copy_commands(router, store, workers, bundles);
   add_spark_bus_commands(router, store, bus, schedules);
   add_spark_surface_commands(router, surfaces);
   add_spark_ai_command(router, ai);

@@ -8,6 +8,7 @@
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_schedules.h"
 #include "sparks/bridges/surface_bridge.h"
+#include "sparks/store/spark_bundles.h"
 #include "sparks/store/spark_databases.h"
 #include "sparks/store/spark_store.h"
 #include "sparks/workers/spark_workers.h"
@@ -21,6 +22,7 @@ struct SparkServices {
 
   const SparkStore store;
   SparkDatabases databases;
+  SparkBundles bundles;
   SparkWorkers workers;
   SparkSchedules schedules;
   SparkBus bus;

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "base/rpc/router.h"
+#include "sparks/store/spark_bundles.h"
 #include "sparks/store/spark_databases.h"
 #include "sparks/store/spark_store.h"
 #include "sparks/workers/spark_workers.h"
@@ -19,5 +20,8 @@ void add_spark_manage_command(Router& router, const SparkStore& store, SparkWork
 void add_spark_draft_command(Router& router, const SparkStore& store, SparkWorkers& workers);
 void add_spark_worker_commands(Router& router, const SparkStore& store, SparkWorkers& workers);
 void add_spark_storage_commands(Router& router, const SparkStore& store, SparkDatabases& databases);
+
+void add_spark_copy_commands(Router& router, const SparkStore& store, SparkWorkers& workers,
+                             SparkBundles& bundles);
 
 }  // namespace brask

@@ -1,0 +1,141 @@
+#include <gmock/gmock.h>
+
+#include "base/failure_of.h"
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "sparks/store/app_storage.h"
+#include "sparks/store/spark_bundles.h"
+#include "sparks/store/spark_snapshots.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Copies : public testing::Test {
+ protected:
+  Copies() {
+    SparkRecord spark = {.id = "a", .name = "A", .version = 0};
+    spark.source.html = "<p>one</p>";
+    begin_next_version(spark, nullptr, false);
+    spark.compiled_html = "<p>";
+    store.save(spark);
+  }
+  void write(const std::string& name, std::string_view text) {
+    fs::create_directories((spark / name).parent_path());
+    replace_file(spark / name, text);
+  }
+  std::string read(const std::string& name) { return read_file(spark / name).value_or("(none)"); }
+
+  const TemporaryDirectory files;
+  const SparkStore store{files / "sparks"};
+  const fs::path spark = store.root() / "a";
+};
+
+TEST_F(Copies, AreUndoneByTheSafetyCopy) {
+  write("assets/x", "one");
+  save_app_storage(spark, "mine", Json(1));
+  fs::create_symlink("/etc/passwd", spark / "link");
+  const SparkSnapshot first = take_snapshot(spark, "manual");
+  EXPECT_THAT(first.omitted, Contains("link"));
+  // A directory takes the place of the file.
+  fs::remove(spark / "assets" / "x");
+  write("assets/x/y", "two");
+  save_app_storage(spark, "mine", Json(2));
+  const SparkRollback back = restore_snapshot(spark, first.version_id);
+  EXPECT_EQ(read("assets/x"), "one");
+  EXPECT_THAT(back.removed_files, ElementsAre("assets/x/y"));
+  EXPECT_EQ(*load_app_storage(spark).find("mine"), Json(2)) << "that is the user's";
+  restore_snapshot(spark, back.safety_version_id);
+  EXPECT_EQ(read("assets/x/y"), "two");
+}
+
+TEST_F(Copies, ThatAreDamagedCostThemselvesOnly) {
+  write("assets/x", "one");
+  const SparkSnapshot first = take_snapshot(spark, "manual");
+  write("snapshots/" + first.version_id + "/files/assets/x", "eno");
+  write("assets/x", "two");
+  EXPECT_EQ(failure_of([&] { restore_snapshot(spark, first.version_id); }),
+            "Snapshot content mismatch for 'assets/x'");
+  EXPECT_EQ(read("assets/x"), "two");
+  write("snapshots/" + first.version_id + "/meta.json", "{");
+  const SparkSnapshot second = take_snapshot(spark, "manual");
+  EXPECT_EQ(second.revision, 2);
+  EXPECT_EQ(list_snapshots(spark).size(), 1);
+}
+
+class Bundles : public Copies {
+ protected:
+  Bundles() {
+    write("assets/logo.svg", "<svg/>");
+    export_bundle(store,
+                  {.kind = "spark",
+                   .id = "a",
+                   .name = "A",
+                   .version = "1",
+                   .entry = "source/index.html",
+                   .permissions = {SparkPermission::db}},
+                  archive);
+  }
+  // Says what is wrong with the bundle when `change` has been at it.
+  std::string fault_after(const std::function<void(Json&)>& change) {
+    Json bundle = *read_json_file(archive);
+    change(bundle);
+    write_json_file(files / "changed", bundle);
+    return failure_of([&] { bundles.inspect(files / "changed"); });
+  }
+  static Json& file(Json& bundle, std::string_view path) {
+    for (Json& each : *bundle["files"].array()) {
+      if (each["path"].text() == path) return each;
+    }
+    throw Failure("no such file");
+  }
+
+  const std::string archive = files / "a.spark";
+  const SparkStore other{files / "others"};
+  SparkBundles bundles{other};
+};
+
+TEST_F(Bundles, CarryASparkToAnotherMachine) {
+  const Json first = bundles.inspect(archive);
+  EXPECT_EQ(first["review"]["requiresPermissionApproval"], Json(true));
+  EXPECT_EQ(failure_of([&] { bundles.install(std::string(*first["reviewId"].text()), {}); }),
+            "Spark bundle requires unapproved permission: Db");
+  const std::string review(*bundles.inspect(archive)["reviewId"].text());
+  replace_file(archive, "changed since");
+  bundles.install(review, {SparkPermission::db, SparkPermission::shell});
+  const SparkRecord spark = other.load("a");
+  EXPECT_TRUE(spark.is_isolated());
+  EXPECT_EQ(spark.source.html, "<p>one</p>");
+  EXPECT_THAT(other.granted("a"), ElementsAre(SparkPermission::db));
+  EXPECT_EQ(read_file(other.root() / "a" / "assets" / "logo.svg"), "<svg/>");
+  EXPECT_THAT(failure_of([&] { bundles.install(review, {}); }), HasSubstr("not found or expired"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(other.root()), {}), 1) << "nothing else is left";
+}
+
+TEST_F(Bundles, AreRefusedWhenAnythingIsWrong) {
+  const auto with = [&](std::string_view path, std::string_view member, Json value) {
+    return fault_after([&](Json& bundle) { file(bundle, path)[member] = value; });
+  };
+  const std::string_view page = "source/index.html";
+  EXPECT_EQ(fault_after([](Json&) {}), "");
+  EXPECT_THAT(with("assets/logo.svg", "contentBase64", "PHN2Zy8/"), HasSubstr("checksum mismatch"));
+  EXPECT_THAT(with("assets/logo.svg", "mode", 0120777), HasSubstr("file mode"));
+  EXPECT_THAT(with("assets/logo.svg", "path", "../x"), HasSubstr("unsafe"));
+  EXPECT_THAT(with("assets/logo.svg", "path", "assets/clock$.txt"), HasSubstr("bundle path"));
+  EXPECT_THAT(with("assets/logo.svg", "path", "storage.json"), HasSubstr("host data path"));
+  EXPECT_THAT(with("assets/logo.svg", "path", "SOURCE/index.html"), HasSubstr("conflicting"));
+  EXPECT_THAT(with(page, "path", "source/Index.html"), HasSubstr("Aliased"));
+  EXPECT_THAT(with(page, "bytes", 3 << 20), HasSubstr("file length"));
+  EXPECT_THAT(fault_after([](Json& bundle) { bundle["manifest"]["id"] = ".."; }),
+              StartsWith("Invalid spark id"));
+}
+
+}  // namespace
+}  // namespace brask

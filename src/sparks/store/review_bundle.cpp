@@ -1,0 +1,187 @@
+#include "sparks/store/review_bundle.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/files/read_file.h"
+#include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/os_error.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "sparks/records/names.h"
+#include "sparks/store/spark_snapshots.h"
+
+template struct brask::RecordCode<brask::SparkBundle>;
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::uintmax_t kMostArchive = 16 * 1024 * 1024;
+constexpr std::size_t kMostFiles = 512;
+constexpr std::uint64_t kMostFile = 2 * 1024 * 1024;
+constexpr std::uint64_t kMostTotal = 8 * 1024 * 1024;
+constexpr std::size_t kMostManifest = 1024 * 1024;
+constexpr std::uint32_t kAllowedMode = 0100777;
+
+constexpr std::string_view kDescriptions[] = {"Read or write local files allowed by the Spark.",
+                                              "Execute shell commands.",
+                                              "Make outbound network requests.",
+                                              "Read or update durable Brask Items.",
+                                              "Access active Brask workspace metadata and events.",
+                                              "Use the Spark's local persistent database.",
+                                              "Schedule background runs or timers."};
+
+void check(bool is_right, std::string_view complaint, std::string_view what) {
+  if (!is_right) throw Failure(fill_in(complaint, what));
+}
+
+// Some systems keep more names for themselves than others.
+bool is_safe_bundle_path(std::string_view path) {
+  if (!is_safe_spark_relative_path(path) || path.find('~') != path.npos) return false;
+  const fs::path names(path);
+  return std::ranges::none_of(names, [](const fs::path& name) {
+    const std::string text = name.string();
+    const std::string stem = to_lower(trim_end(std::string_view(text).substr(0, text.find('.'))));
+    constexpr auto kDevices = std::to_array<std::string_view>(
+        {"con", "prn", "aux", "nul", "conin$", "conout$", "clock$"});
+    const bool is_port = stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) &&
+                         stem[3] >= '0' && stem[3] <= '9';
+    return is_port || std::ranges::find(kDevices, stem) != kDevices.end();
+  });
+}
+
+// Whether the file becomes a part of the Spark. The rest is shown, and left.
+bool is_installed(const std::string& path, const std::string& entry) {
+  check(!is_kept_from_copies(path), "Spark bundle contains a host data path: '{}'", path);
+  const std::string lower = to_lower(path);
+  const std::string first = lower.substr(0, lower.find('/'));
+  for (const auto reserved : {"meta.json", "manifest.json", "compiled.html", "spark.json"}) {
+    if (first != reserved) continue;
+    check(path == reserved && path != entry, "Invalid use of reserved Spark bundle path: '{}'",
+          path);
+    return false;
+  }
+  if (first == "source" || first == "assets") {
+    check(path.starts_with(first + "/"), "Invalid Spark bundle directory: '{}'", path);
+  }
+  for (const SourceText& text : kSourceTexts) {
+    const std::string name = fill_in("source/{}", text.file);
+    check(!lower.starts_with(name + "/"), "Invalid Spark source directory: '{}'", path);
+    if (lower != name) continue;
+    check(path == name, "Aliased Spark source: '{}'", path);
+    return true;
+  }
+  return path == entry || path.starts_with("assets/");
+}
+
+std::string contents_of(const SparkBundleFile& file) {
+  const std::string& path = file.path;
+  check(is_safe_bundle_path(path), "Invalid Spark bundle path: '{}'", path);
+  check((file.mode & ~kAllowedMode) == 0, "Invalid Spark bundle file mode: '{}'", path);
+  check(file.bytes <= kMostFile && file.content_base64.size() == (file.bytes + 2) / 3 * 4,
+        "Invalid Spark bundle file length: '{}'", path);
+  auto bytes = from_base64(file.content_base64);
+  if (!bytes) throw Failure(fill_in("Invalid base64 for '{}': {}", path, "Invalid symbol"));
+  check(!file.sha256 || equal_ignoring_case(*file.sha256, to_hex(sha256(*bytes))),
+        "Spark bundle checksum mismatch: '{}'", path);
+  check(bytes->size() == file.bytes, "Spark bundle byte count mismatch: '{}'", path);
+  return *std::move(bytes);
+}
+
+std::string read_archive(const std::string& archive) {
+  std::error_code error;
+  std::string fault = "spark bundle validation failed with 1 issue(s)";
+  if (fs::is_regular_file(archive, error) && fs::file_size(archive, error) <= kMostArchive) {
+    try {
+      // Somebody may write on.
+      auto bytes = read_file(archive);
+      if (bytes && bytes->size() <= kMostArchive) return *std::move(bytes);
+    } catch (const std::system_error& failed) {
+      fault = fill_in("spark bundle io failed for {}: {}", archive, os_error(failed.code()));
+    }
+  }
+  throw Failure("Failed to read Spark bundle: " + fault);
+}
+
+void check_manifest(SparkManifest& manifest) {
+  const std::string& id = manifest.id;
+  check(is_valid_spark_id(id) && is_safe_bundle_path(id), "Invalid spark id in bundle: '{}'", id);
+  check(is_safe_bundle_path(manifest.entry) && to_lower(manifest.entry).ends_with(".html"),
+        "Invalid Spark HTML entry: '{}'", manifest.entry);
+  manifest.metadata.clear();
+  if (write_record(manifest).size() > kMostManifest) {
+    throw Failure("Spark manifest exceeds byte limit");
+  }
+  std::vector<SparkPermission> permissions;
+  for (const SparkPermission permission : manifest.permissions) {
+    if (std::ranges::find(permissions, permission) == permissions.end()) {
+      permissions.push_back(permission);
+    }
+  }
+  manifest.permissions = std::move(permissions);
+}
+
+}  // namespace
+
+ReviewedBundle review_bundle(const std::string& archive) {
+  const std::string text = read_archive(archive);
+  SparkBundle bundle;
+  try {
+    bundle = parse_record<SparkBundle>(text);
+  } catch (const JsonError& error) {
+    throw Failure(fill_in("Invalid Spark bundle archive: {}", error.what()));
+  }
+  if (bundle.format_version != 1 || bundle.manifest.format_version != 1 ||
+      bundle.manifest.kind != "spark") {
+    throw Failure("Unsupported Spark bundle format");
+  }
+  check_manifest(bundle.manifest);
+  if (bundle.files.size() > kMostFiles) throw Failure("Too many files in Spark bundle");
+  std::vector<std::string> paths;
+  for (const SparkBundleFile& file : bundle.files) paths.push_back(file.path);
+  check_distinct(paths);
+
+  ReviewedBundle reviewed = {.manifest = bundle.manifest, .digest = to_hex(sha256(text))};
+  JsonArray files, warnings, permissions;
+  for (const SparkBundleFile& file : bundle.files) {
+    std::string bytes = contents_of(file);
+    reviewed.total_bytes += bytes.size();
+    if (reviewed.total_bytes > kMostTotal) {
+      throw Failure("Spark bundle exceeds total byte limit");
+    }
+    if (is_installed(file.path, bundle.manifest.entry)) {
+      reviewed.contents[file.path] = std::move(bytes);
+    } else {
+      warnings.push_back("Not installed: " + file.path);
+    }
+    files.push_back({{"path", file.path}, {"bytes", file.bytes}, {"mode", file.mode}});
+  }
+  const std::string& entry = bundle.manifest.entry;
+  const auto page = reviewed.contents.find(entry);
+  check(page != reviewed.contents.end(), "Missing Spark bundle entry: '{}'", entry);
+  if (!is_utf8(page->second)) throw Failure("Spark bundle entry is not UTF-8");
+  check(!is_blank(page->second), "Empty Spark bundle entry: '{}'", entry);
+  for (const SparkPermission permission : bundle.manifest.permissions) {
+    permissions.push_back({{"permission", to_word(permission)},
+                           {"description", kDescriptions[static_cast<std::size_t>(permission)]}});
+  }
+  const bool needs_approval = !permissions.empty();
+  reviewed.review = {{"archivePath", archive},
+                     {"archiveSha256", reviewed.digest},
+                     {"manifest", to_json(reviewed.manifest)},
+                     {"files", std::move(files)},
+                     {"totalBytes", reviewed.total_bytes},
+                     {"permissions", std::move(permissions)},
+                     {"warnings", std::move(warnings)},
+                     {"requiresPermissionApproval", needs_approval}};
+  return reviewed;
+}
+
+}  // namespace brask

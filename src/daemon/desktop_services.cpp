@@ -27,7 +27,8 @@ DesktopServices::DesktopServices(Services& services)
       external_control(services.roots.user_root / "desktop_external_control.json",
                        services.workspaces),
       character_packs(services.roots.user_root),
-      dictation(services.roots.user_data_dir, services.roots.user_root, services.config) {}
+      dictation(services.roots.user_data_dir, services.roots.user_root, services.config),
+      cards(services.roots.user_data_dir / "desktop_cards.json") {}
 
 // How everything is, for diagnostics.
 JsonObject DesktopServices::state() const {
@@ -67,6 +68,7 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
   add_browser_commands(router, browsers);
   add_pellwick_commands(router, pellwick);
   add_voice_commands(router, dictation);
+  add_desktop_card_commands(router, cards);
   add_character_pack_commands(router, character_packs);
   add_diagnostics_commands(router, services.roots.user_root, config, [this] { return state(); });
   add_host_commands(router, host, config);

@@ -5,6 +5,7 @@
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
 #include "desktop/browsers/fingerprint_browsers.h"
+#include "desktop/cards/card_commands.h"
 #include "desktop/character_packs.h"
 #include "desktop/control/control_surface.h"
 #include "desktop/control/external_control.h"
@@ -30,6 +31,7 @@ struct DesktopServices {
   HostControls host;
   const CharacterPacks character_packs;
   Dictation dictation;
+  SavedDocument<DesktopCards> cards;
 };
 
 }  // namespace brask

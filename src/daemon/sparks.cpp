@@ -3,6 +3,7 @@
 #include "settings/workspace_directories.h"
 #include "sparks/bridges/spark_tools.h"
 #include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/slide_page.h"
 #include "sparks/commands/spark_commands.h"
 
 namespace brask {
@@ -32,6 +33,8 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_bus_commands(router, store, bus, schedules);
   add_spark_surface_commands(router, surfaces);
   add_spark_ai_command(router, ai);
+  add_picture_in_picture_commands(router, window);
+  add_slide_page_command(router);
   lifecycle.stop.push_back({"The workers of Sparks", [this] { workers.close(); }});
   lifecycle.stop.push_back({"Answers of models to Sparks", [this] { ai.close(); }});
   lifecycle.start.push_back({"The bus of Sparks", [this] {

@@ -8,6 +8,7 @@
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_schedules.h"
 #include "sparks/bridges/surface_bridge.h"
+#include "sparks/commands/picture_in_picture.h"
 #include "sparks/store/spark_bundles.h"
 #include "sparks/store/spark_databases.h"
 #include "sparks/store/spark_store.h"
@@ -28,6 +29,7 @@ struct SparkServices {
   SparkBus bus;
   SurfaceBridge surfaces;
   SparkAi ai;
+  OpenSparkWindow window;  // picture in picture
 };
 
 }  // namespace brask

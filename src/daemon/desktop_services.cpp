@@ -28,7 +28,7 @@ DesktopServices::DesktopServices(Services& services)
                        services.workspaces),
       character_packs(services.roots.user_root),
       dictation(services.roots.user_data_dir, services.roots.user_root, services.config),
-      cards(services.roots.user_data_dir / "desktop_cards.json") {}
+      cards(services.roots.user_root / "desktop_cards.json") {}
 
 // How everything is, for diagnostics.
 JsonObject DesktopServices::state() const {

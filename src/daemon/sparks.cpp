@@ -15,7 +15,9 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
       schedules(store, workers, services.events),
       bus(store, schedules, items, services.workspaces, services.events),
       surfaces(store, services.events),
-      ai(store, services.config, services.models, services.events) {
+      ai(store, services.config, services.models, services.events),
+      agents(store, services.roots.user_data_dir / "spark-agent-sessions", services.config,
+             services.models, services.events) {
   services.session_parts.extensions.push_back(
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
 }
@@ -33,9 +35,11 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_bus_commands(router, store, bus, schedules);
   add_spark_surface_commands(router, surfaces);
   add_spark_ai_command(router, ai);
+  add_spark_agent_commands(router, agents);
   add_picture_in_picture_commands(router, window);
   add_slide_page_command(router);
   lifecycle.stop.push_back({"The workers of Sparks", [this] { workers.close(); }});
+  lifecycle.stop.push_back({"Agents of Sparks", [this] { agents.close(); }});
   lifecycle.stop.push_back({"Answers of models to Sparks", [this] { ai.close(); }});
   lifecycle.start.push_back({"The bus of Sparks", [this] {
                                bus.start();

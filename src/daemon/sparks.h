@@ -4,6 +4,7 @@
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
+#include "sparks/agents/agent_runs.h"
 #include "sparks/bridges/spark_ai.h"
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_schedules.h"
@@ -29,6 +30,7 @@ struct SparkServices {
   SparkBus bus;
   SurfaceBridge surfaces;
   SparkAi ai;
+  SparkAgentRuns agents;
   OpenSparkWindow window;  // picture in picture
 };
 

@@ -146,5 +146,42 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
             "AI rate limit exceeded: max 3 requests/minute");
 }
 
+TEST_F(SparksTest, AnAgentSeesOnlyWhatThePageHandsOver) {
+  ModelServer model;
+  daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(90'000)}}});
+  create("", {{"agent", {{"enabled", true}}}});
+  model.reply(tool_call("c1", "Grep", {{"path", "notes.txt"}, {"pattern", "milk"}}));
+  model.reply(text({"Buy ", "milk"}));
+  const Json run =
+      result("brask_spark_agent_run",
+             {{"appId", "counter"},
+              {"prompt", "What is to be done?"},
+              {"contextFiles",
+               JsonArray{{{"name", "notes.txt"}, {"content", "buy milk\nsleep\nspill milk"}}}}});
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["turnId"], run["turnId"]);
+  const Json turn = {
+      {"appId", "counter"}, {"sessionId", run["sessionId"]}, {"turnId", run["turnId"]}};
+  EXPECT_EQ(result("brask_spark_agent_turn_text", turn),
+            Json({{"text", "Buy milk"}, {"status", "completed"}}));
+  const Json asked = model.request().body();
+  EXPECT_EQ(asked["tools"].array()->size(), 2);
+  const Json answered = model.request().body();
+  const Json& answer = answered["messages"].array()->back();
+  EXPECT_THAT(std::string(answer["content"].text().value_or("")),
+              HasSubstr("buy milk\nspill milk"));
+
+  model.reply(stall());
+  const Json next =
+      result("brask_spark_agent_run",
+             {{"appId", "counter"}, {"sessionId", run["sessionId"]}, {"prompt", "And then?"}});
+  model.request();
+  EXPECT_EQ(fault("brask_spark_agent_run",
+                  {{"appId", "counter"}, {"sessionId", run["sessionId"]}, {"prompt", "Now?"}}),
+            "Spark session has an active turn");
+  result("brask_spark_agent_cancel",
+         {{"appId", "counter"}, {"sessionId", run["sessionId"]}, {"turnId", next["turnId"]}});
+  daemon->event("agentic://dialog-turn-cancelled");
+}
+
 }  // namespace
 }  // namespace brask

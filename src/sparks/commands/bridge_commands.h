@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "sparks/agents/agent_runs.h"
 #include "sparks/bridges/spark_ai.h"
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_schedules.h"
@@ -17,5 +18,7 @@ void add_spark_bus_commands(Router& router, const SparkStore& store, SparkBus& b
 void add_spark_surface_commands(Router& router, SurfaceBridge& surfaces);
 
 void add_spark_ai_command(Router& router, SparkAi& ai);
+
+void add_spark_agent_commands(Router& router, SparkAgentRuns& runs);
 
 }  // namespace brask

@@ -1,0 +1,99 @@
+#include "sparks/agents/agent_session.h"
+
+#include <algorithm>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/random.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/confined.h"
+#include "base/files/json_file.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kPrefix = "spark-";
+
+bool is_session_id(std::string_view id) {
+  if (!id.starts_with(kPrefix)) return false;
+  std::string digits(id.substr(kPrefix.size()));
+  if (digits.size() != 36) return false;
+  for (const std::size_t hyphen : {23, 18, 13, 8}) {
+    if (digits[hyphen] != '-') return false;
+    digits.erase(hyphen, 1);
+  }
+  return from_hex(digits).has_value();
+}
+
+SparkAgentSession find(const fs::path& sessions, const std::string& id,
+                       std::optional<std::string_view> key, std::string_view workspace) {
+  if (!is_session_id(id)) throw Failure("Unknown Spark session");
+  const fs::path directory = sessions / id;
+  std::optional<Json> binding;
+  try {
+    binding = read_json_file(directory / "workspace.json");
+  } catch (const MalformedJsonFile&) {
+    throw Failure("Invalid Spark session binding");
+  }
+  if (!binding) throw Failure("Unknown session for this Spark");
+  const auto bound = (*binding)["workspace"].text();
+  if (!bound) throw Failure("Invalid Spark workspace");
+  const bool fits = key ? (*binding)["key"].text() == key
+                        : workspace.empty() || fs::path(workspace) / "" == fs::path(*bound) / "";
+  if (!fits) throw Failure("Spark workspace mismatch");
+  return {id, std::string(*bound), directory, false};
+}
+
+// A directory of the Spark's own, made when it is missing.
+fs::path own_workspace(const fs::path& spark, std::string_view name) {
+  const fs::path relative(name);
+  const bool is_clean = !relative.is_absolute() && std::ranges::none_of(relative, [](auto& part) {
+    return part == ".." || part == ".";
+  });
+  if (!is_clean) throw Failure("appDataWorkspace must be a clean relative path");
+  try {
+    confined::Directory::open(spark).mkdir_all(relative);
+  } catch (const std::exception& error) {
+    throw Failure(fill_in("Cannot open app-owned workspace: {}", error.what()));
+  }
+  return spark / relative;
+}
+
+}  // namespace
+
+SparkAgentSession open_agent_session(const SparkStore& store, const fs::path& sessions,
+                                     const std::string& spark, const Json& params,
+                                     bool asked_for_itself) {
+  const fs::path home = store.existing_directory(spark);
+  const auto key = deciding_text(params, {"appDataWorkspace", "app_data_workspace"});
+  const std::string_view workspace =
+      trim(deciding_text(params, {"workspacePath", "workspace_path"}).value_or(""));
+  if (const auto id = deciding_text(params, {"sessionId", "session_id"})) {
+    return find(sessions, std::string(*id), key, workspace);
+  }
+  if (asked_for_itself && !key) throw Failure("Missing appDataWorkspace");
+  SparkAgentSession session = {.id = std::string(kPrefix) + new_uuid(), .created = true};
+  const std::string_view own = trim(key.value_or(workspace.empty() ? "default" : ""));
+  if (!own.empty()) {
+    session.workspace = own_workspace(home, own);
+  } else if (workspace.empty()) {
+    throw Failure("workspacePath is required for Spark agent runs");
+  } else {
+    session.workspace = workspace;
+    if (!session.workspace.is_absolute() || !fs::is_directory(session.workspace)) {
+      throw Failure("Explicit Spark workspace must be an existing local directory");
+    }
+  }
+  session.directory = sessions / session.id;
+  atomic_write_json(session.directory / "workspace.json",
+                    {{"workspace", to_utf8(session.workspace.string())}, {"key", key}});
+  return session;
+}
+
+}  // namespace brask

@@ -1,0 +1,22 @@
+// What a page hands to an agent with its prompt: texts by name, and images.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/json/json.h"
+
+namespace brask {
+
+using ContextFiles = std::map<std::string, std::string>;
+
+struct RunInputs {
+  ContextFiles files;
+  std::vector<Json> images;  // as turns of the engine take them
+};
+
+// Throws Failure with the first thing that is wrong.
+RunInputs read_run_inputs(const Json& params);
+
+}  // namespace brask

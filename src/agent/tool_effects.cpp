@@ -37,6 +37,8 @@ constexpr BuiltinTool kTools[] = {
     {"memory_search", reads},
     {"job_status", reads},
     {"job_list", reads},
+    {"ListSparks", reads},
+    {"ListSparkTools", reads},
     {"GetToolSpec", neither},
     {"ContextCompression", neither},  // as the application notes that a session was compacted
     {"AskUserQuestion", neither},
@@ -59,6 +61,9 @@ constexpr BuiltinTool kTools[] = {
     {"job_cancel", changes},
     {"memory_remember", changes},
     {"memory_forget", changes},
+    {"InitSpark", changes},
+    {"FinalizeSpark", changes},
+    {"InvokeSparkTool", changes},
 };
 
 const BuiltinTool* find(std::string_view name) {

@@ -144,7 +144,7 @@ void add_spark_commands(Router& router, const SparkStore& store, SparkWorkers& w
   router.add("brask_spark_delete", [&, end_all = std::move(end_all)](Call& call) {
     const std::string id = call.deciding_text("sparkId", "spark_id", "id");
     store.directory(id);
-    workers.stop(id, "spark-deleted");
+    workers.stop_deleted(id);
     {
       const auto turn = store.lock(id);
       end_all(id);

@@ -42,4 +42,22 @@ void save_app_storage(const std::filesystem::path& directory, std::string_view k
   write_spark_file(directory, kFile, write_json_pretty(stored) + "\n");
 }
 
+bool is_storage_method(std::string_view method) {
+  return method == "storage.get" || method == "storage.set";
+}
+
+Json call_app_storage(const std::filesystem::path& directory, std::string_view method,
+                      const Json& params) {
+  if (!is_storage_method(method)) throw Failure("Unsupported framework storage method");
+  const auto key = params["key"].text();
+  if (!key) throw Failure("Storage key must be a string");
+  if (method == "storage.set") {
+    save_app_storage(directory, *key, params["value"]);
+    return {};
+  }
+  const JsonObject stored = load_app_storage(directory);
+  const Json* value = stored.find(*key);
+  return value ? *value : Json();
+}
+
 }  // namespace brask

@@ -16,4 +16,9 @@ JsonObject load_app_storage(const std::filesystem::path& directory);
 void save_app_storage(const std::filesystem::path& directory, std::string_view key,
                       std::optional<Json> value);
 
+// Pages and workers ask for it by "storage.get" and "storage.set".
+bool is_storage_method(std::string_view method);
+Json call_app_storage(const std::filesystem::path& directory, std::string_view method,
+                      const Json& params);
+
 }  // namespace brask

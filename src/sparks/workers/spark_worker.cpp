@@ -61,18 +61,8 @@ void SparkWorker::look_at(Json& message) {
 Json SparkWorker::answer_storage(const Json& request) {
   JsonObject answer = {{"hostResponse", request["id"]}};
   try {
-    const auto key = request["params"]["key"].text();
-    if (!key) throw Failure("Storage key must be a string");
-    if (request["method"].text() == "storage.get") {
-      const JsonObject stored = load_app_storage(directory_);
-      const Json* value = stored.find(*key);
-      answer.set("result", value ? *value : Json());
-    } else if (request["method"].text() == "storage.set") {
-      save_app_storage(directory_, *key, request["params"]["value"]);
-      answer.set("result", Json());
-    } else {
-      throw Failure("Unsupported framework storage method");
-    }
+    const std::string_view method = request["method"].text().value_or("");
+    answer.set("result", call_app_storage(directory_, method, request["params"]));
   } catch (const std::exception& error) {
     answer.set("error", error.what());
   }

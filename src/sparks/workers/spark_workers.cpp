@@ -9,6 +9,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "sparks/store/app_storage.h"
 #include "sparks/workers/worker_host.js.h"
 
 namespace brask {
@@ -19,10 +20,27 @@ namespace {
 
 constexpr auto kCallTime = std::chrono::seconds(30);
 
-void check_may_work(const SparkWorkerSpec& spec) {
-  if (spec.host.is_isolated) throw Failure("Isolated Sparks cannot start a Node/Bun worker.");
+bool may_work(const SparkWorkerSpec& spec) {
   const auto& node = spec.host.permissions.node;
-  if (node && !node->enabled) throw Failure("Node worker permission is disabled");
+  return !spec.host.is_isolated && (!node || node->enabled);
+}
+
+void check_may_work(const SparkWorkerSpec& spec) {
+  if (may_work(spec)) return;
+  throw Failure(spec.host.is_isolated ? "Isolated Sparks cannot start a Node/Bun worker."
+                                      : "Node worker permission is disabled");
+}
+
+// What needs no worker when there can't be one.
+std::optional<Json> call_without_worker(const SparkWorkerSpec& spec, const std::string& method,
+                                        const Json& params) {
+  if (!may_work(spec) && is_storage_method(method)) {
+    return call_app_storage(spec.host.directory, method, params);
+  }
+  if (spec.host.is_isolated) check_may_work(spec);
+  if (is_host_method(method)) return call_host(spec.host, method, params);
+  check_may_work(spec);
+  return std::nullopt;
 }
 
 // What the worker is told of its permissions, in a form that is the same as long as they are.
@@ -84,9 +102,7 @@ std::string draft_worker_key(const std::string& id, const std::string& draft) {
 
 Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
                         const Json& params) {
-  if (spec.host.is_isolated) check_may_work(spec);
-  if (is_host_method(method)) return call_host(spec.host, method, params);
-  check_may_work(spec);
+  if (auto answer = call_without_worker(spec, method, params)) return *std::move(answer);
   const Running running = runtime();
   const bool installed = install_missing(*running, spec);
   std::string_view reason = installed ? "deps-installed" : "runtime-restart";
@@ -109,8 +125,7 @@ Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
 
 Json SparkWorkers::call_draft(const SparkWorkerSpec& spec, const std::string& method,
                               const Json& params) {
-  if (is_host_method(method)) return call_host(spec.host, method, params);
-  check_may_work(spec);
+  if (auto answer = call_without_worker(spec, method, params)) return *std::move(answer);
   bool is_new = false;
   return ask(*runtime(), spec, method, params, is_new);
 }
@@ -201,6 +216,13 @@ void SparkWorkers::forget_changes(const SparkWorkerSpec& spec) {
 void SparkWorkers::stop(const std::string& id, std::string_view reason) {
   if (const Running running = known_runtime()) running->pool.stop(id);
   tell_stopped(id, reason);
+}
+
+void SparkWorkers::stop_deleted(const std::string& id) {
+  for (const std::string& key : running()) {
+    if (key.starts_with(draft_worker_key(id, ""))) known_runtime()->pool.stop(key);
+  }
+  stop(id, "spark-deleted");
 }
 
 Json SparkWorkers::restart(const SparkWorkerSpec& spec) {

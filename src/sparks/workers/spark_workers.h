@@ -44,8 +44,9 @@ class SparkWorkers {
   Json call(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
   Json call_draft(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
 
-  // Both tell the application, also when nothing ran.
+  // All three tell the application, also when nothing ran.
   void stop(const std::string& id, std::string_view reason);
+  void stop_deleted(const std::string& id);  // and those of its drafts
   Json restart(const SparkWorkerSpec& spec);
   void stop_draft(const std::string& id, const std::string& draft);
 

@@ -67,7 +67,7 @@ struct JoinRequest {
   static JoinRequest create_signed(const IdentityKeyPair& joiner, const CollabInviteToken& token,
                                    const std::string& display_name);
   void verify() const;
-  // Whether its sender has the invitation with that secret.
+  // Whether its sender has the invitation with that secret, which has 32 bytes.
   bool proves(std::string_view invite_secret) const;
 
   static void fields(auto& f, auto& it) {

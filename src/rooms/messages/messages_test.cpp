@@ -1,0 +1,187 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "base/failure_of.h"
+#include "rooms/messages/mention_jobs.h"
+#include "rooms/messages/mounted_agents.h"
+#include "rooms/messages/room_devices.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+using enum MemberUpdateAction;
+using enum MemberRole;
+
+// The room as a device sees it: "Garden, Bob member, Founder owner".
+std::string describe(RoomDevice& device, const std::string& room) {
+  return device.rooms.in(room, [](RoomJournal& it) {
+    std::set<std::string> members;
+    for (const MemberRecord& member : it.members()) {
+      std::string text = ", " + member.display_name + " ";
+      text += member.active ? to_word(member.role) : "gone";
+      for (const MountedAgentInfo& agent : member.mounted_agents) {
+        text += (agent.principal_id == member.device_id ? " with " : " with a stolen ") +
+                agent.display_name;
+      }
+      members.insert(text);
+    }
+    std::string text = it.meta().name;
+    for (const std::string& member : members) text += member;
+    return text;
+  });
+}
+
+// A room that Ann has founded. All know of each other.
+struct RoomMembers : testing::Test {
+  RoomDevice ann, bob, eve;
+  const std::string room = ann.found("Garden");
+
+  RoomMembers() {
+    bob.join(ann, room, "Bob");
+    eve.join(ann, room, "Eve");
+    bob.hear(ann, room);
+  }
+
+  void make_bob_admin() {
+    for (RoomDevice* device : {&ann, &bob, &eve}) {
+      device->rooms.in(room, [&](RoomJournal& it) {
+        MemberRecord record = it.member(bob.id()).value();
+        record.role = admin;
+        it.save(record);
+      });
+    }
+  }
+};
+
+TEST_F(RoomMembers, ChangeOnlyWhatTheyMay) {
+  const auto change = [](const RoomDevice& whom, MemberUpdateAction action, MemberRole role,
+                         std::vector<MountedAgentInfo> agents = {}) {
+    return RoomEventPayload::of(MemberUpdatePayload{.action = action,
+                                                    .device_id = whom.id(),
+                                                    .role = role,
+                                                    .mounted_agents = std::move(agents)});
+  };
+  const auto rename = [](const char* name) {
+    return RoomEventPayload::of(RoomMetaPayload{.name = name});
+  };
+  const MountedAgentInfo cat{
+      .room_agent_id = "cat", .principal_id = ann.id(), .display_name = "Cat"};
+  const auto check = [&](const std::vector<std::pair<RoomEventPayload, std::string>>& rows) {
+    for (const auto& [claim, then] : rows) {
+      const SignedRoomEnvelope event = bob.claim(room, claim);
+      for (RoomDevice* other : {&ann, &eve}) ingest_envelope(other->rooms, room, event, true);
+      EXPECT_EQ(describe(ann, room), then) << write_json(claim.data);
+    }
+  };
+  const std::string begin = "Garden, Bob member, Eve member, Founder owner";
+  check({{rename("Jungle"), begin},
+         {change(eve, removed, member), begin},
+         {change(bob, updated, owner), begin},
+         {change(eve, updated, member, {cat}), begin},
+         {change(bob, updated, member, {cat}),
+          "Garden, Bob member with Cat, Eve member, Founder owner"},
+         {change(bob, updated, member), begin}});
+
+  ingest_envelope(bob.rooms, room, ann.claim(room, change(bob, updated, admin)), true);
+  const std::string with_admin = "Garden, Bob admin, Eve member, Founder owner";
+  EXPECT_EQ(describe(bob, room), with_admin);
+  make_bob_admin();
+  check({{change(ann, removed, member), with_admin},
+         {change(eve, updated, owner), with_admin},
+         {change(eve, joined, owner), with_admin},
+         {rename("Jungle"), "Jungle, Bob admin, Eve member, Founder owner"},
+         {change(eve, removed, member), "Jungle, Bob admin, Eve gone, Founder owner"}});
+  EXPECT_THAT(failure_of([&] {
+                ingest_envelope(ann.rooms, room, eve.claim(room, rename("Desert")), true);
+              }),
+              HasSubstr("is not an active member"));
+}
+
+// Who has keys may not make himself the master of the room with them.
+TEST_F(RoomMembers, BelieveASnapshotAsFarAsItsSenderMaySaySo) {
+  make_bob_admin();
+  const auto give = [&](RoomDevice& sender, const std::function<void(MemberSnapshotEntry&)>& edit) {
+    const KeyEnvelope envelope = sender.rooms.in(room, [&](RoomJournal& it) {
+      std::vector<MemberSnapshotEntry> snapshot = member_snapshot(it);
+      for (MemberSnapshotEntry& entry : snapshot) edit(entry);
+      return seal_key_envelope(it.identity, eve.id(), eve.rooms.identity.x25519_public_b64u(),
+                               {.room_id = room,
+                                .current_epoch = it.meta().current_epoch,
+                                .keys = it.epoch_keys(),
+                                .members_snapshot = std::move(snapshot)});
+    });
+    return failure_of([&] { apply_key_envelope(eve.rooms, room, envelope); });
+  };
+  const auto role_of = [](const RoomDevice& whom, MemberRole role) {
+    return [&whom, role](MemberSnapshotEntry& it) {
+      if (it.device_id == whom.id()) it.role = role;
+    };
+  };
+  EXPECT_THAT(give(bob, role_of(bob, owner)), HasSubstr("cannot grant Owner role"));
+  EXPECT_THAT(give(bob, role_of(eve, admin)), HasSubstr("cannot grant or alter Admin role"));
+  EXPECT_THAT(give(bob, role_of(ann, member)), HasSubstr("room route_owner"));
+  EXPECT_THAT(give(bob, [&](auto& it) { it.x25519_pub = bob.rooms.identity.x25519_public_b64u(); }),
+              HasSubstr("cannot tamper with Owner record"));
+  EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve member, Founder owner");
+  EXPECT_EQ(give(ann, role_of(eve, admin)), "");
+  EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve admin, Founder owner");
+}
+
+TEST(MentionJobs, EndWithTheRightToAnswer) {
+  RoomDevice ann, bob;
+  const std::string room = ann.found("Garden");
+  bob.join(ann, room, "Bob");
+  const auto mount = [&](RoomAccessTier tier) {
+    mount_agent(ann.rooms, room,
+                {.assistant_id = "cat",
+                 .display_name = "Cat",
+                 .access_tier = tier,
+                 .offline_access_tier = RoomAccessTier::observe},
+                {});
+  };
+  mount(RoomAccessTier::read_only);
+  const std::string cat = ann.id().substr(0, 8) + ":cat";
+  const auto ask = [&](const std::string& text) {
+    post_message(bob.rooms, room, {.body_markdown = text, .mentions = {{.room_agent_id = cat}}},
+                 true);
+    ann.hear(bob, room);
+  };
+  ask("one");
+  ask("two");
+  EXPECT_FALSE(claim_mention(ann.rooms, room, false));  // its owner has to be there
+  const auto one = claim_mention(ann.rooms, room, true);
+  const auto two = claim_mention(ann.rooms, room, true);
+  ASSERT_TRUE(one && two);
+  EXPECT_EQ(one->mention.body_markdown + two->mention.body_markdown, "onetwo");
+  EXPECT_FALSE(claim_mention(ann.rooms, room, true));
+
+  // Whoever has it longer than his lease has lost it to the next one.
+  ann.rooms.in(room, [](RoomJournal& it) {
+    it.database.run("UPDATE mention_jobs SET lease_until = 1 WHERE payload_json LIKE '%one%'");
+  });
+  const auto again = claim_mention(ann.rooms, room, true);
+  ASSERT_TRUE(again);
+  const auto answer = [&](const MentionLease& lease) {
+    return failure_of([&] { commit_mention_reply(ann.rooms, lease, "Purr", "Cat", true); });
+  };
+  EXPECT_THAT(answer(*one), HasSubstr("revoked before reply commit"));
+  EXPECT_EQ(answer(*again), "");
+  EXPECT_THAT(answer(*again), HasSubstr("revoked before reply commit"));
+
+  renew_lease(ann.rooms, *two, true);
+  EXPECT_THAT(failure_of([&] { renew_lease(ann.rooms, *two, false); }), HasSubstr("stale"));
+  mount(RoomAccessTier::read_only);  // the same terms, but they were given anew
+  EXPECT_THAT(failure_of([&] { renew_lease(ann.rooms, *two, true); }), HasSubstr("stale"));
+
+  ask("three");
+  const auto three = claim_mention(ann.rooms, room, true);
+  ASSERT_TRUE(three);
+  remove_member(ann.rooms, room, bob.id());
+  EXPECT_THAT(answer(*three), HasSubstr("revoked before reply commit"));
+}
+
+}  // namespace
+}  // namespace brask

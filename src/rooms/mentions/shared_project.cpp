@@ -50,6 +50,7 @@ auto in_project(auto work) {
   } catch (const confined::Forbidden&) {
     deny();
   } catch (const std::system_error& error) {
+    if (error.code().value() == ENOTDIR) deny();  // there may be a link on the way
     throw WorkspaceError(WorkspaceError::Kind::io, error.code().message(), error.code().value());
   }
 }

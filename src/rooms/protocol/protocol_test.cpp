@@ -43,10 +43,9 @@ TEST(RoomProtocol, ReadsWhatOthersHaveSealed) {
   EXPECT_EQ(message->body_markdown, "Wasser für Rosen");
   EXPECT_EQ(keys.keys[0].key_b64u, "BQUFBQUFBQUFBQUFBQUFBQUFBQUFBQUFBQUFBQUFBQU");
   // Not even its sender can read the keys again.
-  EXPECT_THAT(failure_of([] {
-                open_key_envelope(identity("01", "02"), parse_record<KeyEnvelope>(kKeys));
-              }),
-              HasSubstr("AEAD decryption failed"));
+  EXPECT_THAT(
+      failure_of([] { open_key_envelope(identity("01", "02"), parse_record<KeyEnvelope>(kKeys)); }),
+      HasSubstr("AEAD decryption failed"));
 }
 
 TEST(RoomProtocol, NoticesEveryChange) {
@@ -58,7 +57,9 @@ TEST(RoomProtocol, NoticesEveryChange) {
       [](auto& it) { it.sender_device_id = identity("03", "04").device_id(); },
       [](auto& it) { ++it.sender_seq; },
       [](auto& it) { it.hlc = "1700000000001:000a:iojj3XQJ"; },
-      [](auto& it) { it.prev_heads = {"ab", "c"}; },
+      [](auto& it) {
+        it.prev_heads = {"ab", "c"};
+      },
       [](auto& it) { it.prev_heads.assign(33, "a"); },
       [](auto& it) { it.nonce[0] = 'C'; },
       [](auto& it) { it.ciphertext[0] = '5'; },

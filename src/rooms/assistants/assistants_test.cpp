@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+#include "rooms/assistants/bridge_store.h"
+#include "rooms/assistants/role_templates.h"
+#include "rooms/assistants/webhook.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+struct BridgeStoreTest : testing::Test {
+  const TemporaryDirectory files = {};
+  const ColumnSeal seal{files.path()};
+  TavelBridgeStore store{files / "bridge.sqlite3", seal};
+};
+
+TEST_F(BridgeStoreTest, StopsAssistantsThatNeverEnd) {
+  const auto count = [&](const char* event) {
+    const TavelThreadHopsRecord hops = store.count_hop("garden", "main", 2, event);
+    return std::to_string(hops.hop_count) + (hops.tripped ? " tripped" : "");
+  };
+  EXPECT_EQ(count("a"), "1");
+  EXPECT_EQ(count("a"), "1");  // it was told twice
+  EXPECT_EQ(count("b"), "2");
+  EXPECT_EQ(count("b"), "2");
+  EXPECT_EQ(count("c"), "2 tripped");
+  EXPECT_EQ(count("b"), "2 tripped");
+  EXPECT_EQ(store.hops("garden", "other").hop_count, 0U);
+  store.reset_hops("garden", "main", "human");
+  EXPECT_EQ(count("d"), "1");
+  store.reset_hops("garden", "main");
+  EXPECT_EQ(store.hops("garden", "main").last_human_event_id, "human");
+}
+
+TEST_F(BridgeStoreTest, KeepsKeysUntilTheyAreToChange) {
+  const auto first = store.upsert_endpoint({.endpoint_slug = " Rose ", .display_name = "Rose"});
+  EXPECT_EQ(first.endpoint_slug, "rose");
+  store.save(TavelSubscriptionRecord{.endpoint_slug = "rose", .callback_url = "https://a.example"});
+  const auto renamed = store.upsert_endpoint(
+      {.endpoint_slug = "rose", .display_name = "Lily", .max_hops = 1000, .bearer_token = " "});
+  EXPECT_EQ(renamed.bearer_token, first.bearer_token);
+  EXPECT_EQ(renamed.max_hops, 50U);
+  EXPECT_TRUE(store.subscription("rose"));
+  const auto rotated = store.upsert_endpoint(
+      {.endpoint_slug = "rose", .display_name = "Lily", .rotate_tokens = true});
+  EXPECT_NE(rotated.bearer_token, first.bearer_token);
+  EXPECT_NE(rotated.signing_secret, first.signing_secret);
+  EXPECT_TRUE(store.delete_endpoint("ROSE"));
+  EXPECT_FALSE(store.subscription("rose"));
+}
+
+TEST_F(BridgeStoreTest, OpensWhatOlderVersionsHaveStored) {
+  store.upsert_endpoint({.endpoint_slug = "rose", .display_name = "Rose"});
+  store.save(TavelSubscriptionRecord{.endpoint_slug = "rose", .callback_url = "https://a.example"});
+  {
+    Database database(files / "bridge.sqlite3");
+    database.run("UPDATE tavel_endpoints SET bearer_token = 'in the clear'");
+    for (const char* column : {"tavel_tasks DROP COLUMN trigger_body_markdown",
+                               "tavel_subscriptions DROP COLUMN signing_secret",
+                               "tavel_subscriptions DROP COLUMN protocol_mode",
+                               "tavel_thread_hops DROP COLUMN last_counted_event_id"}) {
+      database.run("ALTER TABLE " + std::string(column));
+    }
+  }
+  TavelBridgeStore again(files / "bridge.sqlite3", seal);
+  EXPECT_EQ(again.endpoint("rose")->bearer_token, "in the clear");
+  EXPECT_EQ(again.subscriptions().at(0).callback_url, "https://a.example");
+  EXPECT_EQ(again.count_hop("garden", "main", 2, "a").hop_count, 1U);
+}
+
+TEST(Webhooks, GoOnlyWhereNobodyListens) {
+  for (const auto& [url, fault] : std::vector<std::pair<std::string, std::string>>{
+           {"https://assistant.example/wake", ""},
+           {"http://127.0.0.1:8000/wake", ""},
+           {"http://[::1]/wake", ""},
+           {"http://assistant.example/wake", "must use https"},
+           {"http://localhost.example/wake", "must use https"},
+           {"http://127.0.0.1@assistant.example/", "must use https"},
+           {"file:///etc/passwd", "callbackUrl"},
+           {"ftp://assistant.example/", "unsupported callbackUrl scheme 'ftp'"},
+           {"wake", "invalid callbackUrl format"}}) {
+    EXPECT_THAT(failure_of([&] { validate_callback_url(url); }), HasSubstr(fault)) << url;
+    EXPECT_EQ(failure_of([&] { validate_callback_url(url); }).empty(), fault.empty()) << url;
+  }
+}
+
+TEST(RoleTemplates, AddressTheAssistant) {
+  const auto titles = [](const char* role) {
+    std::string all;
+    for (const auto& it : build_tavel_prompt_templates({.role_preset = role})) {
+      all += it.role_preset + " ";
+    }
+    return all;
+  };
+  EXPECT_EQ(titles(" Reviewer "), "reviewer ");
+  EXPECT_EQ(titles("architect"), "builder reviewer general ");
+  for (const auto& it : build_tavel_prompt_templates({.endpoint_slug = "{}",
+                        .display_name = " ",
+                        .workspace_hint = "`the shed`",
+                        .branch_hint = "the branch"})) {
+    const std::string& text = it.instructions_markdown;
+    EXPECT_THAT(text, HasSubstr("**Tavel-Assistant**（端点标识：`{}`，当前角色预设：`" +
+                                it.role_preset + "`）。\n"));
+    EXPECT_THAT(text,
+                HasSubstr("- 默认工作区提示：``the shed``\n- 默认协作分支提示：`the branch`\n"));
+    EXPECT_EQ(text.find("{}"), text.rfind("{}"));
+    EXPECT_NE(text.back(), '\n');
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -78,6 +78,10 @@ class MobileGatewayStore {
   // be a stranger to every phone.
   std::shared_ptr<const IdentityKeyPair> identity() const;
 
+  // To a relay all daemons of the user are one host, and it would drop one for the other. Waits
+  // until none of them speaks with one.
+  FileLock lock_relay() const { return FileLock::acquire(directory_ / "relay.lock"); }
+
   // The defaults when the file can't be read.
   MobileGatewayConfig config() const;
   // Throws Failure; nothing has changed then.

@@ -45,30 +45,40 @@ std::optional<std::string> PhoneSession::serve(PhoneLine& line, const Watched<bo
   Ticker trust_check(kTrustCheck);
   for (;;) {
     auto won = wait_any(client_->closing.until([](const std::string& why) { return !why.empty(); }),
-                        ending.until(true), OnlyIf{is_full, line.sent()},
-                        OnlyIf{!is_full, client_->replies}, OnlyIf{!is_full, events_},
-                        OnlyIf{running_ < kMostRunning, line}, trust_check);
-    if (won.index() == 0) return std::get<0>(won);
-    if (won.index() == 1) return std::nullopt;
-    if (won.index() == 2) is_full = false;
-    if (won.index() == 3) {
-      --running_;
-      const auto& reply = *std::get<3>(won);
-      if (reply) line.put(*reply);
-      is_full = reply.has_value();
+                        ending.until(true), trust_check, OnlyIf{is_full, line.sent()},
+                        OnlyIf{!is_full, client_->replies}, OnlyIf{running_ < kMostRunning, line},
+                        OnlyIf{!is_full, events_});
+    switch (won.index()) {
+      case 0:
+        return std::get<0>(won);
+      case 1:
+        return std::nullopt;
+      case 2:
+        if (!host_.store.is_trusted(client_->client_id)) return "device_revoked";
+        break;
+      case 3:
+        is_full = false;
+        break;
+      case 4: {
+        --running_;
+        const auto& reply = *std::get<4>(won);
+        if (reply) line.put(*reply);
+        is_full = reply.has_value();
+        break;
+      }
+      case 5: {
+        const auto& received = std::get<5>(won);
+        if (received.has_left || nonces_.size() >= kMostFrames) return std::nullopt;
+        if (received.frame) hear(*received.frame);
+        break;
+      }
+      case 6: {
+        const auto* event = std::get_if<Broadcast<SequencedMobileEvent>::Value>(&std::get<6>(won));
+        if (!event || !wants(**event)) break;
+        line.put(client_->cipher.seal((*event)->notification));
+        is_full = true;
+      }
     }
-    if (won.index() == 4) {
-      const auto* event = std::get_if<Broadcast<SequencedMobileEvent>::Value>(&std::get<4>(won));
-      if (!event || !wants(**event)) continue;
-      line.put(client_->cipher.seal((*event)->notification));
-      is_full = true;
-    }
-    if (won.index() == 5) {
-      const auto& received = std::get<5>(won);
-      if (received.has_left || nonces_.size() >= kMostFrames) return std::nullopt;
-      if (received.frame) hear(*received.frame);
-    }
-    if (won.index() == 6 && !host_.store.is_trusted(client_->client_id)) return "device_revoked";
   }
 }
 

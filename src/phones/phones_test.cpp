@@ -23,6 +23,7 @@ struct PhonesGateway : testing::Test {
   EventBus events{4096};
   Guarded<std::map<std::string, Json>> answers;  // of the commands that there are
   Guarded<std::vector<std::string>> asked;
+  Watched<bool> may_answer{true};
   std::optional<MobileGatewayManager> gateway;
   TestPhones phones;
 
@@ -51,21 +52,18 @@ struct PhonesGateway : testing::Test {
                              "brask_super_agent_run_patrol"}) {
       router.add(name, [this, name](Call& call) {
         asked.lock()->push_back(std::string(name) + " " + write_json(call.params()));
+        wait_for(may_answer.until(true));
         const auto known = answers.lock();
         const auto found = known->find(name);
         if (found == known->end()) throw Failure(std::string(name) + " fails");
         return found->second;
       });
     }
-    open();
+    gateway.emplace(files.path(), "1.0", router, events);
+    gateway->start();
     gateway->configure({.enabled = true, .lan_port = 0});
   }
   ~PhonesGateway() override { gateway->close(); }
-
-  void open() {
-    gateway.emplace(files.path(), "1.0", router, events);
-    gateway->start();
-  }
 
   Json pair(const std::string& phone, Json how = JsonObject()) {
     how["uri"] = gateway->create_pairing_qr({}, true).qr_uri;
@@ -140,6 +138,34 @@ TEST_F(PhonesGateway, DropsWhomAnotherDaemonHasRevoked) {
   EXPECT_EQ(gateway->disconnect_all_clients(), 1);
   EXPECT_EQ(gateway->disconnect_all_clients(), 0);
   EXPECT_LT(read_file(path)->size(), before.size());
+}
+
+// A message would be lost between the new session and its first turn.
+TEST_F(PhonesGateway, DoesWhatPhonesHaveAskedForWithoutThem) {
+  pair("a");
+  *answers.lock() = {{"create_session", {{"sessionId", "new"}}}, {"start_dialog_turn", nullptr}};
+  may_answer.set(false);
+  phones("a", "ask", {{"method", "mobile.chat.send"}, {"params", JsonArray{"", nullptr, "Hi"}}});
+  while (last_asked().empty()) sleep_for(10ms);
+  phones("a", "leave");
+  while (!gateway->status().connected_client_ids.empty()) sleep_for(10ms);
+  may_answer.set(true);
+  while (last_asked().size() < 2) sleep_for(10ms);
+  EXPECT_THAT(last_asked().back(), HasSubstr("start_dialog_turn"));
+}
+
+TEST_F(PhonesGateway, SpeaksWithTheRelayAloneOfAllDaemons) {
+  gateway->configure({.relay_url = phones.open_relay()});
+  while (!gateway->status().relay_connected) sleep_for(10ms);
+  MobileGatewayManager other(files.path(), "1.0", router, events);
+  other.configure({});
+  EXPECT_EQ(pair("a", {{"by", "relay"}})["t"], "pair_ok");
+  EXPECT_EQ(phones.call("a", "mobile.events.sync", JsonArray{0, 0})["result"]["truncated"], false);
+  EXPECT_FALSE(other.status().relay_connected);
+  gateway->close();
+  while (!other.status().relay_connected) sleep_for(10ms);
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
+  other.close();
 }
 
 TEST_F(PhonesGateway, SaysWhatCantBeHad) {

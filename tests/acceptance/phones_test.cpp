@@ -17,7 +17,9 @@ using namespace std::chrono_literals;
 
 struct PhonesTest : ChatTest {
   TestPhones phones;
-  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}})["id"];
+  // As phones know him.
+  const Json assistant =
+      daemon->result("create_assistant_workspace", {{"name", "Ada"}})["assistantId"];
 
   PhonesTest() { configure({{"enabled", true}, {"lanPort", 0}}); }
 
@@ -78,6 +80,8 @@ TEST_F(PhonesTest, ScanACodeAndChat) {
   const Json order = {{"uri", code["qrUri"]}};
   EXPECT_EQ(phones("a", "pair", order)["t"], "pair_ok");
   EXPECT_EQ(phones("b", "pair", order)["code"], "invalid_token");
+  const Json assistants = phones.call("a", "mobile.assistants.list")["result"]["assistants"];
+  EXPECT_EQ(assistants.array()->at(0)["assistantId"], assistant);
 
   follow("a");
   model.reply(text({"Hel", "lo."}));
@@ -86,6 +90,7 @@ TEST_F(PhonesTest, ScanACodeAndChat) {
   while (phones.event("a", "mobile.chat.turn_state")["state"] != "completed") continue;
 
   // What was said is kept by the application.
+  const Json workspaces = daemon->result("get_assistant_workspaces");
   daemon->result(
       "save_session_turn",
       {{"workspaceId", assistant},

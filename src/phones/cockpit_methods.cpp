@@ -74,10 +74,13 @@ std::vector<std::string> read_log_tail(const std::filesystem::path& path, std::s
   return {all.end() - static_cast<std::ptrdiff_t>(count), all.end()};
 }
 
-// The first list that has any lines.
+// Those of the first name that has any, as a list or as one text.
 std::vector<std::string> lines_in(const Json& value, MemberNames names) {
   std::vector<std::string> lines;
   for (const std::string_view name : names) {
+    for (const std::string_view line : split_lines(value[name].text().value_or(""))) {
+      lines.emplace_back(line);
+    }
     for (const Json& item : elements(value[name])) {
       const auto line =
           item.text() ? item.text() : deciding_text(item, {"text", "line", "message"});

@@ -290,6 +290,16 @@ TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
   }
 }
 
+TEST_F(PhonesGateway, ShowsWhatWorkersSay) {
+  pair("a");
+  for (const char* said :
+       {R"({"transcript":"one\ntwo"})", R"({"lines":["one",7,{"line":"two"}]})"}) {
+    (*answers.lock())["brask_worker_read"] = parse_json(said);
+    EXPECT_THAT(call("mobile.job.detail", R"({"kind":"worker","id":"w"})"),
+                HasSubstr(R"("logTail":["one","two"])"));
+  }
+}
+
 TEST_F(PhonesGateway, ShowsTheEndOfALog) {
   const std::string log = files / "log";
   std::string text = "\xC3";

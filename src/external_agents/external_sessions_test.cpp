@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 struct RecordedChanges : FileMutationPort {
   void record(const TurnOfTool& by, const FileMutation& mutation) override {
@@ -52,7 +53,11 @@ class ExternalSessionsTest : public testing::Test {
         .place = [this](const auto&, const auto&,
                         const auto&) { return ExecutionPlace{.root = *scope.workspace_path}; },
         .launch = [this](const AgentLaunch&) { return launch(); },
-        .changes = [this](const auto&, const auto&) { return changes; }});
+        .changes =
+            [this](const auto&, const auto&) {
+              if (before_prompt) std::exchange(before_prompt, nullptr)();
+              return changes;
+            }});
   }
 
   AgentTransport launch() {
@@ -119,6 +124,7 @@ class ExternalSessionsTest : public testing::Test {
   DaemonPermissionBroker permissions;
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   const std::shared_ptr<RecordedChanges> changes = std::make_shared<RecordedChanges>();
+  std::function<void()> before_prompt;  // called once, when the agent's session is open
   std::vector<std::string> options;
   pid_t agent = 0;
   int turns = 0;
@@ -210,6 +216,13 @@ TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_EQ(end(lost), "cancelled: ");
   EXPECT_EQ(ask("say four"), "completed: four");
   EXPECT_THAT(history(), testing::Contains(HasSubstr("say three\nsleep 60 > cancelled")));
+}
+
+TEST_F(ExternalSessionsTest, GoesOnAfterAnAgentHasDiedBeforeItWasAsked) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  before_prompt = [this] { sessions->agent("chat", "stub", scope, true)->stop("test"); };
+  EXPECT_THAT(ask("say two"), StartsWith("failed: "));
+  EXPECT_EQ(ask("history"), "completed: say one");
 }
 
 TEST_F(ExternalSessionsTest, TellsANewSessionWhatTheLostOneKnew) {

@@ -190,6 +190,10 @@ void AgentSession::save_options(const SessionScope& scope, const AcpSessionOptio
   }
 }
 
+void AgentSession::require_open() const {
+  if (remote_id_.empty()) throw protocol_failure("The agent has ended before it was asked");
+}
+
 void AgentSession::require_restore(const SessionScope& scope) {
   const std::string remote = remote_id_;
   end_connection("unconfirmed_prompt");

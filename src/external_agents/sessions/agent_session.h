@@ -77,6 +77,9 @@ class AgentSession {
   bool take_updates();
   void apply(const acp::Update& update);
 
+  // With the lock: throws AgentFailure when the agent has gone since the session was opened, as
+  // take_updates() may have found out.
+  void require_open() const;
   // With the lock, and open.
   AgentConnection& agent() { return *connection_; }
   std::shared_ptr<AgentConnection> connection() { return connection_; }
@@ -114,8 +117,8 @@ class AgentSession {
   void notify_cancel();
   // Ends the agent. What the session offered stays known.
   void stop(std::string_view reason);
-  // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it or
-  // it has work in the background.
+  // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it
+  // or it has work in the background.
   bool stop_if_idle(Clock::time_point since);
   // The agent is asked to close its session, and ended.
   void release();

@@ -227,6 +227,7 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
         AgentFault::service,
         fill_in("{} did not report a model for this session. Retry the connection.", agent_name()));
   }
+  require_open();
   if (stored.exists) record_binding(way, stored, corrections, place.scope);
   save_options(place.scope, publish(), false);
 }

@@ -42,6 +42,7 @@ PromptTurn::Outcome PromptTurn::run() {
       throw AgentFailure(AgentFault::not_implemented,
                          fill_in("ACP agent '{}' does not advertise /compact", session.client_id));
     }
+    session.require_open();
     throw_if_cancelled();
   } catch (const Cancelled&) {
     if (outer.cancelled()) throw;

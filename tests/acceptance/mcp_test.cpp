@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <sstream>
 
 #include "base/files/read_file.h"
 #include "base/text/lines.h"
@@ -32,9 +33,9 @@ struct McpTest : testing::Test {
     int count = 0;
     std::error_code gone;
     for (const auto& process : std::filesystem::directory_iterator("/proc", gone)) {
-      std::ifstream file(process.path() / "cmdline");
-      const std::string line(std::istreambuf_iterator<char>(file), {});
-      count += line.find(diary) != line.npos;
+      std::ostringstream line;  // it takes also what ends meanwhile
+      line << std::ifstream(process.path() / "cmdline").rdbuf();
+      count += line.str().find(diary) != std::string::npos;
     }
     return count;
   }

@@ -134,7 +134,6 @@ class ExternalSessions {
   PermissionRequests& questions() { return questions_; }
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
-  // Ends the agents of a client, or all.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
   // Ends those that nobody has spoken with for a while, and more if there are too many.
   void stop_idle_agents();

@@ -23,6 +23,17 @@ std::optional<std::int64_t> job_time_of(const Json& job) {
   return seconds_of(job, {"updatedAt", "finishedAt", "startedAt", "createdAt"});
 }
 
+std::optional<MobileJobSummary> job_for_phones(const Json& job, MobileJobKind kind) {
+  const OptionalText id = text_of(job, {"id", "jobId", "workerId"});
+  if (!id) return std::nullopt;
+  return MobileJobSummary{.id = *id,
+                          .kind = kind,
+                          .title = text_of(job, {"title", "name", "command"}).value_or(*id),
+                          .status = text_of(job, {"status"}).value_or("unknown"),
+                          .exit_code = exit_code_of(job),
+                          .updated_at = job_time_of(job).value_or(0)};
+}
+
 std::vector<MobileJobSummary> jobs_for_phones(const Json& jobs, MobileJobKind kind) {
   std::vector<MobileJobSummary> summaries;
   for (const Json& job : elements(jobs)) {
@@ -131,17 +142,6 @@ MobileJobDetailResult background_job_detail(const PhoneCall& call, const std::st
 bool is_running_status(std::string_view status) {
   constexpr std::string_view kRunning[] = {"queued", "active", "in_progress", "running", "pending"};
   return std::ranges::find(kRunning, lower_case(status)) != std::end(kRunning);
-}
-
-std::optional<MobileJobSummary> job_for_phones(const Json& job, MobileJobKind kind) {
-  const OptionalText id = text_of(job, {"id", "jobId", "workerId"});
-  if (!id) return std::nullopt;
-  return MobileJobSummary{.id = *id,
-                          .kind = kind,
-                          .title = text_of(job, {"title", "name", "command"}).value_or(*id),
-                          .status = text_of(job, {"status"}).value_or("unknown"),
-                          .exit_code = exit_code_of(job),
-                          .updated_at = job_time_of(job).value_or(0)};
 }
 
 Json phone_cockpit(const PhoneCall& call) {

@@ -69,7 +69,6 @@ Json act_on_phone_job(const PhoneCall& call);
 Json dismiss_phone_alert(const PhoneCall& call);
 
 std::vector<MobileAssistantSummary> assistants_for_phones(const PhoneCall& call);
-std::optional<MobileJobSummary> job_for_phones(const Json& job, MobileJobKind kind);
 bool is_running_status(std::string_view status);
 
 }  // namespace brask

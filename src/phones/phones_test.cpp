@@ -384,6 +384,18 @@ TEST(PhoneHandshake, TakesARelayAtItsWordOnlyAboutWhoSpeaks) {
             "pair_init clientId does not match authenticated relay peer");
 }
 
+TEST(PhoneRelay, IsNamedAsTheUserHasWritten) {
+  for (const auto& [given, url] :
+       {std::pair(" wss://relay.example/way ", "wss://relay.example/way?role=host&id=K"),
+        {"ws://relay.example:8080?token=t#top",
+         "ws://relay.example:8080/?token=t&role=host&id=K"}}) {
+    EXPECT_EQ(host_relay_url(given, "K"), url);
+  }
+  EXPECT_EQ(describe(RelayFrame(RelayReadyFrame{true})), "Ready { peer_online: true }");
+  EXPECT_EQ(describe(RelayFrame(RelayErrorFrame{RelayErrorCode::frame_too_large, "No"})),
+            R"(Error { code: FrameTooLarge, message: "No" })");
+}
+
 TEST(MobileEventHub, TellsWhatAPhoneHasMissed) {
   MobileEventHub hub;
   const std::int64_t epoch = hub.epoch();

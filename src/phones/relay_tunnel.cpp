@@ -2,6 +2,7 @@
 
 #include "base/json/record_code.h"
 #include "base/net/web_url.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "phones/handshake.h"
 
@@ -115,8 +116,9 @@ void RelayTunnel::run() {
       return run_once(url);
     } catch (const std::exception& error) {
       connected_.set(false);
-      log_warning("phones", "Mobile relay tunnel disconnected: " + std::string(error.what()));
-      report_(false, error.what());
+      const std::string text = shortened(to_utf8(error.what()), 500);  // the relay has a say in it
+      log_warning("phones", "Mobile relay tunnel disconnected: " + text);
+      report_(false, text);
     }
     if (wait_any(ending_.until(true), at(after(pause))).index() == 0) return;
   }

@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::size_t kMostUnread = 512;
 constexpr std::size_t kMostEvents = 2048;
+constexpr std::size_t kMostBytes = 4 * 1024 * 1024;
 constexpr std::size_t kMostLive = 256;
 constexpr std::size_t kMostResolved = 64;
 
@@ -29,12 +30,19 @@ void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopi
 // Phones get the events in the order of their numbers, so both are given out under one lock.
 void MobileEventHub::publish(State& state, MobileEventKind kind, Json payload,
                              MobileEventTopic topic) {
-  if (state.events.size() == kMostEvents) state.events.pop_front();
-  state.events.push_back({++state.latest_seq, epoch_, kind, std::move(payload)});
-  if (!events_.has_receivers()) return;
-  events_.send({std::move(topic), kind,
-                R"({"jsonrpc":"2.0","method":"mobile.event","params":)" +
-                    write_record(state.events.back()) + "}"});
+  const std::uint64_t seq = ++state.latest_seq;
+  std::string envelope = write_record(MobileEventEnvelope{seq, epoch_, kind, std::move(payload)});
+  if (events_.has_receivers()) {
+    events_.send({std::move(topic), kind,
+                  R"({"jsonrpc":"2.0","method":"mobile.event","params":)" + envelope + "}"});
+  }
+  state.size += envelope.size();
+  state.events.push_back({seq, std::move(envelope)});
+  while (state.events.size() > kMostEvents ||
+         (state.size > kMostBytes && state.events.size() > 1)) {
+    state.size -= state.events.front().envelope.size();
+    state.events.pop_front();
+  }
 }
 
 void MobileEventHub::publish_heartbeat(const std::string& host_id) {
@@ -53,14 +61,17 @@ MobileEventsSyncResult MobileEventHub::sync(const MobileEventsSyncParams& from) 
   const std::uint64_t after = is_other_epoch ? 0 : from.after_seq;
   const auto state = state_.lock();
   const auto& events = state->events;
-  const auto first = std::ranges::upper_bound(events, after, {}, &MobileEventEnvelope::seq);
+  const auto first = std::ranges::upper_bound(events, after, {}, &KeptEvent::seq);
   const bool is_gap = after != 0 && !events.empty() && events.front().seq - 1 > after;
   const auto count = std::min<std::size_t>(limit, static_cast<std::size_t>(events.end() - first));
   const auto last = first + static_cast<std::ptrdiff_t>(count);
-  return {.epoch = epoch_,
-          .latest_seq = state->latest_seq,
-          .truncated = is_other_epoch || is_gap || last != events.end(),
-          .events = {first, last}};
+  MobileEventsSyncResult result = {.epoch = epoch_,
+                                   .latest_seq = state->latest_seq,
+                                   .truncated = is_other_epoch || is_gap || last != events.end()};
+  for (const KeptEvent& event : std::ranges::subrange(first, last)) {
+    result.events.push_back(parse_json(event.envelope));
+  }
+  return result;
 }
 
 void MobileEventHub::publish_change(State& state, std::string_view action,

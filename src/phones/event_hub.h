@@ -39,7 +39,7 @@ struct MobileEventsSyncResult {
   std::int64_t epoch = 0;
   std::uint64_t latest_seq = 0;
   bool truncated = false;  // there is more than these
-  std::vector<MobileEventEnvelope> events;
+  JsonArray events;
 
   static void fields(auto& f, auto& it) {
     f("epoch", it.epoch);
@@ -107,9 +107,14 @@ class MobileEventHub {
   std::vector<MobileApprovalItem> recent_resolved_approvals() const;
 
  private:
+  struct KeptEvent {
+    std::uint64_t seq;
+    std::string envelope;
+  };
   struct State {
     std::uint64_t latest_seq = 0;
-    std::deque<MobileEventEnvelope> events;
+    std::deque<KeptEvent> events;
+    std::size_t size = 0;  // of their texts
     std::map<std::string, LiveApprovalEntry> live;
     std::deque<MobileApprovalItem> resolved;
   };

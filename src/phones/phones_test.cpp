@@ -414,7 +414,7 @@ TEST(MobileEventHub, TellsWhatAPhoneHasMissed) {
   for (const auto& it : cases) {
     const MobileEventsSyncResult result = hub.sync(it.from);
     EXPECT_EQ(result.events.size(), it.count) << it.from.after_seq;
-    if (it.count > 0) EXPECT_EQ(result.events.front().seq, it.first);
+    if (it.count > 0) EXPECT_EQ(result.events.front()["seq"].natural(), it.first);
     EXPECT_EQ(result.truncated, it.truncated) << it.from.after_seq;
     EXPECT_EQ(result.latest_seq, 3000);
   }
@@ -456,7 +456,7 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
     const std::uint64_t before = hub.latest_seq();
     project_host_event(hub, {it.event, parse_json(it.payload)});
     const auto heard = hub.sync({before, 0}).events;
-    const std::string told = heard.empty() ? "" : write_json(heard.back().payload);
+    const std::string told = heard.empty() ? "" : write_json(heard.back()["payload"]);
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
     EXPECT_EQ(told.empty(), it.told.empty()) << told;
   }

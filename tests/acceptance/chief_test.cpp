@@ -160,5 +160,31 @@ TEST_F(ChiefTest, TellsTheChiefOnceWhatAWholePlanHasComeTo) {
   EXPECT_EQ(model.requests(), 6u);
 }
 
+TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
+  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), "Half of it");
+  model.reply(stall(), "Half of it");
+  const Json run = start_worker("Half of it");
+  model.request();
+  model.request();
+  start();
+  const Json alert = (*daemon->event("brask://chief-alert").array())[0];
+  EXPECT_EQ(alert["id"], run["id"]);
+  EXPECT_EQ(alert["status"], "interrupted");
+  const std::string place(*alert["worktreePath"].text());
+  EXPECT_EQ(read_file(place + "/notes"), "half\n");
+  const Json overview = chief("overview");
+  ASSERT_EQ(overview["activeAlerts"].array()->size(), 1u) << write_json(overview["activeAlerts"]);
+  EXPECT_EQ((*overview["activeAlerts"].array())[0]["kind"], "interrupted_recovery");
+
+  let_worker_write("Half of it", "more", "rest\n");
+  chief("resume_worker", {{"workerId", run["id"]}});
+  const JsonArray pending = approvals("merge_worktree", 1);
+  EXPECT_EQ(pending[0]["worktreePath"], place);
+  EXPECT_EQ(resolve(pending, "approve")["approvedCount"], 1);
+  EXPECT_EQ(read_file(project / "notes"), "half\n");
+  EXPECT_EQ(read_file(project / "more"), "rest\n");
+  expect_tidy();
+}
+
 }  // namespace
 }  // namespace brask

@@ -1,5 +1,9 @@
 // The Chief: missions for other assistants and their workers.
 #include <gmock/gmock.h>
+#include <signal.h>
+
+#include <random>
+#include <thread>
 
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
@@ -161,7 +165,8 @@ TEST_F(ChiefTest, TellsTheChiefOnceWhatAWholePlanHasComeTo) {
 }
 
 TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
-  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), "Half of it");
+  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}),
+              "Half of it");
   model.reply(stall(), "Half of it");
   const Json run = start_worker("Half of it");
   model.request();
@@ -183,6 +188,89 @@ TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
   EXPECT_EQ(resolve(pending, "approve")["approvedCount"], 1);
   EXPECT_EQ(read_file(project / "notes"), "half\n");
   EXPECT_EQ(read_file(project / "more"), "rest\n");
+  expect_tidy();
+}
+
+// Whatever the moment, nothing is merged twice or without the user, and nothing is lost or left
+// over.
+TEST_F(ChiefTest, SurvivesEveryDeath) {
+  constexpr int kTasks = 12;
+  const char* const wanted = std::getenv("CHIEF_DEATHS");
+  const int deaths = wanted ? std::atoi(wanted) : 8;
+  std::mt19937 random(std::random_device{}());
+  const auto name_of = [](int task) { return std::string("part-") + char('a' + task); };
+  const auto is_refused = [](std::string_view title) { return title.back() % 4 == 0; };
+  for (int task = 0; task < kTasks; ++task) {
+    const std::string name = name_of(task);
+    for (int attempt = 0; attempt < deaths + 2; ++attempt) {
+      model.reply(text({"Done"}), "written " + name);
+    }
+    for (int attempt = 0; attempt < deaths + 2; ++attempt) {
+      model.reply(
+          tool_calls(
+              {{"1", "Write", {{"path", name + "/file"}, {"content", "written " + name + "\n"}}}}),
+          "Do " + name);
+    }
+  }
+  chief("update_chief_config", {{"maxConcurrentWriteWorkers", kTasks}});
+  for (int task = 0; task < kTasks; ++task) {
+    dispatch("Do " + name_of(task), {name_of(task)});
+  }
+
+  // What a user does who wants to be done. Gives what is still open.
+  const auto call = [&](const std::string& command, const Json& params) {
+    return daemon->result("brask_super_agent_" + command, params);
+  };
+  const auto decide = [&] {
+    const Json workers = call("list_workers", {});
+    for (const Json& run : workers.array() ? *workers.array() : JsonArray()) {
+      if (run["status"] == "interrupted") {
+        call("resume_worker", {{"workerId", run["id"]}, {"overrideEngine", "Standard"}});
+      }
+    }
+    const Json approvals = call("list_approvals", {});
+    for (const Json& it : approvals.array() ? *approvals.array() : JsonArray()) {
+      if (it["status"] != "pending" && it["status"] != "needs_review") continue;
+      if (it["kind"] == "escalation" && it["status"] == "pending") {
+        call("resume_worker", {{"workerId", it["workerId"]}, {"overrideEngine", "Standard"}});
+        continue;
+      }
+      const std::string title(it["title"].text().value_or(""));
+      call("resolve_approvals", {{"approvalIds", JsonArray{it["id"]}},
+                                 {"decision", is_refused(title) ? "reject" : "approve"}});
+    }
+    const Json missions = call("list_missions", {{"includeTerminal", false}});
+    return missions.array() ? missions.array()->size() : 1;
+  };
+  const auto before = signal(SIGPIPE, SIG_IGN);  // we go on talking to the dead
+  bool done = false;
+  for (int death = 0; death < deaths && !done; ++death) {
+    std::thread killer([pid = daemon->id(), after = 300 + random() % 1200] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(after));
+      kill(pid, SIGKILL);
+    });
+    try {
+      while (!done && !daemon->answer(daemon->call("ping")).is_null()) done = decide() == 0;
+    } catch (const std::exception&) {
+      // It was dead before it could hear us.
+    }
+    killer.join();
+    start();
+  }
+  signal(SIGPIPE, before);
+  const Deadline end = after(std::chrono::seconds(90));
+  while (decide() > 0) {
+    ASSERT_LT(Clock::now(), end) << write_json_pretty(chief("overview"));
+    sleep_for(std::chrono::milliseconds(100));
+  }
+  for (int task = 0; task < kTasks; ++task) {
+    const std::string name = name_of(task);
+    const bool refused = is_refused(name);
+    EXPECT_EQ(read_file(project / name / "file"),
+              refused ? std::nullopt : std::optional("written " + name + "\n"));
+    EXPECT_EQ(project.git({"log", "--no-merges", "--format=%s", "--", name}),
+              refused ? "" : "brask(worker): Do " + name);
+  }
   expect_tidy();
 }
 

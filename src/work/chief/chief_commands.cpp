@@ -1,5 +1,6 @@
 #include "work/chief/chief_commands.h"
 
+#include "base/log/log.h"
 #include "base/text/filled.h"
 #include "work/chief/chief_requests.h"
 #include "work/chief/ledger/approval_ledger.h"
@@ -186,6 +187,21 @@ constexpr struct {
        return desk.tell(desk.chief.memory().vectors.change(call.read<VectorModelConfigWrite>()));
      }}};
 
+// What the user sets for the memories may be what the Chief lacks.
+Json set_embeddings(const ChiefDesk& desk, Call& call, const Handler& set) {
+  Json answer = set(call);
+  const Json* const inner = call.params().find("config");
+  const auto key = trimmed_text((inner ? *inner : call.params())["apiKey"]);
+  try {
+    if (const auto news = key ? desk.chief.memory().vectors.follow_memories(*key) : std::nullopt) {
+      desk.tell(*news);
+    }
+  } catch (const Failure& failure) {
+    log_warning("chief", std::string("Can't take over the key of the memories: ") + failure.what());
+  }
+  return answer;
+}
+
 }  // namespace
 
 void add_chief_commands(Router& router, const ChiefDesk& desk) {
@@ -193,6 +209,8 @@ void add_chief_commands(Router& router, const ChiefDesk& desk) {
     router.add(std::string("brask_super_agent_") + it.name,
                [&desk, answer = it.answer](Call& call) { return answer(desk, call); });
   }
+  router.wrap("memory_cloud_embedding_set_config",
+              [&desk](Call& call, const Handler& set) { return set_embeddings(desk, call, set); });
 }
 
 }  // namespace brask

@@ -6,7 +6,7 @@
 
 namespace brask {
 
-// The desk has to outlive the router.
+// After the commands of the memories. The desk has to outlive the router.
 void add_chief_commands(Router& router, const ChiefDesk& desk);
 
 }  // namespace brask

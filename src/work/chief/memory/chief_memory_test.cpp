@@ -92,6 +92,10 @@ TEST(ChiefMemory, GivesAKeyOnlyToTheHostThatItIsFor) {
   EXPECT_TRUE(has_key("https://one.example/v2", VectorProviderKind::cloud_open_ai));
   EXPECT_FALSE(has_key("https://two.example/v1", VectorProviderKind::cloud_open_ai));
   EXPECT_FALSE(has_key("https://one.example/v1", VectorProviderKind::local_ollama));
+  EXPECT_FALSE(test.chief.vectors.follow_memories("abcdefghij"));
+  test.chief.vectors.change({});
+  const auto followed = test.chief.vectors.follow_memories("abcdefghij");
+  EXPECT_EQ(followed.value().endpoint, "https://one.example/v1");
 }
 
 TEST(ChiefMemory, TakesOverWhatAssistantsRememberOnce) {

@@ -2,6 +2,7 @@
 
 #include "base/json/record_code.h"
 #include "base/net/url.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "memory/records/words.h"
 
@@ -64,6 +65,23 @@ VectorModelConfig VectorSettings::change(const VectorModelConfigWrite& wanted) {
   }
   file_.change([&](File& file) { file = next; });
   return view();
+}
+
+std::optional<VectorModelConfig> VectorSettings::follow_memories(const std::string& key) {
+  const VectorModelConfig own = view();
+  const CloudEmbeddingConfigView theirs = memories_.view();
+  const bool is_same = equal_ignoring_case(own.endpoint, theirs.endpoint) &&
+                       equal_ignoring_case(own.model, theirs.model);
+  if (own.provider_kind != VectorProviderKind::cloud_open_ai ||
+      !(own.endpoint.empty() || is_same)) {
+    return std::nullopt;
+  }
+  return change({.enabled = own.enabled,
+                 .provider_kind = own.provider_kind,
+                 .endpoint = theirs.endpoint,
+                 .model = own.model.empty() ? theirs.model : own.model,
+                 .dimensions = own.dimensions,
+                 .api_key = key});
 }
 
 EmbeddingClient VectorSettings::client() const {

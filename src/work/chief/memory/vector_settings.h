@@ -19,6 +19,9 @@ class VectorSettings {
 
   VectorModelConfig view() const;
   VectorModelConfig change(const VectorModelConfigWrite& wanted);
+  // The user has given the memories a key. It is taken over where they ask the same service, or
+  // none has been chosen here; otherwise this gives nothing.
+  std::optional<VectorModelConfig> follow_memories(const std::string& key);
 
   bool enabled() const { return file_.get()->enabled; }
   std::string model() const { return file_.get()->model; }

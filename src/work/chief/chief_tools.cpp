@@ -1,5 +1,6 @@
 #include "work/chief/chief_tools.h"
 
+#include "agent/tool_effects.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
@@ -179,7 +180,6 @@ struct Definition {
   const char* name;
   const char* description;
   Json schema;
-  bool only_reads;
   Json (*run)(const ChiefDesk& desk, const Json& arguments, const ToolCtx& caller);
 };
 
@@ -193,13 +193,12 @@ const std::array kTools = {
                    {{"type", "boolean"},
                     {"description", "Include completed/cancelled missions (default false)."}}}}},
                 {"additionalProperties", false}},
-               true,
                inspect},
     Definition{"super_agent_overview",
                "Inspect the global Super-Agent state: Chief config, L1 assistant capability "
                "profiles, all open runs, recent terminal runs, pending approvals and alerts. Pass "
                "missionId for unabridged run records of one mission.",
-               record({{"missionId", kFilledText}}, {}), true,
+               record({{"missionId", kFilledText}}, {}),
                [](const ChiefDesk& desk, const Json& arguments, const ToolCtx&) {
                  return to_json(desk.chief.overview(read<OverviewRequest>(arguments).mission_id));
                }},
@@ -213,7 +212,6 @@ const std::array kTools = {
                        {"limit", kCount},
                        {"includeArchived", kYesOrNo}},
                       {"assistantId"}),
-               true,
                [](const ChiefDesk& desk, const Json& arguments, const ToolCtx&) {
                  return to_json(list_assistant_sessions(
                      desk.sessions, read<ListAssistantSessionsRequest>(arguments)));
@@ -263,7 +261,7 @@ const std::array kTools = {
                 {"targetSessionId", kText},
                 {"sessionPolicy", kPolicy}},
                {"leadAssistantId", "title"}),
-        false, dispatch},
+        dispatch},
     Definition{"super_agent_reinforce",
                "Dynamically pull an extra stateless L0 subagent template into an active squad "
                "mission.",
@@ -272,33 +270,30 @@ const std::array kTools = {
                        {"title", kText},
                        {"doneMeans", kText}},
                       {"missionId", "templateId"}),
-               false,
                [](const ChiefDesk& desk, const Json& arguments, const ToolCtx&) {
                  return desk.tell(desk.chief.reinforce(read<ReinforceSquadRequest>(arguments)));
                }},
-    Definition{
-        "super_agent_handoff",
-        "Record a completed or failed L0 worker handoff: compresses findings into L1 "
-        "isolated memory, rolls up Track 1 timeline + profile stats, queues unified L2 "
-        "approval, and unlocks DAG dependents.",
-        record({{"workerId", kFilledText},
-                {"summary", kFilledText},
-                {"outcome", one_of({"succeeded", "failed", "rejected"})},
-                {"filesChanged", kTexts},
-                {"diffStats", kText},
-                {"pitfalls", kTexts},
-                {"suggestCrossAssistant", kText}},
-               {"workerId", "summary"}),
-        false,
-        [](const ChiefDesk& desk, const Json& arguments, const ToolCtx&) {
-          return desk.tell(desk.runs.record_handoff(read<WorkerHandoff>(arguments)));
-        }},
+    Definition{"super_agent_handoff",
+               "Record a completed or failed L0 worker handoff: compresses findings into L1 "
+               "isolated memory, rolls up Track 1 timeline + profile stats, queues unified L2 "
+               "approval, and unlocks DAG dependents.",
+               record({{"workerId", kFilledText},
+                       {"summary", kFilledText},
+                       {"outcome", one_of({"succeeded", "failed", "rejected"})},
+                       {"filesChanged", kTexts},
+                       {"diffStats", kText},
+                       {"pitfalls", kTexts},
+                       {"suggestCrossAssistant", kText}},
+                      {"workerId", "summary"}),
+               [](const ChiefDesk& desk, const Json& arguments, const ToolCtx&) {
+                 return desk.tell(desk.runs.record_handoff(read<WorkerHandoff>(arguments)));
+               }},
     Definition{"super_agent_chief_search",
                "Search the L2 Chief's global timeline and active decisions (uses FTS5 when vector "
                "switch is OFF, or Hybrid RRF when vector switch is ON).",
                record({{"query", kFilledText}, {"includeSuperseded", kYesOrNo}, {"limit", kCount}},
                       {"query"}),
-               true, search},
+               search},
     Definition{"super_agent_distill_cooldown",
                "Run Track 2 1v1 session cooldown distillation from an L1 assistant into L2 Chief "
                "timeline. Empty signals record a NO-OP watermark without adding noise; supports "
@@ -308,12 +303,12 @@ const std::array kTools = {
                        {"watermarkSeq", {{"type", "integer"}, {"minimum", 0}}},
                        {"signals", {{"type", "array"}, {"items", {{"type", "object"}}}}}},
                       {"assistantId", "sessionId", "watermarkSeq"}),
-               false, distill},
+               distill},
     Definition{"super_agent_patrol",
                "Run L2 Chief's side-effect-free proactive patrol for cross-assistant write "
                "overlap, stalled workers, and bundled approvals, while auto-closing settled stale "
                "alerts.",
-               record(JsonObject(), {}), true, patrol},
+               record(JsonObject(), {}), patrol},
     Definition{"super_agent_dismiss_alert",
                "Dismiss or snooze one active proactive Chief alert by alertId, or batch-clear "
                "active alerts with dismissAll=true (optionally filtered by kind). If a dismissed "
@@ -326,7 +321,7 @@ const std::array kTools = {
                                         "cross_domain_suggestion"})},
                        {"snoozeSecs", {{"type", "integer"}, {"minimum", 60}}}},
                       {}),
-               false, dismiss},
+               dismiss},
     Definition{
         "super_agent_cancel_mission",
         "Cancel and archive a planned, running, or interrupted Super-Agent mission by "
@@ -334,7 +329,7 @@ const std::array kTools = {
         "batch-clear all interrupted historical missions with clearInterrupted=true without "
         "disturbing unrelated running tasks.",
         record({{"missionId", kFilledText}, {"reason", kText}, {"clearInterrupted", kYesOrNo}}, {}),
-        false, cancel},
+        cancel},
     Definition{"super_agent_propose_workflow",
                "Push an editable multi-step workflow blueprint draft onto the Super Agent Mission "
                "Canvas for the user to inspect, adjust (reassign assistants, edit "
@@ -347,7 +342,7 @@ const std::array kTools = {
                        {"projectWorkspaceId", kText},
                        {"steps", {{"type", "array"}, {"minItems", 1}, {"items", kStep}}}},
                       {"title", "steps"}),
-               false, propose_workflow}};
+               propose_workflow}};
 
 class ChiefTool final : public KernelTool {
  public:
@@ -362,7 +357,7 @@ class ChiefTool final : public KernelTool {
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
     constexpr std::size_t kLongest = 120;
-    if (it_.only_reads) return {};
+    if (changes_no_files(effect_of(it_.name))) return {};
     const auto about = first_text(arguments, {"title", "missionId", "workerId"});
     return {CustomIntent{it_.name, std::string(first_characters(about.value_or(""), kLongest))}};
   }
@@ -399,7 +394,7 @@ class ChiefTools final : public KernelExtension {
     only_reads_ = turn.only_reads;
     turn.tools.emplace();
     for (const Definition& each : kTools) {
-      if (each.only_reads || !turn.only_reads) {
+      if (!turn.only_reads || changes_no_files(effect_of(each.name))) {
         turn.tools->push_back(std::make_shared<ChiefTool>(desk_, each));
       }
     }

@@ -27,6 +27,33 @@ std::uint64_t seq_in(Query& row, int column) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(row.integer(column), 0));
 }
 
+// Where an event stands in the room's order.
+struct Place {
+  std::string hlc, event_id;
+  std::int64_t row = 0;
+  auto operator<=>(const Place&) const = default;
+};
+
+// The events that somebody lacks, in their order. Nothing when there are many. The index of numbers
+// alone tells them from the others.
+std::optional<std::vector<Place>> few_missing(RoomJournal& room, const SyncVector& theirs) {
+  constexpr std::size_t kFew = 1000;
+  std::vector<std::int64_t> rows;
+  for (Query row(room.database, "SELECT sender_device_id, sender_seq, rowid FROM events");
+       row.next();) {
+    if (!theirs.is_missing(row.text(0), seq_in(row, 1))) continue;
+    if (rows.size() == kFew) return std::nullopt;
+    rows.push_back(row.integer(2));
+  }
+  std::vector<Place> places;
+  for (const std::int64_t it : rows) {
+    Query row(room.database, "SELECT hlc, event_id FROM events WHERE rowid = ?", it);
+    if (row.next()) places.push_back({row.text(0), row.text(1), it});
+  }
+  std::ranges::sort(places);
+  return places;
+}
+
 }  // namespace
 
 SyncVector sync_vector(RoomJournal& room) {
@@ -46,42 +73,51 @@ MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, 
   constexpr std::size_t kLeast = 4096, kMost = 1024 * 1024, kFrame = 512, kBetween = 2;
   budget = std::clamp(budget, kLeast, kMost);
   MissingEnvelopes page;
-  // The index alone tells whether anything is missing, which is rare.
-  bool lacks_any = false;
-  for (Query row(room.database, "SELECT sender_device_id, sender_seq FROM events");
-       !lacks_any && row.next();) {
-    lacks_any = theirs.is_missing(row.text(0), seq_in(row, 1));
+  Place after;
+  if (const std::size_t middle = cursor ? cursor->find('|') : std::string::npos;
+      middle != std::string::npos) {
+    after = {cursor->substr(0, middle), cursor->substr(middle + 1), 0};
   }
-  if (!lacks_any) return page;
-
-  const std::size_t middle = cursor ? cursor->find('|') : std::string::npos;
-  const std::string after = middle == std::string::npos ? "" : cursor->substr(0, middle);
-  const std::string after_id = middle == std::string::npos ? "" : cursor->substr(middle + 1);
-  std::string place;
   std::size_t used = kFrame;
-  for (Query row(room.database,
-                 "SELECT sender_device_id, sender_seq, hlc, event_id, rowid FROM events "
-                 "WHERE (hlc, event_id) > (?, ?) ORDER BY hlc, event_id",
-                 after, after_id);
-       row.next();) {
-    if (!theirs.is_missing(row.text(0), seq_in(row, 1))) continue;
-    Query text(room.database, "SELECT raw_envelope_json FROM events WHERE rowid = ?",
-               row.integer(4));
-    if (!text.next()) continue;
+  // False when the page is full.
+  const auto add = [&](const Place& place) {
+    Query text(room.database, "SELECT raw_envelope_json FROM events WHERE rowid = ?", place.row);
+    if (!text.next()) return true;
     const std::string raw = text.text(0);
     const std::size_t cost = raw.size() + kBetween;
+    if (raw.size() > kMost - kFrame - kBetween) return true;  // it would never fit
     if (used + cost > budget && !page.envelopes.empty()) {
-      page.next_cursor = place;
       page.has_more = true;
-      return page;
+      return false;
     }
-    if (raw.size() > kMost - kFrame - kBetween) continue;  // it would never fit
     auto envelope = envelope_in(raw);
-    if (!envelope) continue;
-    place = row.text(2) + "|" + row.text(3);
+    if (!envelope) return true;
+    page.next_cursor = place.hlc + "|" + place.event_id;
     page.envelopes.push_back(*std::move(envelope));
     used += cost;
+    return true;
+  };
+
+  if (const auto places = few_missing(room, theirs)) {
+    for (const Place& place : *places) {
+      if (std::tie(place.hlc, place.event_id) > std::tie(after.hlc, after.event_id) &&
+          !add(place)) {
+        break;
+      }
+    }
+  } else {
+    for (Query row(room.database,
+                   "SELECT sender_device_id, sender_seq, hlc, event_id, rowid FROM events "
+                   "WHERE (hlc, event_id) > (?, ?) ORDER BY hlc, event_id",
+                   after.hlc, after.event_id);
+         row.next();) {
+      if (theirs.is_missing(row.text(0), seq_in(row, 1)) &&
+          !add({row.text(2), row.text(3), row.integer(4)})) {
+        break;
+      }
+    }
   }
+  if (!page.has_more) page.next_cursor.reset();
   return page;
 }
 

@@ -116,31 +116,35 @@ TEST_F(StoreTest, TakesEachEventOnce) {
   EXPECT_EQ(rooms->in(id, pending_broadcasts).size(), 1U);
 }
 
-// Whoever lacks much gets it in pages, none of which is too large and nothing is left out.
+// Whoever lacks something gets it in pages, none of which is too large, and nothing is left out.
 TEST_F(StoreTest, GivesWhatIsMissingInPages) {
-  rooms->in(id, [&](RoomJournal& room) {
-    for (int at = 0; at < 20; ++at) room.author(1, message(std::string(1000, 'r')));
-  });
-  SyncVector theirs;
-  theirs.observe(rooms->identity.device_id(), 3);
-  std::set<std::uint64_t> seqs;
-  std::optional<std::string> cursor;
-  int pages = 0;
-  for (bool goes_on = true; goes_on; ++pages) {
-    const MissingEnvelopes page = rooms->in(
-        id, [&](RoomJournal& room) { return missing_envelopes(room, theirs, 8000, cursor); });
-    std::size_t size = 0;
-    for (const SignedRoomEnvelope& it : page.envelopes) {
-      seqs.insert(it.sender_seq);
-      size += it.ciphertext.size();
+  std::size_t there = 1;
+  for (const std::size_t events : {20, 1200}) {
+    rooms->in(id, [&](RoomJournal& room) {
+      for (; there < events; ++there) room.author(1, message(std::string(500, 'r')));
+    });
+    SyncVector theirs;
+    theirs.observe(rooms->identity.device_id(), 3);
+    std::set<std::uint64_t> seqs;
+    std::optional<std::string> cursor;
+    std::size_t pages = 0;
+    for (bool goes_on = true; goes_on; ++pages) {
+      const MissingEnvelopes page = rooms->in(id, [&](RoomJournal& room) {
+        return missing_envelopes(room, theirs, events * 300, cursor);
+      });
+      std::size_t size = 0;
+      for (const SignedRoomEnvelope& it : page.envelopes) {
+        EXPECT_TRUE(seqs.insert(it.sender_seq).second);
+        size += it.ciphertext.size();
+      }
+      EXPECT_LT(size, events * 300);
+      cursor = page.next_cursor;
+      goes_on = page.has_more;
     }
-    EXPECT_LT(size, 8000U);
-    cursor = page.next_cursor;
-    goes_on = page.has_more;
+    EXPECT_GT(pages, 2U);
+    EXPECT_EQ(seqs.size(), events - 1);
+    EXPECT_FALSE(seqs.contains(3));
   }
-  EXPECT_GT(pages, 2);
-  EXPECT_EQ(seqs.size(), 20U);
-  EXPECT_FALSE(seqs.contains(3));
 }
 
 }  // namespace

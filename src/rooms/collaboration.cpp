@@ -65,7 +65,9 @@ void Collaboration::delete_room(const std::string& room_id) {
                 "sessions of a deleted room stay: " + std::string(error.what()));
   }
   rooms.remove(room_id);
-  if (bridge.store.exists()) bridge.store.forget_room(room_id);
+  if (bridge.store.exists()) {
+    TavelBridge::note([&] { bridge.store.forget_room(room_id); });
+  }
   snapshots.forget(room_id);
   events.emit("collab://room-updated", {{"roomId", room_id}, {"deleted", true}});
 }
@@ -74,13 +76,10 @@ void Collaboration::delete_room(const std::string& room_id) {
 void Collaboration::heard(const TimelineItem& item) {
   const auto message = item.payload.as<ChatMessagePayload>();
   if (!message || message->sender_role != SenderRole::human || !bridge.store.exists()) return;
-  try {
+  TavelBridge::note([&] {
     bridge.store.reset_hops(item.room_id, item.thread_id.value_or(std::string(kMainThread)),
                             item.event_id);
-  } catch (const RoomError& error) {
-    log_warning("brask_collab_room::tavel_bridge",
-                "a thread stays paused: " + std::string(error.what()));
-  }
+  });
 }
 
 std::string Collaboration::answer(const MentionInvocation& invocation) {

@@ -228,12 +228,15 @@ Json post_reply(const AssistantCall& call) {
   }
   call.post(body, std::move(targets), task.event_id, event_id);
   const std::string status = tripped ? "tripped" : "replied";
-  bridge.store.set_task_reply(task.task_id, status, body, names);
+  // The answer is there. Whoever heard of a failure now would give it once more.
+  TavelBridge::note([&] { bridge.store.set_task_reply(task.task_id, status, body, names); });
   if (tripped) {
-    call.post("已触达连续交接上限（" + std::to_string(hops.hop_count) + "/" +
-                  std::to_string(endpoint.max_hops) +
-                  "），已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。",
-              {}, event_id);
+    TavelBridge::note([&] {
+      call.post("已触达连续交接上限（" + std::to_string(hops.hop_count) + "/" +
+                    std::to_string(endpoint.max_hops) +
+                    "），已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。",
+                {}, event_id);
+    });
   }
   call.tell({{"circuitTripped", tripped}, {"eventId", event_id}, {"status", status}});
   return {{"circuitTripped", tripped},

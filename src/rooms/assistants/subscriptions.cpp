@@ -135,7 +135,7 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
                                              {"type", "challenge"}}},
               word);
   } catch (const Failure& failure) {
-    bridge.store.set_subscription_status(slug, "error", failure.what());
+    TavelBridge::note([&] { bridge.store.set_subscription_status(slug, "error", failure.what()); });
     throw McpRefusal(kUnreachable, failure.what());
   }
   if (wanted.refresh_before && now >= *wanted.refresh_before) {

@@ -1,6 +1,5 @@
 #include "rooms/assistants/tavel_bridge.h"
 
-#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -11,8 +10,6 @@
 namespace brask {
 
 namespace {
-
-constexpr std::string_view kLog = "brask_collab_room::tavel_bridge";
 
 std::string room_name(Rooms& rooms, const std::string& room_id) {
   try {
@@ -153,7 +150,9 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
   }
   const SubscriptionLiveness liveness = subscription->liveness_at(now);
   if (liveness == SubscriptionLiveness::expired) {
-    store.set_subscription_status(slug, "expired", "subscription expired past refreshBefore");
+    note([&] {
+      store.set_subscription_status(slug, "expired", "subscription expired past refreshBefore");
+    });
     tell_change({{"endpointSlug", slug}, {"subscriptionExpired", true}});
     throw Failure(about + "subscription expired past refreshBefore");
   }
@@ -238,8 +237,10 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
                                             {"timestamp", now},
                                             {"type", "event"}}});
   if (answer && answer->status / 100 == 2) {
-    store.set_task(task->task_id, "dispatched", "webhook delivered");
-    store.set_subscription_status(slug, "active", {});
+    note([&] {
+      store.set_task(task->task_id, "dispatched", "webhook delivered");
+      store.set_subscription_status(slug, "active", {});
+    });
     return tell_progress({{"endpointSlug", endpoint->endpoint_slug},
                           {"roomId", mention.room_id},
                           {"status", "dispatched"},
@@ -250,8 +251,10 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
   const std::string status = answer ? std::to_string(answer->status) : "";
   const std::string fault =
       answer ? "webhook callback returned HTTP " + status : "webhook callback transport error";
-  store.set_task(task->task_id, "failed", fault);
-  store.set_subscription_status(slug, "active", fault);
+  note([&] {
+    store.set_task(task->task_id, "failed", fault);
+    store.set_subscription_status(slug, "active", fault);
+  });
   throw Failure("tavel webhook delivery failed for '" + slug +
                 "': " + (answer ? "HTTP " + status : "network error"));
 }

@@ -9,6 +9,7 @@
 
 #include "base/async/background_tasks.h"
 #include "base/async/fair_mutex.h"
+#include "base/log/log.h"
 #include "base/net/http_server.h"
 #include "base/rpc/event_bus.h"
 #include "rooms/assistants/bridge_store.h"
@@ -54,10 +55,21 @@ class TavelBridge {
     host.events.emit("collab://tavel-progress", std::move(what));
   }
 
+  // Runs what only notes how something went that has happened already: it isn't worth a failure.
+  static void note(auto work) {
+    try {
+      work();
+    } catch (const RoomError& error) {
+      log_warning(kLog, std::string("collab_tavel_bridge: something isn't noted: ") + error.what());
+    }
+  }
+
   // Wakes the assistant that is mentioned, who answers later. Throws Failure.
   void dispatch_mention(const MentionInvocation& invocation);
 
  private:
+  static constexpr std::string_view kLog = "brask_collab_room::tavel_bridge";
+
   void finish_server();
 
   FairMutex mutex_;

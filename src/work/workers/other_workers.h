@@ -15,7 +15,8 @@ class OtherWorkers {
  public:
   virtual ~OtherWorkers() = default;
 
-  virtual std::vector<WorkerSummaryView> list() = 0;
+  // Those who are at work, or all.
+  virtual std::vector<WorkerSummaryView> list(bool finished) = 0;
   // Nothing when there is no such worker. The text is whole, and changes are those that the worker
   // has told of.
   virtual std::optional<WorkerReadView> read(const std::string& id) = 0;

@@ -110,7 +110,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
 std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) const {
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
-  if (others_) found = others_->list();
+  if (others_) found = others_->list(filter.all.value_or(true));
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
     found.push_back(worker.view);
   }

@@ -77,13 +77,37 @@ void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
     try {
       work(*live);
     } catch (const std::exception& failure) {
-      log_warning("chief", fill_in("Work on {} ended: {}", live->id, Failure::chain_of(failure)));
+      try {
+        give_up(live->id, Failure::chain_of(failure));
+      } catch (const Cancelled&) {
+        end();
+        throw;
+      }
     } catch (const Cancelled&) {
       end();
       throw;
     }
     end();
   });
+}
+
+// The ledger couldn't be read or written, so nobody knows how far this is. What has been done
+// stays, and the user is told as soon as it can be noted.
+void ChiefRuns::give_up(const std::string& id, const std::string& why) {
+  for (;; sleep_for(std::chrono::seconds(10))) {
+    log_warning("chief", fill_in("Work on {} ended: {}", id, why));
+    try {
+      if (store_.read(ledger::find_worker, id)) {
+        chief_.settle_exit(id, WorkerRunStatus::interrupted, why);
+        chief_.runtime_finished(id);
+      } else {
+        chief_.transition(id, DelegationStatus::failed, why);
+      }
+      return tell(id);
+    } catch (const Failure&) {
+      // It still can't.
+    }
+  }
 }
 
 ChiefRuns::LiveWork ChiefRuns::find_live(const std::string& id) const {
@@ -132,9 +156,9 @@ void ChiefRuns::tell(const std::string& id) {
   }
 }
 
-std::vector<WorkerSummaryView> ChiefRuns::list() {
+std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
   std::vector<WorkerSummaryView> views;
-  for (const WorkerRunRecord& run : store_.read(ledger::list_workers, true)) {
+  for (const WorkerRunRecord& run : store_.read(ledger::list_workers, finished)) {
     const LiveWork live = find_live(run.id);
     views.push_back(view_of(run, live ? filled(*live->session_id.lock()) : std::nullopt));
   }
@@ -216,7 +240,10 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
 void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
   const CancelShield shield;
   for (const std::string& id : ids) {
-    if (const LiveWork live = find_live(id)) live->stopped = true;
+    if (const LiveWork live = find_live(id)) {
+      live->stopped = true;
+      live->token.cancel();
+    }
   }
   for (const std::string& id : ids) {
     try {

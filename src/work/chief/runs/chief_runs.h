@@ -26,7 +26,7 @@ class ChiefRuns : public OtherWorkers {
             SessionStore& sessions, TurnQueue& queue, BackgroundJobs& jobs, const EventBus& events);
   ~ChiefRuns() override { close(); }
 
-  std::vector<WorkerSummaryView> list() override;
+  std::vector<WorkerSummaryView> list(bool finished) override;
   std::optional<WorkerReadView> read(const std::string& id) override;
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
                                         const std::string& mode) override;
@@ -58,6 +58,7 @@ class ChiefRuns : public OtherWorkers {
 
   template <class Work>
   void start(const std::string& id, const char* turn, Work work);
+  void give_up(const std::string& id, const std::string& why);
   LiveWork find_live(const std::string& id) const;
   // False when nothing worked here.
   bool end_live(const std::string& id);

@@ -171,7 +171,8 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& resu
   try {
     chief_.record_handoff(std::move(handoff), lead ? filled(lead->root_path) : std::nullopt);
   } catch (const std::exception& failure) {
-    chief_.settle_exit(run.id, WorkerRunStatus::failed,
+    // What has been done stays, and somebody can go on there.
+    chief_.settle_exit(run.id, WorkerRunStatus::interrupted,
                        std::string("Handoff settlement failed: ") + failure.what());
   }
 }

@@ -1,6 +1,7 @@
 #include "work/chief/runs/turn_watch.h"
 
 #include "base/async/task.h"
+#include "base/log/log.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -59,6 +60,14 @@ TurnResult run_watched(const FindConversation& find, const EventBus& events,
   const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
   auto heard = events.subscribe();  // from before the turn, so that none is missed
   auto running = spawn([&] { return run_unattended(find, session_id, std::move(prompt)); });
+  // The work goes on, also when it can't be noted for a while.
+  const auto attempt = [](const auto& work) {
+    try {
+      work();
+    } catch (const Failure& failure) {
+      log_warning("chief", std::string("Can't look after a turn: ") + failure.what());
+    }
+  };
   DelegationProgress progress;
   bool has_spoken = false;
   for (Deadline tell = kNever, tick = after(kTick);;) {
@@ -80,11 +89,13 @@ TurnResult run_watched(const FindConversation& find, const EventBus& events,
       continue;
     }
     if (Clock::now() >= tell) {
-      listener.active(progress);
+      attempt([&] { listener.active(progress); });
       tell = kNever;
     }
     if (Clock::now() >= tick) {
-      if (!listener.may_go_on()) running.cancel();
+      attempt([&] {
+        if (!listener.may_go_on()) running.cancel();
+      });
       tick = after(kTick);
     }
   }
@@ -94,7 +105,7 @@ TurnResult run_watched(const FindConversation& find, const EventBus& events,
   } catch (const TaskCancelled&) {
     return {TurnResult::End::cancelled, {}};
   }
-  listener.active(progress);
+  attempt([&] { listener.active(progress); });
   if (!has_spoken && result.end == TurnResult::End::completed) listener.said(result.text);
   return result;
 }

@@ -191,6 +191,32 @@ TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
   expect_tidy();
 }
 
+TEST_F(ChiefTest, StopsWorkersWithoutATrace) {
+  const auto let_it_hang = [&](const char* task) {
+    model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), task);
+    model.reply(stall(), task);
+    const Json run = start_worker(task);
+    while (model.request().bytes.find("half") == std::string::npos) {
+    }
+    return run;
+  };
+  const Json one = let_it_hang("Take your time");
+  const Json steered =
+      daemon->result("brask_worker_send", {{"workerId", one["id"]}, {"content", "Hurry"}});
+  EXPECT_EQ(steered["status"], "working") << write_json(steered);
+  EXPECT_THAT(*daemon->result("brask_worker_read", {{"workerId", one["id"]}})["transcript"].text(),
+              HasSubstr("[steer] Hurry"));
+  EXPECT_EQ(daemon->result("brask_worker_stop", {{"workerId", one["id"]}}), true);
+  expect_tidy();
+
+  const Json two = let_it_hang("Take even longer");
+  const Json cancelled = chief("cancel_mission", {{"missionId", two["missionId"]}});
+  EXPECT_EQ(cancelled["cancelledWorkerIds"], JsonArray{two["id"]});
+  expect_tidy();
+  EXPECT_EQ(read_file(project / "notes"), "mine\n");
+  EXPECT_EQ(*chief("list_workers").array(), JsonArray());
+}
+
 // Whatever the moment, nothing is merged twice or without the user, and nothing is lost or left
 // over.
 TEST_F(ChiefTest, SurvivesEveryDeath) {

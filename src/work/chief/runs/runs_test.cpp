@@ -1,0 +1,88 @@
+#include <gmock/gmock.h>
+
+#include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
+#include "work/chief/runs/assistants.h"
+#include "work/chief/runs/chief_delivery.h"
+#include "work/chief/runs/chief_runs.h"
+#include "workspaces/catalog/assistants.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+using testing::SizeIs;
+
+struct TestAssistants {
+  TemporaryDirectory directory;
+  const StorageRoots roots = StorageRoots::from_user_root(directory.path());
+  WorkspaceStore workspaces{roots};
+  SessionStore sessions{workspaces};
+  const WorkspaceInfoDto ann = create_assistant_workspace(workspaces, {.name = "Ann"}, "en-US");
+};
+
+TEST(DelegationSession, IsTheOneOnTheSubjectWhenTheUserWantsThat) {
+  TestAssistants test;
+  const SessionScope scope{.workspace_id = test.ann.id, .workspace_path = test.ann.root_path};
+  const EventBus events(32);
+  for (const char* title : {"Login page", "Taxes"}) {
+    test.sessions.create_session(
+        scope, {.session_id = std::string("s-") + title[0], .session_name = title}, events);
+  }
+  const auto choose = [&](std::optional<SessionReusePolicy> policy, const char* title,
+                          std::optional<std::string> target = {}) {
+    return choose_delegation_session(
+               test.sessions, scope, {.delegation_id = "d", .title = title},
+               {.wish = {.target_session_id = target, .session_policy = policy}})
+        .id;
+  };
+  using enum SessionReusePolicy;
+  EXPECT_EQ(choose(automatic, "Mend the login page"), "s-L");
+  EXPECT_EQ(choose(automatic, "Paint the fence"), "brask-delegation-d");
+  EXPECT_EQ(choose({}, "Mend the login page"), "brask-delegation-d");
+  EXPECT_EQ(choose({}, "Mend the login page", "s-T"), "s-T");
+  EXPECT_EQ(choose(fresh, "Mend the login page", "s-T"), "brask-delegation-d");
+  EXPECT_THAT(failure_of([&] { choose(reuse, "Paint the fence"); }),
+              HasSubstr("No active reusable session found"));
+
+  const auto listed =
+      list_assistant_sessions(test.sessions, {.assistant_id = " Ann ", .query = "TAX", .limit = 0});
+  ASSERT_THAT(listed.sessions, SizeIs(1));
+  EXPECT_EQ(listed.sessions[0].session_id, "s-T");
+}
+
+TEST(Assistants, AreKnownByTheirNamesAndOnce) {
+  TestAssistants test;
+  const std::string id = test.ann.assistant_id.value();
+  EXPECT_EQ(resolve_assistant(test.workspaces, " Ann ", false), id);
+  EXPECT_EQ(resolve_assistant(test.workspaces, "CHIEF", true), kChiefId);
+  EXPECT_EQ(resolve_assistant(test.workspaces, " bob ", true), "bob");
+  EXPECT_EQ(failure_of([&] { resolve_assistant(test.workspaces, "CHIEF", false); }),
+            "Unknown target assistant 'CHIEF': no matching assistant workspace found");
+
+  WorkspaceCatalog catalog = *test.workspaces.catalog_snapshot();
+  auto twin = test.ann, chief = test.ann;
+  twin.id = "twin";
+  twin.status = "Inactive";
+  chief.id = "chief";
+  chief.assistant_id = "boss";
+  chief.tags = {"Brask-Chief"};
+  catalog.workspaces[twin.id] = twin;
+  catalog.workspaces[chief.id] = chief;
+  const auto known = known_assistants(catalog);
+  ASSERT_THAT(known, SizeIs(1));
+  EXPECT_EQ(known[0].root, test.ann.root_path);
+  EXPECT_EQ(known[0].engine, "Standard");
+}
+
+TEST(Delivery, TellsOfFailuresAndKeepsLongReportsShort) {
+  std::vector<DelegationRecord> results(3);
+  results[1].status = DelegationStatus::failed;
+  results[2].last_report = std::string(2000, 'x');
+  const auto prompt = delivery_prompt({.target = {"s", "w"}, .results = results}, results[0]);
+  EXPECT_EQ(prompt.composer_draft.value()["value"], "「协作异常」工作流（3 项任务）");
+  EXPECT_THAT(prompt.content, HasSubstr("\"" + std::string(1600, 'x') + "\""));
+}
+
+}  // namespace
+}  // namespace brask

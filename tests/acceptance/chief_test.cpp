@@ -191,6 +191,25 @@ TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
   expect_tidy();
 }
 
+TEST_F(ChiefTest, HasWorkersOfOtherPrograms) {
+  daemon->result("set_config", {{"path", "acp_clients"},
+                                {"value",
+                                 {{"stub",
+                                   {{"command", "python3"},
+                                    {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions",
+                                                       files.path().string()}}}}}}});
+  chief("dispatch_mission", {{"leadAssistantId", "anna"},
+                             {"title", "Change the notes"},
+                             {"summary", "So:\nrun echo theirs > notes\nsay Done"},
+                             {"workspacePath", project.path().string()},
+                             {"templateIds", JsonArray{"coder"}}});
+  const Json failed = approvals("escalation", 1)[0];
+  chief("resume_worker", {{"workerId", failed["workerId"]}, {"overrideEngine", "acp:stub"}});
+  EXPECT_EQ(resolve(approvals("merge_worktree", 1), "approve")["approvedCount"], 1);
+  EXPECT_EQ(read_file(project / "notes"), "theirs\n");
+  expect_tidy();
+}
+
 TEST_F(ChiefTest, StopsWorkersWithoutATrace) {
   const auto let_it_hang = [&](const char* task) {
     model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), task);

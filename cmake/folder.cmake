@@ -5,7 +5,7 @@
 # (together NAME_benchmark, built without a sanitizer only). New files are
 # picked up by themselves.
 #
-# A .js, .css, .json or .md beside the code is compiled into the program: page.js becomes the
+# A .html, .js, .css, .json or .md beside the code is compiled into the program: page.js becomes the
 # std::string_view page_js of the header "FOLDER/page.js.h".
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
@@ -33,7 +33,7 @@ function(folder name)
   file(GLOB benchmarks CONFIGURE_DEPENDS *_benchmark.cpp)
   list(FILTER sources EXCLUDE REGEX "(_test|_benchmark|/main)\\.cpp$")
 
-  file(GLOB texts CONFIGURE_DEPENDS *.js *.css *.json *.md)
+  file(GLOB texts CONFIGURE_DEPENDS *.html *.js *.css *.json *.md)
   foreach(text ${texts})
     embed(${text} header)
     list(APPEND sources ${header})

@@ -1,7 +1,11 @@
 #include "daemon/sparks.h"
 
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "settings/workspace_directories.h"
+#include "sparks/bridges/spark_changes.h"
 #include "sparks/bridges/spark_tools.h"
+#include "sparks/built_ins/built_ins.h"
 #include "sparks/commands/bridge_commands.h"
 #include "sparks/commands/slide_page.h"
 #include "sparks/commands/spark_commands.h"
@@ -17,9 +21,23 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
       surfaces(store, services.events),
       ai(store, services.config, services.models, services.events),
       agents(store, services.roots.user_data_dir / "spark-agent-sessions", services.config,
-             services.models, services.events) {
+             services.models, services.events),
+      events(services.events) {
   services.session_parts.extensions.push_back(
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
+}
+
+// What may take its time once the daemon runs.
+void SparkServices::prepare() const {
+  bundles.tidy();
+  for (const BuiltInSpark& built_in : built_in_sparks()) {
+    const std::string id(built_in.id);
+    try {
+      if (install_built_in(store, built_in)) tell_spark_changed(events, id, "installed", {});
+    } catch (const std::exception& error) {
+      log_warning("sparks", fill_in("{} can't be installed: {}", id, error.what()));
+    }
+  }
 }
 
 void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
@@ -44,8 +62,10 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   lifecycle.start.push_back({"The bus of Sparks", [this] {
                                bus.start();
                                schedules.start();
+                               preparing = spawn([this] { prepare(); });
                              }});
   lifecycle.stop.push_back({"The bus of Sparks", [this] {
+                              preparing = {};
                               surfaces.mark_ready(false);
                               schedules.stop();
                               bus.stop();

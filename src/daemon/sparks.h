@@ -1,6 +1,7 @@
 // SparkServices: mini apps that agents make and people use.
 #pragma once
 
+#include "base/async/task.h"
 #include "base/rpc/router.h"
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
@@ -32,6 +33,11 @@ struct SparkServices {
   SparkAi ai;
   SparkAgentRuns agents;
   OpenSparkWindow window;  // picture in picture
+  const EventBus events;
+  Task<> preparing;
+
+ private:
+  void prepare() const;
 };
 
 }  // namespace brask

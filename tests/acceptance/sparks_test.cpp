@@ -102,9 +102,13 @@ TEST_F(SparksTest, ASparkHasItsOwnDataUntilItGoes) {
   EXPECT_EQ(result("brask_spark_db_query", sql("SELECT a FROM t"))["rows"].array()->size(), 2);
   EXPECT_THAT(fault("brask_spark_db_query", {{"sparkId", taken["id"]}, {"sql", "SELECT 1"}}),
               HasSubstr("does not declare required permission `db`"));
-  EXPECT_EQ(result("brask_spark_list", {}).array()->size(), 2);
+  const auto is_listed = [&] {
+    return write_json(result("brask_spark_list", {})).find("\"id\":\"counter\"") !=
+           std::string::npos;
+  };
+  EXPECT_TRUE(is_listed());
   result("brask_spark_delete", {{"sparkId", "counter"}});
-  EXPECT_EQ(result("brask_spark_list", {}).array()->size(), 1);
+  EXPECT_FALSE(is_listed());
   EXPECT_NE(fault("brask_spark_get", {{"id", "counter"}}), "");
 }
 

@@ -19,8 +19,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kMarker = ".builtin-manifest.json";  // on all that we brought along
-
 std::string pretty(const Json& value) { return write_json_pretty(value) + "\n"; }
 
 fs::path real_path(const fs::path& root) {
@@ -70,7 +68,7 @@ std::vector<Json> packages_in(const Json& package_file) {
 }
 
 void mark_as_customized(const fs::path& directory, const std::string& id) {
-  const auto marker = read_spark_file(directory, kMarker);
+  const auto marker = read_spark_file(directory, kBuiltInMarker);
   auto state = load_customization(directory);
   if (!marker || (state && state->local_override)) return;
   if (!state) {

@@ -14,6 +14,9 @@
 
 namespace brask {
 
+// The file that says which of ours a Spark is. Those of others have none.
+inline constexpr std::string_view kBuiltInMarker = ".builtin-manifest.json";
+
 struct InstalledSpark {
   std::string id;  // the name of its directory
   std::filesystem::path directory;

@@ -1,0 +1,82 @@
+#include "sparks/built_ins/built_ins.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "sparks/store/customization.h"
+
+namespace brask {
+namespace {
+
+struct BuiltInsTest : testing::Test {
+  const TemporaryDirectory files;
+  const SparkStore store{files.path()};
+  BuiltInSpark notes = built_in_sparks()[4];
+  const std::string id{notes.id};
+  const std::filesystem::path directory = store.directory(id);
+};
+
+TEST_F(BuiltInsTest, ChangeNoFileWhenTheyAreThere) {
+  const auto written = [&] {
+    std::map<std::string, std::filesystem::file_time_type> all;
+    for (const auto& it : std::filesystem::recursive_directory_iterator(files.path())) {
+      all[it.path()] = it.last_write_time();
+    }
+    return all;
+  };
+  for (const BuiltInSpark& it : built_in_sparks()) EXPECT_TRUE(install_built_in(store, it));
+  EXPECT_EQ(store.installed().size(), 6u);
+  const auto before = written();
+  for (const BuiltInSpark& it : built_in_sparks()) EXPECT_FALSE(install_built_in(store, it));
+  EXPECT_EQ(written(), before);
+}
+
+TEST_F(BuiltInsTest, AnUpdateKeepsWhatTheUserCallsIt) {
+  install_built_in(store, notes);
+  SparkRecord spark = store.load(id);
+  spark.display_name = "My notes";
+  spark.created_at = 7;
+  store.save(spark, false);
+  notes.html = "<p>new</p>";
+  EXPECT_TRUE(install_built_in(store, notes));
+  spark = store.load(id);
+  EXPECT_EQ(spark.display_name, "My notes");
+  EXPECT_EQ(spark.created_at, 7);
+  EXPECT_EQ(spark.source.html, notes.html);
+}
+
+TEST_F(BuiltInsTest, WhatTheUserHasChangedIsHis) {
+  install_built_in(store, notes);
+  SparkRecord spark = store.load(id);
+  spark.source.html = "<p>mine</p>";
+  store.save(spark);
+  notes.html = "<p>new</p>";
+  EXPECT_FALSE(install_built_in(store, notes));
+  EXPECT_EQ(store.load(id).source.html, "<p>mine</p>");
+  SparkCustomization state = *load_customization(directory);
+  ASSERT_TRUE(state.available_builtin_update);
+
+  const std::string hash = state.available_builtin_update->source_hash;
+  state.declined_builtin_updates.push_back({.source_hash = hash});
+  save_customization(directory, state);
+  std::filesystem::remove(directory / ".builtin-manifest.json");
+  EXPECT_FALSE(install_built_in(store, notes));
+  EXPECT_FALSE(load_customization(directory)->available_builtin_update);
+}
+
+TEST_F(BuiltInsTest, WhatNobodyCanReadIsLeftAlone) {
+  for (const char* file : {".customization.json", "spark.json"}) {
+    install_built_in(store, notes);
+    std::filesystem::remove(directory / ".builtin-manifest.json");
+    replace_file(directory / file, "{ half");
+    EXPECT_THROW(install_built_in(store, notes), Failure);
+    EXPECT_EQ(read_file(directory / file), "{ half");
+    EXPECT_FALSE(std::filesystem::exists(directory / ".builtin-manifest.json"));
+    std::filesystem::remove_all(directory);
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,103 @@
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/time/wall_clock.h"
+#include "sparks/built_ins/built_ins.h"
+#include "sparks/page/compile_page.h"
+#include "sparks/store/customization.h"
+#include "sparks/store/spark_files.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string hash_of(const BuiltInSpark& built_in) {
+  Sha256 hash;
+  for (const auto& [name, text] : std::initializer_list<std::pair<std::string, std::string_view>>{
+           {"meta.json", built_in.metadata},
+           {"index.html", built_in.html},
+           {"style.css", built_in.css},
+           {"ui.js", built_in.ui_js},
+           {"worker.js", built_in.worker_js},
+           {"esm_dependencies.json", "[]"}}) {
+    std::string size;
+    for (std::size_t rest = text.size(), i = 0; i < 8; ++i, rest >>= 8) {
+      size += static_cast<char>(rest & 0xff);
+    }
+    hash.add(name + '\0' + size + '\0');
+    hash.add(text);
+  }
+  return "sha256:" + to_hex(hash.digest());
+}
+
+bool is_installed(const fs::path& directory, const BuiltInSpark& built_in,
+                  const std::string& hash) {
+  const auto text = read_spark_file(directory, kBuiltInMarker);
+  if (!text) return false;
+  try {
+    const Json marker = parse_json(*text);
+    return marker["version"].natural().value_or(0) >= built_in.version && marker["hash"] == hash;
+  } catch (const JsonError& error) {
+    log_warning("sparks", fill_in("{} says nothing: {}", (directory / kBuiltInMarker).string(),
+                                  error.what()));
+    return false;
+  }
+}
+
+void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const std::string& hash,
+                  SparkCustomization state) {
+  const SparkRecord spark = store.load(std::string(built_in.id));
+  const bool is_declined = state.has_declined(hash, spark.version, spark.updated_at);
+  if (is_declined && !state.available_builtin_update) return;
+  state.available_builtin_update.reset();
+  if (!is_declined) {
+    state.updated_at = unix_milliseconds();
+    state.available_builtin_update = {built_in.version, hash, state.updated_at};
+  }
+  save_customization(store.directory(built_in.id), state);
+}
+
+void install(const SparkStore& store, const BuiltInSpark& built_in) {
+  const fs::path directory = store.directory(built_in.id);
+  SparkRecord spark = parse_record<SparkRecord>(built_in.metadata);
+  spark.source = {.html = std::string(built_in.html),
+                  .css = std::string(built_in.css),
+                  .ui_js = built_in.ui_js,
+                  .worker_js = std::string(built_in.worker_js)};
+  --spark.version;
+  begin_next_version(spark, nullptr, false);
+  spark.created_at = spark.updated_at;
+  const bool was_there = inspect_spark_entry(directory, "spark.json") != SparkEntry::missing ||
+                         inspect_spark_entry(directory, "meta.json") != SparkEntry::missing;
+  if (was_there) {
+    const SparkRecord former = store.load(spark.id);
+    spark.created_at = former.created_at;
+    spark.display_name = former.display_name;
+  }
+  spark.compiled_html = compile_spark_page(spark, directory);
+  store.save(spark, false);
+}
+
+}  // namespace
+
+bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in) {
+  const auto turn = store.lock(std::string(built_in.id));
+  const fs::path directory = store.directory(built_in.id);
+  const std::string hash = hash_of(built_in);
+  if (is_installed(directory, built_in, hash)) return false;
+  const auto state = load_customization(directory);
+  const bool is_users = state && state->local_override;
+  if (is_users) {
+    offer_update(store, built_in, hash, *state);
+  } else {
+    install(store, built_in);
+  }
+  write_spark_file(directory, kBuiltInMarker,
+                   write_json_pretty({{"version", built_in.version}, {"hash", hash}}));
+  return !is_users;
+}
+
+}  // namespace brask

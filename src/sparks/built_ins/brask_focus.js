@@ -59,4 +59,5 @@ async function load() {
 }
 app.onActivate(load);
 await load();
+byId('toggle').disabled = false;
 setInterval(tick, 1000);

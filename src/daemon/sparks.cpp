@@ -3,7 +3,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "settings/workspace_directories.h"
-#include "sparks/bridges/spark_changes.h"
 #include "sparks/bridges/spark_tools.h"
 #include "sparks/built_ins/built_ins.h"
 #include "sparks/commands/bridge_commands.h"
@@ -21,8 +20,7 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
       surfaces(store, services.events),
       ai(store, services.config, services.models, services.events),
       agents(store, services.roots.user_data_dir / "spark-agent-sessions", services.config,
-             services.models, services.events),
-      events(services.events) {
+             services.models, services.events) {
   services.session_parts.extensions.push_back(
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
 }
@@ -33,7 +31,7 @@ void SparkServices::prepare() const {
   for (const BuiltInSpark& built_in : built_in_sparks()) {
     const std::string id(built_in.id);
     try {
-      if (install_built_in(store, built_in)) tell_spark_changed(events, id, "installed", {});
+      if (install_built_in(store, built_in)) log(LogLevel::info, "sparks", id + " is installed");
     } catch (const std::exception& error) {
       log_warning("sparks", fill_in("{} can't be installed: {}", id, error.what()));
     }

@@ -33,7 +33,6 @@ struct SparkServices {
   SparkAi ai;
   SparkAgentRuns agents;
   OpenSparkWindow window;  // picture in picture
-  const EventBus events;
   Task<> preparing;
 
  private:

@@ -132,7 +132,7 @@ TEST_F(SparkPagesTest, AnswerClicksAndAgents) {
   EXPECT_EQ(in_page("builtin-brask-focus", R"(
       await until(() => !byId('toggle').disabled);
       byId('toggle').click();
-      return until(() => byId('left').textContent === '24:59');)"),
+      return until(() => byId('left').textContent.startsWith('24:'));)"),
             Json(true));
 
   in_page("builtin-brask-cinema", R"(

@@ -191,6 +191,27 @@ TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
   expect_tidy();
 }
 
+TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  model.reply(stall(), "Make tea");
+  const Json mission =
+      chief("dispatch_mission",
+            {{"callerTier", "chief"}, {"leadAssistantId", "Anna"}, {"title", "Make tea"}});
+  const Json id = mission["delegation"]["delegationId"];
+  model.request();
+  start();
+  const auto now = [&] { return (*chief("overview")["delegations"].array()).at(0); };
+  while (now()["status"] != "interrupted") sleep_for(std::chrono::milliseconds(20));
+  const Json before = now();
+  model.reply(text({"It's ready"}), "Make tea");
+  chief("resume_worker", {{"workerId", id}});
+  while (now()["status"] != "completed") sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(now()["sessionId"], before["sessionId"]);
+  EXPECT_EQ(now()["lastReport"], "It's ready");
+  EXPECT_EQ((*chief("list_missions", {{"includeTerminal", true}}).array()).at(0)["status"],
+            "completed");
+}
+
 TEST_F(ChiefTest, HasWorkersOfOtherPrograms) {
   daemon->result("set_config", {{"path", "acp_clients"},
                                 {"value",

@@ -83,6 +83,13 @@ Json reconcile_startup(const ChiefDesk& desk, const Call&) {
   return {{"interruptedWorkers", to_json(interrupted)}};
 }
 
+Json resume(const ChiefDesk& desk, const Call& call) {
+  const auto request = call.read<ResumeWorkerRequest>();
+  return request.worker_id.starts_with("dlg_")
+             ? desk.tell(desk.chief.resume_delegation(request.worker_id))
+             : desk.tell(desk.chief.resume(request));
+}
+
 Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read<DismissAlertRequest>();
   SuperAgentStore& store = desk.chief.store();
@@ -156,10 +163,7 @@ constexpr struct {
      }},
     {"resolve_approvals", resolve_approvals},
     {"reconcile_startup", reconcile_startup},
-    {"resume_worker",
-     [](const ChiefDesk& desk, const Call& call) {
-       return desk.tell(desk.chief.resume(call.read<ResumeWorkerRequest>()));
-     }},
+    {"resume_worker", resume},
     {"run_patrol",
      [](const ChiefDesk& desk, const Call&) {
        return Json{{"surfacedAlerts", to_json(desk.patrol().alerts)}};

@@ -59,6 +59,12 @@ std::vector<std::string> SuperAgentCoordinator::settle_turn(const std::string& i
   return {};
 }
 
+DelegationRecord SuperAgentCoordinator::resume_delegation(const std::string& id) {
+  store_.change(ledger::resume_delegation, id);
+  schedule();
+  return store_.read(ledger::find_delegation, id).value();
+}
+
 std::vector<DelegationRecord> SuperAgentCoordinator::settle_waiting(
     const std::string& session, const std::optional<std::string>& cancelled) {
   std::vector<DelegationRecord> settled;

@@ -41,6 +41,8 @@ class SuperAgentCoordinator {
   // Starts all that may begin. Never fails. Nothing begins before reconcile() has been there once:
   // the places of the dead would still be taken.
   void schedule();
+  // Begins nothing any more: this process ends, and others have it all.
+  void rest() { reconciled_ = false; }
   // Finds out what other processes were working on when they died. Gives the runs that can be
   // resumed, and tells the user of them.
   std::vector<WorkerRunRecord> reconcile();
@@ -69,6 +71,9 @@ class SuperAgentCoordinator {
   // `cancelled` is the job that it will never hear of. Gives what has changed.
   std::vector<DelegationRecord> settle_waiting(const std::string& session,
                                                const std::optional<std::string>& cancelled);
+
+  // What a dead process has left goes on in the same session.
+  DelegationRecord resume_delegation(const std::string& id);
 
   // --- runs of workers
   // False when the run isn't to begin any more.

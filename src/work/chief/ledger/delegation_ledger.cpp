@@ -147,6 +147,23 @@ bool defer_delegation_to_waiting(Database& database, const std::string& id,
   return true;
 }
 
+void resume_delegation(Database& database, const std::string& id) {
+  const std::string now = ledger_time();
+  Query changed(
+      database,
+      "UPDATE delegations SET status = 'queued', updated_at = ?, mandate_json = CASE WHEN "
+      "session_id IS NULL THEN mandate_json ELSE json_set(json_remove(mandate_json, "
+      "'$.sessionPolicy'), '$.targetSessionId', session_id) END, session_id = NULL, "
+      "turn_id = NULL WHERE delegation_id = ? AND status = "
+      "'interrupted' AND EXISTS (SELECT 1 FROM missions AS m WHERE m.id = mission_id AND "
+      "m.status != 'cancelled') RETURNING mission_id",
+      now, id);
+  std::string mission;
+  while (changed.next()) mission = changed.text(0);
+  if (mission.empty()) throw Failure(fill_in("Delegation {} isn't interrupted", id));
+  refresh_mission(database, mission);
+}
+
 std::optional<ActivityReceipt> record_delegation_activity(Database& database, const std::string& id,
                                                           const std::string& session_id,
                                                           const std::string& turn_id,

@@ -30,6 +30,10 @@ struct DelegationBinding {
 // Says in which session an assistant works. Once only; false otherwise.
 bool bind_delegation(Database& database, const std::string& id, const DelegationBinding& binding);
 
+// An interrupted one waits for its turn again, and goes on in the session that it had. Throws
+// Failure for any other.
+void resume_delegation(Database& database, const std::string& id);
+
 // False, and nothing changes, when the delegation is over or is in that state already. Only one
 // with a session can run, wait or be completed. Without a report the last one stays.
 bool transition_delegation(Database& database, const std::string& id, DelegationStatus status,

@@ -133,6 +133,7 @@ void ChiefRuns::wait_for_end(const std::string& id) const {
 
 void ChiefRuns::close() {
   const CancelShield shield;
+  chief_.rest();
   tasks_.close();
 }
 
@@ -195,8 +196,12 @@ std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const st
   const auto known = read(id);
   if (!known) return std::nullopt;
   const WorkerSummaryView& worker = known->worker;
-  if (equal_ignoring_case(mode, "resume") && worker.status == "interrupted" &&
-      id.starts_with("wrk_")) {
+  if (equal_ignoring_case(mode, "resume") && worker.status == "interrupted") {
+    if (id.starts_with("dlg_")) {
+      const DelegationRecord again = chief_.resume_delegation(id);
+      events_.emit(kUpdated, to_json(again));
+      return view_of(again);
+    }
     const WorkerRunRecord next = chief_.resume({.worker_id = id, .override_engine = {}});
     events_.emit(kUpdated, to_json(next));
     return view_of(next, worker.session_id);

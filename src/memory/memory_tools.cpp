@@ -66,41 +66,6 @@ std::string project_for_workspace(std::string_view scope) {
   return equal_ignoring_case(trim(scope), "workspace") ? "project" : std::string(scope);
 }
 
-// Other names that models give to an argument, and a whole call written as a text.
-void normalize(std::string_view tool, Json& arguments) {
-  if (const auto text = arguments.text(); text && trim(*text).starts_with('{')) {
-    try {
-      arguments = parse_json(trim(*text));
-    } catch (const JsonError&) {
-      return;  // refused below, like any text
-    }
-  }
-  JsonObject* given = arguments.object();
-  if (!given || tool == kForget) return;
-  const bool search = tool == kSearch;
-  constexpr std::array<std::string_view, 4> kText{"content", "body", "fact", "memory"};
-  constexpr std::array<std::string_view, 2> kLimit{"top_k", "topK"};
-  const auto rename = [&](const auto& others, std::string_view name) {
-    for (const std::string_view other : others) {
-      const Json* value = given->find(other);
-      if (!value) continue;
-      if (!given->find(name)) given->set(name, Json(*value));
-      given->erase(other);
-    }
-  };
-  search ? rename(kLimit, "limit") : rename(kText, "text");
-
-  if (const auto scope = std::as_const(arguments)["scope"].text()) {
-    given->set("scope", project_for_workspace(*scope));
-  }
-  const JsonArray* scopes = search ? std::as_const(arguments)["scopes"].array() : nullptr;
-  if (scopes && scopes->size() == 1 && scopes->front().text() && !given->find("scope")) {
-    const std::string only = project_for_workspace(trim(*scopes->front().text()));
-    given->erase("scopes");
-    given->set("scope", only);
-  }
-}
-
 // Throws when a member isn't one of the tool's.
 void check_names(const Json& arguments, const Spec& spec) {
   const JsonObject* given = arguments.object();
@@ -232,10 +197,45 @@ class MemoryTool final : public KernelTool {
 
 }  // namespace
 
+// Other names that models give to an argument, and a whole call written as a text.
+void complete_memory_arguments(std::string_view tool, Json& arguments) {
+  if (const auto text = arguments.text(); text && trim(*text).starts_with('{')) {
+    try {
+      arguments = parse_json(trim(*text));
+    } catch (const JsonError&) {
+      return;  // refused below, like any text
+    }
+  }
+  JsonObject* given = arguments.object();
+  if (!given || tool == kForget) return;
+  const bool search = tool == kSearch;
+  constexpr std::array<std::string_view, 4> kText{"content", "body", "fact", "memory"};
+  constexpr std::array<std::string_view, 2> kLimit{"top_k", "topK"};
+  const auto rename = [&](const auto& others, std::string_view name) {
+    for (const std::string_view other : others) {
+      const Json* value = given->find(other);
+      if (!value) continue;
+      if (!given->find(name)) given->set(name, Json(*value));
+      given->erase(other);
+    }
+  };
+  search ? rename(kLimit, "limit") : rename(kText, "text");
+
+  if (const auto scope = std::as_const(arguments)["scope"].text()) {
+    given->set("scope", project_for_workspace(*scope));
+  }
+  const JsonArray* scopes = search ? std::as_const(arguments)["scopes"].array() : nullptr;
+  if (scopes && scopes->size() == 1 && scopes->front().text() && !given->find("scope")) {
+    const std::string only = project_for_workspace(trim(*scopes->front().text()));
+    given->erase("scopes");
+    given->set("scope", only);
+  }
+}
+
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments) {
   const auto spec = std::ranges::find(kSpecs, tool, &Spec::name);
   if (spec == kSpecs.end()) throw invalid_memory("unknown memory tool: " + std::string(tool));
-  normalize(tool, arguments);
+  complete_memory_arguments(tool, arguments);
   check_names(arguments, *spec);
   if (tool == kSearch) return to_json(memory.search(search_request(arguments)));
   if (tool == kForget) {

@@ -9,8 +9,12 @@
 
 namespace brask {
 
-// Runs one of them: "memory_search", "memory_remember" or "memory_forget". Models and other
-// agents write arguments in several ways; what can be understood is taken. Throws Failure.
+// Models and other agents write arguments in several ways. Brings those that can be understood into
+// the one form, for whoever checks them before the call.
+void complete_memory_arguments(std::string_view tool, Json& arguments);
+
+// Runs one of them: "memory_search", "memory_remember" or "memory_forget", however the arguments
+// are written. Throws Failure.
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments);
 
 // All three for agents of ours, as deferred tools. `memory` gives the memories of the session that

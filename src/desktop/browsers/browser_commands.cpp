@@ -14,34 +14,25 @@ constexpr MemberNames kProfileId = {"profileId", "profile_id"};
 
 std::string profile_of(const Call& call) { return call.filled_text("profileId", "profile_id"); }
 
-std::optional<std::string> text_in(const Call& call, MemberNames names) {
-  const auto text = deciding_text(call.params(), names);
+std::optional<std::string> text_in(const Json& params, MemberNames names) {
+  const auto text = deciding_text(params, names);
   return text ? std::optional(std::string(*text)) : std::nullopt;
 }
-
-std::optional<BrowserEngineKind> engine_of(const Call& call) {
-  return browser_engine_named(call.params()["engine"].text().value_or(""));
+std::optional<std::string> text_in(const Call& call, MemberNames names) {
+  return text_in(call.params(), names);
 }
 
-LaunchMode mode_of(const Call& call) {
-  const std::string mode = to_lower(trim(call.params()["mode"].text().value_or("")));
+std::optional<BrowserEngineKind> engine_of(const Json& params) {
+  return browser_engine_named(params["engine"].text().value_or(""));
+}
+std::optional<BrowserEngineKind> engine_of(const Call& call) { return engine_of(call.params()); }
+
+LaunchMode mode_of(const Json& params) {
+  const std::string mode = to_lower(trim(params["mode"].text().value_or("")));
   if (mode.empty() || mode == "cdp" || mode == "automation") return LaunchMode::cdp;
   if (mode == "login") return LaunchMode::login;
   throw Failure("Unsupported fingerprint browser launch mode '" + mode +
                 "'; expected 'cdp', 'automation', or 'login'");
-}
-
-Json launch(Call& call, FingerprintBrowsers& browsers) {
-  const Json& params = call.params();
-  BrowserLaunch wanted;
-  wanted.wish.mode = mode_of(call);
-  wanted.wish.headed = params["headed"].boolean().value_or(false);
-  wanted.wish.engine = engine_of(call);
-  wanted.connect_automation =
-      first_member(params, {"connectPellwick", "connect_pellwick"}).boolean();
-  wanted.profile_id = text_in(call, kProfileId);
-  wanted.url = text_in(call, {"url"});
-  return browsers.launch(wanted);
 }
 
 void change_settings(Call& call, FingerprintBrowsers& browsers) {
@@ -91,6 +82,18 @@ Json close_preview(Call& call, FingerprintBrowsers& browsers) {
 
 }  // namespace
 
+Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes) {
+  BrowserLaunch wanted;
+  wanted.wish.mode = mode_of(wishes);
+  wanted.wish.headed = wishes["headed"].boolean().value_or(false);
+  wanted.wish.engine = engine_of(wishes);
+  wanted.connect_automation =
+      first_member(wishes, {"connectPellwick", "connect_pellwick"}).boolean();
+  wanted.profile_id = text_in(wishes, kProfileId);
+  wanted.url = text_in(wishes, {"url"});
+  return browsers.launch(wanted);
+}
+
 void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
   const auto add = [&](std::string name, Json (*run)(Call&, FingerprintBrowsers&)) {
     router.add("fingerprint_browser_" + name,
@@ -125,7 +128,9 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
   add("upsert_profile", [](Call& call, FingerprintBrowsers& browsers) {
     return to_json(browsers.save_profile(call.read<BrowserProfileChange>()));
   });
-  add("launch_profile", launch);
+  add("launch_profile", [](Call& call, FingerprintBrowsers& browsers) {
+    return launch_browser(browsers, call.params());
+  });
   add("stop_profile", [](Call& call, FingerprintBrowsers& browsers) {
     return Json(browsers.stop(profile_of(call)));
   });

@@ -6,6 +6,10 @@
 
 namespace brask {
 
+// Starts a browser as an agent or the application asks for it: "profileId", "mode", "headed",
+// "url", "engine", "connectPellwick". Throws Failure.
+Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes);
+
 void add_browser_commands(Router& router, FingerprintBrowsers& browsers);
 
 }  // namespace brask

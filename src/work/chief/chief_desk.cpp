@@ -4,6 +4,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/records/chief_failure.h"
 #include "work/chief/runs/assistants.h"
 
 namespace brask {
@@ -51,7 +52,7 @@ BatchApprovalResult ChiefDesk::resolve(const std::vector<std::string>& approvals
 
 LaunchWorkflowDraftResult ChiefDesk::launch(const std::string& id) const {
   const auto draft = chief.store().read(ledger::find_workflow_draft, id);
-  if (!draft) throw Failure("Workflow draft not found: " + id);
+  if (!draft) throw ChiefFailure(ChiefFault::not_found, "Workflow draft not found: " + id);
   const WorkspaceStore& workspaces = sessions.workspaces();
   auto steps = draft->steps;
   for (WorkflowDraftStep& step : steps) {

@@ -27,6 +27,11 @@ class ItemLedger {
   explicit ItemLedger(std::filesystem::path database,
                       std::optional<std::filesystem::path> workspace = std::nullopt);
 
+  // The same list for those who are to see one directory alone.
+  ItemLedger within(std::filesystem::path workspace) const {
+    return ItemLedger(database_, std::move(workspace));
+  }
+
   // Where the files of comments are kept.
   std::filesystem::path attachments() const;
 

@@ -6,7 +6,6 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
-#include "work/jobs/job_calls.h"
 
 namespace brask {
 
@@ -25,18 +24,8 @@ const Json kText = {{"type", "string"}};
 const Json kFilledText = {{"type", "string"}, {"minLength", 1}};
 const Json kYesOrNo = {{"type", "boolean"}};
 
-struct Definition {
-  const char* name;
-  const char* description;
-  Json properties;
-  JsonArray required;
-  bool only_reads;
-  bool knows_session;  // it is the agent's own, if he names none
-  Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
-};
-
 const std::array kTools = {
-    Definition{
+    JobToolEntry{
         "job_start",
         "Start a detached host-managed background command bound to a Brask session so long builds, "
         "tests, or remote scripts run without blocking chat. On Windows, default `shell` (`auto` / "
@@ -58,7 +47,7 @@ const std::array kTools = {
         false,
         true,
         start_job},
-    Definition{
+    JobToolEntry{
         "job_status",
         "Read live status, exit code, log path, and recent output lines of a detached "
         "background job without interrupting it. Pass your own sessionId when re-reading a "
@@ -73,38 +62,33 @@ const std::array kTools = {
         [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
           return job_status(jobs, arguments);
         }},
-    Definition{"job_list",
-               "List detached background jobs for a session or workspace.",
-               {{"sessionId", kText}, {"includeDismissed", kYesOrNo}},
-               {},
-               true,
-               false,
-               [](BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
-                 return list_jobs(jobs, caller, arguments);
-               }},
-    Definition{"job_cancel",
-               "Terminate a running detached background job and its process tree. Only call when "
-               "the user explicitly asks to stop that job.",
-               {{"jobId", kFilledText}},
-               {"jobId"},
-               false,
-               false,
-               [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
-                 return cancel_job(jobs, arguments);
-               }}};
+    JobToolEntry{"job_list",
+                 "List detached background jobs for a session or workspace.",
+                 {{"sessionId", kText}, {"includeDismissed", kYesOrNo}},
+                 {},
+                 true,
+                 false,
+                 [](BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
+                   return list_jobs(jobs, caller, arguments);
+                 }},
+    JobToolEntry{"job_cancel",
+                 "Terminate a running detached background job and its process tree. Only call when "
+                 "the user explicitly asks to stop that job.",
+                 {{"jobId", kFilledText}},
+                 {"jobId"},
+                 false,
+                 false,
+                 [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
+                   return cancel_job(jobs, arguments);
+                 }}};
 
 class JobTool final : public KernelTool {
  public:
-  JobTool(BackgroundJobs& jobs, const Definition& definition) : jobs_(jobs), it_(definition) {}
+  JobTool(BackgroundJobs& jobs, const JobToolEntry& definition) : jobs_(jobs), it_(definition) {}
 
   std::string name() const override { return it_.name; }
   std::string description() const override { return it_.description; }
-  Json input_schema() const override {
-    return {{"type", "object"},
-            {"properties", it_.properties},
-            {"required", it_.required},
-            {"additionalProperties", false}};
-  }
+  Json input_schema() const override { return it_.input_schema(); }
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
 
@@ -125,11 +109,7 @@ class JobTool final : public KernelTool {
       throw ToolError(ToolError::Kind::failed, "Background jobs run on this machine only");
     }
     Json given = arguments.is_null() ? Json(JsonObject()) : arguments;
-    if (it_.knows_session && given.object() &&
-        !trimmed_text(first_member(given, {"sessionId", "session_id"}))) {
-      given.object()->erase("session_id");
-      given["sessionId"] = context.session_id;
-    }
+    it_.complete(given, context.session_id);
     try {
       Json answer = it_.run(jobs_, {*workspace, context.config.shell_environment_policy}, given);
       return {.text = write_json_pretty(answer), .structured = std::move(answer)};
@@ -140,7 +120,7 @@ class JobTool final : public KernelTool {
 
  private:
   BackgroundJobs& jobs_;
-  const Definition& it_;
+  const JobToolEntry& it_;
 };
 
 class JobToolsExtension final : public KernelExtension {
@@ -160,7 +140,7 @@ class JobToolsExtension final : public KernelExtension {
     if (!is_here_ || only_reads_ == turn.only_reads) return;
     only_reads_ = turn.only_reads;
     turn.tools.emplace();
-    for (const Definition& each : kTools) {
+    for (const JobToolEntry& each : kTools) {
       if (each.only_reads || !turn.only_reads) {
         turn.tools->push_back(std::make_shared<JobTool>(jobs_, each));
       }
@@ -174,6 +154,24 @@ class JobToolsExtension final : public KernelExtension {
 };
 
 }  // namespace
+
+Json JobToolEntry::input_schema() const {
+  return {{"type", "object"},
+          {"properties", properties},
+          {"required", required},
+          {"additionalProperties", false}};
+}
+
+void JobToolEntry::complete(Json& arguments, const std::string& session) const {
+  if (!knows_session || !arguments.object() ||
+      trimmed_text(first_member(arguments, {"sessionId", "session_id"}))) {
+    return;
+  }
+  arguments.object()->erase("session_id");
+  arguments["sessionId"] = session;
+}
+
+std::span<const JobToolEntry> job_tool_entries() { return kTools; }
 
 std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs) {
   return std::make_shared<JobToolsExtension>(jobs);

@@ -2,11 +2,28 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "agent/turn/kernel_extension.h"
-#include "work/jobs/background_jobs.h"
+#include "work/jobs/job_calls.h"
 
 namespace brask {
+
+// One of them, for whoever offers it to agents of other programs.
+struct JobToolEntry {
+  const char* name;
+  const char* description;
+  Json properties;  // of its arguments
+  JsonArray required;
+  bool only_reads;
+  bool knows_session;  // it is the agent's own, if he names none
+  Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
+
+  Json input_schema() const;
+  // Puts in the agent's session where he has named none.
+  void complete(Json& arguments, const std::string& session) const;
+};
+std::span<const JobToolEntry> job_tool_entries();
 
 // Gives a session these tools, and tells its agent when to use them. A mode that only reads can't
 // start or stop anything, and a session on another machine has none of them. The jobs have to

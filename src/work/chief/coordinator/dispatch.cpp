@@ -11,6 +11,7 @@
 #include "work/chief/ledger/overview_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/write_scope.h"
+#include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/records/tier_rules.h"
 
@@ -228,7 +229,7 @@ DispatchMissionResult SuperAgentCoordinator::dispatch(
   mission.depends_on_mission_ids = distinct_ids(request.depends_on_mission_ids);
   for (const std::string& id : mission.depends_on_mission_ids) {
     const auto upstream = store_.read(ledger::find_mission, id);
-    if (!upstream) throw Failure("Upstream mission not found: " + id);
+    if (!upstream) throw ChiefFailure(ChiefFault::not_found, "Upstream mission not found: " + id);
     if (upstream->status == MissionStatus::failed || upstream->status == MissionStatus::cancelled) {
       throw Failure(fill_in("Cannot depend on upstream mission {} in terminal state {}", id,
                             to_word(upstream->status)));
@@ -271,7 +272,8 @@ DispatchMissionResult SuperAgentCoordinator::dispatch(
 
 WorkerRunRecord SuperAgentCoordinator::reinforce(const ReinforceSquadRequest& request) {
   const auto mission = store_.read(ledger::find_mission, request.mission_id);
-  if (!mission) throw Failure("Mission not found: " + request.mission_id);
+  if (!mission)
+    throw ChiefFailure(ChiefFault::not_found, "Mission not found: " + request.mission_id);
   if (is_closed(mission->status)) {
     throw Failure("Cannot reinforce a terminal mission: " + mission->id);
   }

@@ -7,6 +7,7 @@
 
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "work/chief/records/chief_failure.h"
 #include "work/chief/records/tier_rules.h"
 
 namespace brask {
@@ -17,7 +18,8 @@ std::vector<WorkflowDraftStep> normalize_draft_steps(std::vector<WorkflowDraftSt
   for (WorkflowDraftStep& step : steps) {
     ++position;
     step.id = filled(step.id).value_or("step_" + std::to_string(position));
-    if (!ids.insert(step.id).second) throw Failure("Duplicate workflow draft step id: " + step.id);
+    if (!ids.insert(step.id).second)
+      throw ChiefFailure(ChiefFault::invalid, "Duplicate workflow draft step id: " + step.id);
     step.title = require_non_empty("step.title", step.title);
     step.lead_assistant_id = require_non_empty("step.leadAssistantId", step.lead_assistant_id);
     step.summary = trim(step.summary);
@@ -33,7 +35,9 @@ std::vector<WorkflowDraftStep> normalize_draft_steps(std::vector<WorkflowDraftSt
   for (const WorkflowDraftStep& step : steps) {
     for (const std::string& id : step.depends_on_step_ids) {
       if (ids.contains(id)) continue;
-      throw Failure(fill_in("Workflow draft step '{}' depends on unknown step '{}'", step.id, id));
+      throw ChiefFailure(
+          ChiefFault::invalid,
+          fill_in("Workflow draft step '{}' depends on unknown step '{}'", step.id, id));
     }
   }
   return steps;
@@ -57,7 +61,8 @@ std::vector<WorkflowDraftStep> sort_draft_steps(const std::vector<WorkflowDraftS
       if (--missing[next] == 0) ready.push_back(next);
     }
   }
-  if (sorted.size() < steps.size()) throw Failure("Workflow draft contains a dependency cycle");
+  if (sorted.size() < steps.size())
+    throw ChiefFailure(ChiefFault::invalid, "Workflow draft contains a dependency cycle");
   return sorted;
 }
 

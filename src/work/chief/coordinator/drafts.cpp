@@ -8,6 +8,7 @@
 #include "work/chief/coordinator/draft_steps.h"
 #include "work/chief/coordinator/super_agent_coordinator.h"
 #include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/records/tier_rules.h"
 
@@ -18,7 +19,8 @@ WorkflowDraftRecord SuperAgentCoordinator::upsert_draft(
   constexpr std::size_t kDigits = 12;
   WorkflowDraftRecord draft;
   draft.title = require_non_empty("title", request.title);
-  if (request.steps.empty()) throw Failure("Workflow draft requires at least one step");
+  if (request.steps.empty())
+    throw ChiefFailure(ChiefFault::invalid, "Workflow draft requires at least one step");
   draft.steps = normalize_draft_steps(request.steps);
   sort_draft_steps(draft.steps);
   const auto id = filled(request.id);
@@ -46,7 +48,7 @@ LaunchWorkflowDraftResult SuperAgentCoordinator::launch_draft(
   constexpr std::size_t kDigits = 10;
   const std::string id = require_non_empty("draftId", given_id);
   const auto draft = store_.read(ledger::find_workflow_draft, id);
-  if (!draft) throw Failure("Workflow draft not found: " + id);
+  if (!draft) throw ChiefFailure(ChiefFault::not_found, "Workflow draft not found: " + id);
   if (draft->status != WorkflowDraftStatus::draft) {
     throw Failure(fill_in("Workflow draft {} is already {}", id, to_word(draft->status)));
   }

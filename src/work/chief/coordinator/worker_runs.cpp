@@ -10,6 +10,7 @@
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/records/tier_rules.h"
 #include "work/workers/terminal_provider_error.h"
@@ -20,7 +21,7 @@ namespace {
 
 WorkerRunRecord needed(SuperAgentStore& store, const std::string& id) {
   auto run = store.read(ledger::find_worker, id);
-  if (!run) throw Failure("Worker not found: " + id);
+  if (!run) throw ChiefFailure(ChiefFault::not_found, "Worker not found: " + id);
   return *std::move(run);
 }
 
@@ -83,7 +84,7 @@ ApprovalItem SuperAgentCoordinator::record_handoff(
         fill_in("Worker {} cannot deliver a handoff in state {}", run.id, to_word(run.status)));
   }
   if (!store_.read(ledger::find_mission, run.mission_id)) {
-    throw Failure("Mission not found: " + run.mission_id);
+    throw ChiefFailure(ChiefFault::not_found, "Mission not found: " + run.mission_id);
   }
   handoff.mission_id = run.mission_id;
   handoff.lead_assistant_id = run.lead_assistant_id;

@@ -6,6 +6,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/ledger/mission_state.h"
+#include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
 
 namespace brask::ledger {
@@ -143,7 +144,8 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
                       mission_id, worker_id)) {
     throw Failure("Cannot cancel while an approval is applying or needs manual review");
   }
-  if (!find_mission(database, mission_id)) throw Failure("Mission not found: " + mission_id);
+  if (!find_mission(database, mission_id))
+    throw ChiefFailure(ChiefFault::not_found, "Mission not found: " + mission_id);
   const std::string now = ledger_time();
   const auto given = filled(reason);
   if (!worker_id) {

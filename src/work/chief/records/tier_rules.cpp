@@ -3,6 +3,7 @@
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "work/chief/records/chief_failure.h"
 
 namespace brask {
 
@@ -15,7 +16,8 @@ constexpr std::string_view kDeferred =
 
 void validate_delegation_edge(AgentTier from, AgentTier to) {
   if (from == AgentTier::worker) {
-    throw Failure(
+    throw ChiefFailure(
+        ChiefFault::forbidden,
         "L0 stateless workers are leaf executors and cannot delegate or spawn child agents");
   }
   if (to == AgentTier::chief) throw Failure("Cannot delegate upward to the L2 Chief");
@@ -25,7 +27,8 @@ void validate_delegation_edge(AgentTier from, AgentTier to) {
         "directly");
   }
   if (from == AgentTier::assistant && to == AgentTier::assistant) {
-    throw Failure(
+    throw ChiefFailure(
+        ChiefFault::forbidden,
         "Direct L1-to-L1 delegation is forbidden; record a cross-assistant suggestion for the "
         "Chief instead");
   }
@@ -57,7 +60,7 @@ std::optional<std::string> first_engine_candidate(
 }
 
 std::string require_non_empty(std::string_view name, const std::string& text) {
-  if (is_blank(text)) throw Failure(std::string(name) + " is required");
+  if (is_blank(text)) throw ChiefFailure(ChiefFault::invalid, std::string(name) + " is required");
   return std::string(trim(text));
 }
 

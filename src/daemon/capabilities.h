@@ -11,6 +11,7 @@
 #include "daemon/phones.h"
 #include "daemon/rooms.h"
 #include "daemon/sparks.h"
+#include "daemon/tool_server.h"
 
 namespace brask {
 
@@ -22,6 +23,7 @@ struct Capabilities {
         desktop(services),
         devices(services),
         sparks(services, work.items),
+        tool_server(services, work, chief, desktop, sparks, external_agents),
         rooms(services),
         phones(services) {}
 
@@ -35,6 +37,7 @@ struct Capabilities {
     sparks.connect(router, lifecycle);
     rooms.connect(router, lifecycle);
     phones.connect(router, lifecycle);
+    tool_server.connect(router, lifecycle);
   }
 
   ExternalAgentServices external_agents;
@@ -43,6 +46,7 @@ struct Capabilities {
   DesktopServices desktop;
   Devices devices;
   SparkServices sparks;
+  ToolServerServices tool_server;
   RoomServices rooms;
   Phones phones;
 };

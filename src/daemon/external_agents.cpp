@@ -12,6 +12,7 @@
 #include "external_agents/external_session_commands.h"
 #include "external_agents/session_context.h"
 #include "external_agents/workspace_agent.h"
+#include "orchestration/agent_injection.h"
 
 namespace brask {
 
@@ -45,6 +46,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
       agy_accounts(all.roots.user_data_dir / "antigravity_accounts"),
       launcher(clients, corvale, all.ssh,
                [this](const AgentLaunch& launch, const AcpClientConfig& client, Command& command) {
+                 tell_of_tools(launch, client, command);
                  // One with a profile of its own has its own login there.
                  if (launch.client_id != "antigravity" || launch.overrides.profile_dir) return;
                  agy_accounts.use(launch.session_id, client, command);
@@ -69,6 +71,17 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            .workspace_wishes =
                [&all](const SessionScope& scope) {
                  return workspace_agent(all.workspaces, scope).wishes;
+               },
+           .mcp_servers =
+               [this](const AgentLaunch& launch) {
+                 std::vector<acp::McpServer> servers;
+                 if (const auto ours = tool_server(launch)) {
+                   servers.push_back({.name = "brask-orchestration",
+                                      .type = "http",
+                                      .url = ours->url,
+                                      .headers = {{"Authorization", "Bearer " + ours->token}}});
+                 }
+                 return servers;
                },
            .usual_permission =
                [this](const std::string& client) {
@@ -101,6 +114,18 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
     return sessions.active_turn(session) == turn;
   });
   all.sessions.add_closer([this](const std::string& session) { return sessions.close(session); });
+}
+
+// Some agents start programs of their own, which find our tools by their environment.
+void ExternalAgentServices::tell_of_tools(const AgentLaunch& launch, const AcpClientConfig& client,
+                                          Command& command) const {
+  const AgentHarness* harness = harness_of_client(launch.client_id, client.command);
+  const auto ours = harness ? tool_server(launch) : std::nullopt;
+  if (!ours) return;
+  for (const auto& [name, value] :
+       injected_environment(*harness, launch.place.root.text, *ours, true)) {
+    command.environment[name] = value;
+  }
 }
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {

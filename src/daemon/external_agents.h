@@ -8,6 +8,7 @@
 #include "external_agents/account_commands.h"
 #include "external_agents/agents/agent_launcher.h"
 #include "external_agents/client_commands.h"
+#include "orchestration/tool_server.h"
 
 namespace brask {
 
@@ -15,6 +16,10 @@ struct ExternalAgentServices {
   explicit ExternalAgentServices(Services& services);
 
   void connect(Router& router, Lifecycle& lifecycle);
+
+  // Where an agent finds the daemon's own tools, if it may have them. Set before the start.
+  std::function<std::optional<McpEndpoint>(const AgentLaunch&)> tool_server =
+      [](const AgentLaunch&) { return std::nullopt; };
 
   Services& services;
   AgentClients clients;
@@ -27,6 +32,10 @@ struct ExternalAgentServices {
   const AgentModels models;
   RemoteRequirements requirements;
   Task<> caretaker;  // ends agents that nobody speaks with
+
+ private:
+  void tell_of_tools(const AgentLaunch& launch, const AcpClientConfig& client,
+                     Command& command) const;
 };
 
 }  // namespace brask

@@ -72,7 +72,7 @@ TEST_F(ChatTest, ARequestCarriesExactlyTheChosenBranch) {
   const Json here = {{"sessionId", session}};
   // Long enough to be worth a summary.
   const auto message = [](const std::string& text) { return text + std::string(3000, '.'); };
-  const Json usage = {{"prompt_tokens", 6000}, {"completion_tokens", 5}};
+  const Json usage = {{"prompt_tokens", 12'000}, {"completion_tokens", 5}};
   const auto say = [&](const std::string& text) {
     model.reply(event_stream().delta({{"content", "About " + text}}).finish("stop", usage).end());
     ask(message(text));

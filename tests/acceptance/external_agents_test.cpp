@@ -180,6 +180,24 @@ TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
   EXPECT_EQ(end(), "Hello");
 }
 
+TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {
+  client = "codex";  // a kind that also finds them by its environment
+  daemon->result(
+      "save_acp_json_config",
+      {{"jsonConfig", write_json({{"codex",
+                                   {{"command", "python3"},
+                                    {"args", JsonArray{STAND_INS "/agent/agent.py"}}}}})}});
+  create();
+  begin(R"(tool item_add {"title": "Paint the gate"})"
+        "\nrun echo $BRASK_MCP_TRANSPORT $BRASK_MCP_HARNESS > found");
+  allow_next();
+  EXPECT_THAT(end(), HasSubstr("Paint the gate"));
+  const Json items = daemon->result("brask_item_list", place());
+  ASSERT_EQ(items.array()->size(), 1u);
+  EXPECT_EQ((*items.array())[0]["workspacePath"], workspace.string());
+  EXPECT_EQ(read_file(workspace / "found"), "http codex\n");
+}
+
 // Its program has no way to forget.
 TEST_F(StubAgentTest, ForgetsWhatTheUserTakesBack) {
   ASSERT_EQ(std::system(("git init -q " + workspace.string()).c_str()), 0);

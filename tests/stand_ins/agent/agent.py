@@ -14,6 +14,7 @@ Sessions stay in the folder, so that another process can load them. Each line of
   fail TEXT           answers with an error           die             ends at once
   usage USED SIZE     the context's size              stop REASON     ends the turn with that reason
   flood COUNT         as many pieces of text          steer SECONDS   says what it is told meanwhile
+  tool NAME JSON      calls a tool of the first server that it was told of, and says the answer
 Other lines are passed over.
 """
 import argparse
@@ -25,6 +26,7 @@ import subprocess
 import sys
 import threading
 import time
+import urllib.request
 import uuid
 
 parser = argparse.ArgumentParser()
@@ -65,6 +67,7 @@ class Session:
         self.file = options.sessions / f"{session_id}.json" if options.sessions else None
         self.turns, self.model, self.effort, self.fast = [], "small", "low", False
         self.cancelled, self.steering, self.running = threading.Event(), queue.Queue(), False
+        self.servers = []
 
     def save(self):
         if self.file:
@@ -109,6 +112,15 @@ class Session:
                         {"optionId": "no", "name": "Reject", "kind": "reject_once"}]})
         outcome = reply.get("result", {}).get("outcome", {})
         return outcome.get("optionId", outcome.get("outcome", "error"))
+
+    def call_tool(self, name, arguments):
+        server = self.servers[0]
+        headers = {header["name"]: header["value"] for header in server["headers"]}
+        body = {"jsonrpc": "2.0", "id": 1, "method": "tools/call",
+                "params": {"name": name, "arguments": json.loads(arguments)}}
+        asked = urllib.request.Request(server["url"], json.dumps(body).encode(), headers)
+        with urllib.request.urlopen(asked) as answer:
+            return answer.read().decode()
 
     def step(self, line):
         word, _, rest = line.strip().partition(" ")
@@ -160,6 +172,8 @@ class Session:
         elif word == "flood":
             for number in range(int(rest)):
                 self.text(f"{number} ")
+        elif word == "tool":
+            self.say(self.call_tool(*rest.split(" ", 1)))
         elif word == "steer":
             end = time.monotonic() + float(rest)
             while time.monotonic() < end and not self.cancelled.is_set():
@@ -232,6 +246,7 @@ def handle(method, params):
     if method == "session/new":
         session = Session(f"agent-{uuid.uuid4()}", params["cwd"])
         sessions[session.id] = session
+        session.servers = params["mcpServers"]
         session.save()
         return {"sessionId": session.id, **session.state()}
     if method in ("session/load", "session/resume"):

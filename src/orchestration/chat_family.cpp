@@ -1,0 +1,53 @@
+#include "base/files/replace_file.h"
+#include "base/text/filled.h"
+#include "base/text/utf8.h"
+#include "orchestration/tool_families.h"
+#include "orchestration/workspace_scope.h"
+
+namespace brask {
+
+namespace {
+
+Json new_chat(SessionStore& sessions, const EventBus& events, const ToolCaller& caller,
+              const Json& arguments) {
+  const auto text = [&](const char* name, const char* usual) {
+    return std::string(arguments[name].text().value_or(usual));
+  };
+  const WorkspaceStore& workspaces = sessions.workspaces();
+  const WorkspaceScope here = workspace_scope(workspaces, caller);
+  const auto wanted = filled(text("workspaceRoot", ""));
+  const auto root =
+      wanted ? authorize_workspace_root(workspaces, here, *wanted, here.is_assistant) : here.root;
+  SessionScope scope{.workspace_path = to_utf8(root.native())};
+  if (root == here.root) {
+    scope.workspace_id = here.workspace_id;
+  } else if (const auto record = workspaces.find_workspace_by_path(*scope.workspace_path)) {
+    scope.workspace_id = record->id;
+  }
+  const SessionMetadata made =
+      sessions.create_session(scope,
+                              {.session_name = text("title", "Brask Handoff Chat"),
+                               .agent_type = text("agentId", "Standard")},
+                              events);
+  Json answer{{"sessionId", made.session_id}};
+  if (const auto handoff = arguments["handoff"].text()) {
+    const auto directory = sessions.find_directory(made.session_id, scope);
+    if (!directory) throw Failure("The new chat is gone");
+    const auto file = *directory / made.session_id / "handoff.md";
+    replace_file(file, *handoff, {.mode = kOwnerOnly});
+    answer["handoffPath"] = to_utf8(file.native());
+    answer["summary"] = *handoff;
+  }
+  return answer;
+}
+
+}  // namespace
+
+ToolFamily chat_family(SessionStore& sessions, const EventBus& events) {
+  return {catalogued_tool("new_chat",
+                          [&sessions, events](const ToolCaller& caller, const Json& arguments) {
+                            return new_chat(sessions, events, caller, arguments);
+                          })};
+}
+
+}  // namespace brask

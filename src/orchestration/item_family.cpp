@@ -1,0 +1,164 @@
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "orchestration/item_arguments.h"
+#include "orchestration/tool_families.h"
+#include "work/items/item_commands.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kAgent = "agent";
+
+ItemKey key_of(const Json& arguments) {
+  const auto given = read_arguments<ItemKeyArguments>(arguments);
+  if (filled(given.id)) return *given.id;
+  if (given.number) return *given.number;
+  refuse_arguments("Provide either id (UUID) or number");
+}
+
+// Members that only the application needs are left out.
+Json only(const Json& record, std::initializer_list<const char*> members) {
+  Json view{JsonObject()};
+  for (const char* name : members) {
+    const Json* member = record.find(name);
+    if (member && !member->is_null()) view[name] = *member;
+  }
+  return view;
+}
+Json shown(const BraskItem& item) {
+  return only(to_json(item),
+              {"id", "number", "version", "title", "description", "doneMeans", "status",
+               "waitingNote", "workspacePath", "sessionId", "lastEventId", "updatedAt"});
+}
+Json shown(const ItemEvent& event) {
+  return only(to_json(event), {"id", "seq", "kind", "author", "body", "metadata", "createdAt"});
+}
+
+// Runs what may fail as items do.
+Json attempt(const Json& arguments, const std::function<Json()>& work) {
+  try {
+    return work();
+  } catch (const ItemNotFound& missing) {
+    throw JsonRpcError(ToolCode::kNotFound, missing.what());
+  } catch (const ItemVersionConflict& conflict) {
+    const auto expected = arguments["expectedVersion"].integer().value_or(0);
+    throw JsonRpcError(
+        ToolCode::kVersionConflict,
+        fill_in("Item version conflict: expected {}, actual {}", expected, conflict.actual),
+        Json{{"actualVersion", conflict.actual}, {"expectedVersion", expected}});
+  }
+}
+
+Json add(const ItemLedger& items, const EventBus& events, const Json& arguments) {
+  CreateItem wanted = read_arguments<CreateItem>(arguments);
+  if (is_blank(wanted.title)) refuse_arguments("title must not be empty");
+  wanted.workspace_path.reset();  // it is that of the agent
+  const auto made = items.create(wanted, kAgent);
+  tell_item_updated(events, made.item);
+  return shown(made.item);
+}
+
+Json show(const ItemLedger& items, const EventBus&, const Json& arguments) {
+  const ItemKey key = key_of(arguments);
+  try {
+    const ItemDetail detail = items.get(key);
+    JsonArray events;
+    for (const ItemEvent& event : detail.events) events.push_back(shown(event));
+    return {{"item", shown(detail.item)}, {"events", std::move(events)}};
+  } catch (const Failure& failure) {
+    const auto id = std::get_if<std::string>(&key);
+    const std::string mission(id ? trim(*id) : "");
+    if (!mission.starts_with("msn_")) throw;
+    refuse_arguments(
+        fill_in("{} — `{}` looks like a Super Agent mission ID; call "
+                "`super_agent_overview(missionId=\"{}\")` instead",
+                failure.what(), mission, mission));
+  }
+}
+
+Json list(const ItemLedger& items, const EventBus&, const Json& arguments) {
+  const auto wanted = read_arguments<ListItemsArguments>(arguments);
+  JsonArray found;
+  for (const BraskItem& item : items.list(wanted.all)) {
+    if (found.size() >= wanted.limit.value_or(-1)) break;
+    if (wanted.status && to_word(item.status) != *wanted.status) continue;
+    found.push_back(
+        only(to_json(item), {"id", "number", "version", "title", "status", "updatedAt"}));
+  }
+  return {{"items", std::move(found)}};
+}
+
+Json comment(const ItemLedger& items, const EventBus& events, const Json& arguments) {
+  const auto text = [&](const char* name) {
+    return filled(std::string(arguments[name].text().value_or("")));
+  };
+  if (!text("text")) refuse_arguments("text must not be empty");
+  const std::string author = text("author").value_or(kAgent);
+  // What the owner says answers questions, so nobody else may use his name.
+  if (equal_ignoring_case(author, "owner") || equal_ignoring_case(author, "system")) {
+    refuse_arguments(fill_in("author must not be \"{}\"", author));
+  }
+  const ItemKey key = key_of(arguments);
+  const ItemEvent event = items.comment(
+      key, {.text = std::string(*arguments["text"].text()), .request_id = text("requestId")},
+      author);
+  try {
+    if (const auto item = items.find(key)) tell_item_updated(events, *item);
+  } catch (const Failure&) {
+    // The comment is there all the same.
+  }
+  return shown(event);
+}
+
+std::int64_t expected_version(const Json& arguments) {
+  const auto version = arguments["expectedVersion"].integer();
+  if (!version) refuse_arguments("expectedVersion must be the version read from item_show");
+  return *version;
+}
+
+Json set(const ItemLedger& items, const EventBus& events, const Json& arguments) {
+  const ItemKey key = key_of(arguments);
+  expected_version(arguments);
+  const auto status = arguments["status"].text();
+  if (status && !from_word<ItemStatus>(*status)) {
+    refuse_arguments("Invalid ItemStatus: " + std::string(*status));
+  }
+  const auto changed = items.update(key, read_arguments<UpdateItem>(arguments), kAgent);
+  tell_item_updated(events, changed.item);
+  return shown(changed.item);
+}
+
+template <ItemStatus kStatus>
+Json close(const ItemLedger& items, const EventBus& events, const Json& arguments) {
+  const auto reason = arguments["reason"].text();
+  const auto closed =
+      items.close(key_of(arguments),
+                  {expected_version(arguments),
+                   reason ? std::optional(std::string(*reason)) : std::nullopt, kStatus},
+                  kAgent);
+  tell_item_updated(events, closed.item);
+  return shown(closed.item);
+}
+
+}  // namespace
+
+ToolFamily item_family(const ItemLedger& items, const EventBus& events) {
+  const auto tool = [&](const char* name,
+                        Json (*run)(const ItemLedger&, const EventBus&, const Json&)) {
+    return catalogued_tool(name, [&items, events, run](const ToolCaller& caller,
+                                                       const Json& arguments) {
+      return attempt(arguments, [&] { return run(items.within(caller.root), events, arguments); });
+    });
+  };
+  return {tool("item_add", add),
+          tool("item_show", show),
+          tool("item_list", list),
+          tool("item_comment", comment),
+          tool("item_set", set),
+          tool("item_done", close<ItemStatus::done>),
+          tool("item_cancel", close<ItemStatus::cancelled>)};
+}
+
+}  // namespace brask

@@ -1,0 +1,80 @@
+#include <algorithm>
+
+#include "base/json/elements.h"
+#include "memory/memory_tools.h"
+#include "orchestration/tool_families.h"
+#include "orchestration/workspace_scope.h"
+
+namespace brask {
+
+namespace {
+
+Json texts_in(const Json& tags) {
+  JsonArray texts;
+  for (const Json& tag : elements(tags)) {
+    if (tag.text()) texts.push_back(tag);
+  }
+  return texts;
+}
+
+Json record(const Json& entry, const Json& score) {
+  return {{"id", entry["id"]},
+          {"text", entry["text"]},
+          {"tags", texts_in(entry["tags"])},
+          {"score", score.number() ? score : Json(0)}};
+}
+
+// What other agents get to read of an answer.
+Json shown(std::string_view tool, const Json& answer) {
+  if (tool == "memory_forget") return {{"forgotten", answer["forgotten"] == Json(true)}};
+  if (tool == "memory_remember") return record(answer["entry"], 1.0);
+  JsonArray records;
+  for (const Json& hit : elements(answer["hits"])) {
+    records.push_back(record(hit["entry"], hit["score"]));
+  }
+  return {{"records", std::move(records)}};
+}
+
+MemoryView memories_of(const WorkspaceStore& workspaces, MemoryEngine& memory,
+                       const ToolCaller& caller) {
+  const WorkspaceScope scope = workspace_scope(workspaces, caller);
+  MemoryEngine::Place place;
+  (scope.is_assistant ? place.assistant : place.workspace) = scope.project;
+  return memory.view(memory.roots_for(place));
+}
+
+Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
+  constexpr std::uint64_t kMost = 50;
+  for (const char* name : {"query", "text", "id"}) {
+    const auto text = std::as_const(arguments)[name].text();
+    if (text && is_blank(*text)) refuse_arguments(std::string(name) + " must not be empty");
+  }
+  if (const auto limit = std::as_const(arguments)["limit"].natural()) {
+    arguments["limit"] = std::min(*limit, kMost);
+  }
+  try {
+    return shown(tool, call_memory_tool(memory, tool, std::move(arguments)));
+  } catch (const Failure& failure) {
+    if (tool == "memory_search") throw;
+    refuse_arguments(failure.what());
+  }
+}
+
+}  // namespace
+
+ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory) {
+  ToolFamily family;
+  for (const std::string name : {"memory_search", "memory_remember", "memory_forget"}) {
+    family.push_back(catalogued_tool(
+        name, [&workspaces, &memory, name](const ToolCaller& caller, const Json& arguments) {
+          return call(memories_of(workspaces, memory, caller), name, arguments);
+        }));
+    family.back().complete = [name](const ToolCaller&, Json& arguments) {
+      complete_memory_arguments(name, arguments);
+    };
+    family.back().only_for_others = true;
+  }
+  return family;
+}
+
+}  // namespace brask

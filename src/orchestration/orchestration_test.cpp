@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files/temporary_directory.h"
+#include "orchestration/agent_injection.h"
+#include "orchestration/loopback_access.h"
+#include "orchestration/mcp_messages.h"
+
+namespace brask {
+namespace {
+
+TEST(LoopbackAccess, KnowsItsOwnTokensOnly) {
+  const TemporaryDirectory files;
+  const auto root = std::filesystem::canonical(files.path());
+  std::filesystem::create_symlink(root, files / "link");
+  const LoopbackAccess access, other;
+  const std::string workspace = access.token((files / "link").string()).value();
+  const std::string session = access.token(root.string(), " s\"1 ").value();
+  EXPECT_EQ(access.caller(" " + workspace + " ")->root, root);
+  EXPECT_FALSE(access.caller(workspace)->session);
+  EXPECT_EQ(access.caller(session)->root, root);
+  EXPECT_EQ(access.caller(session)->session, " s\"1 ");
+  for (const std::string& token : {workspace, session}) {
+    EXPECT_FALSE(other.caller(token));
+    std::string forged = token;
+    forged.back() = forged.back() == '0' ? '1' : '0';
+    EXPECT_FALSE(access.caller(forged));
+    // The signature of one kind doesn't fit the other.
+    const std::string& another = token == workspace ? session : workspace;
+    EXPECT_FALSE(
+        access.caller(another.substr(0, another.find('.')) + token.substr(token.find('.'))));
+  }
+  for (const char* bad : {"", ".", "brkwsp.", "brkwsp..", "brkses.00", "brkwsp.0.00"}) {
+    EXPECT_FALSE(access.caller(bad)) << bad;
+  }
+  for (const std::string& path : {std::string("relative"), (files / "none").string(),
+                                  (files / "link" / ".." / "link").string(), std::string()}) {
+    EXPECT_FALSE(access.token(path)) << path;
+  }
+  EXPECT_FALSE(access.token(root.string(), "  "));
+}
+
+struct McpMessagesTest : testing::Test {
+  const ToolHost host{{{{"echo",
+                         "Says it again",
+                         {{"type", "object"},
+                          {"properties", {{"text", {{"type", "string"}}}}},
+                          {"required", JsonArray{"text"}}},
+                         [](const ToolCaller&, const Json& arguments) -> Json {
+                           if (arguments["text"] == "fail") throw Failure("It broke");
+                           if (arguments["text"] == "crash")
+                             throw std::logic_error("a fault of ours");
+                           return arguments["text"];
+                         }}}}};
+
+  std::string answer(std::string_view message) {
+    return answer_mcp(host, {.root = "/project"}, message).value_or("nothing");
+  }
+  std::string call(const std::string& params) {
+    return answer(R"({"id": 1, "method": "tools/call", "params": )" + params + "}");
+  }
+};
+
+TEST_F(McpMessagesTest, AnswersEachRequestOnce) {
+  for (
+      const auto& [message, expected] : std::initializer_list<std::pair<const char*, const char*>>{
+          {" \n", "nothing"},
+          {R"({"method": "notifications/initialized"})", "nothing"},
+          {R"({"method": "tools/call", "id": null, "params": {"name": "echo"}})", "nothing"},
+          {R"({"method": "ping", "id": [1]})", R"({"id":[1],"jsonrpc":"2.0","result":{}})"},
+          {"[]",
+           R"({"error":{"code":-32600,"message":"Request must be a JSON object"},"id":null,"jsonrpc":"2.0"})"},
+          {R"({"jsonrpc": "1.0", "method": "ping", "id": 1})",
+           R"({"error":{"code":-32600,"message":"Unsupported jsonrpc version; expected \"2.0\""},"id":null,"jsonrpc":"2.0"})"},
+          {R"({"method": "notifications/initialized", "id": "a"})",
+           R"({"error":{"code":-32601,"message":"Method not found: notifications/initialized"},"id":"a","jsonrpc":"2.0"})"}}) {
+    EXPECT_THAT(answer(message), testing::StartsWith(expected)) << message;
+  }
+  const auto version = [&](const char* wanted) {
+    const std::string said =
+        answer(R"({"id": 1, "method": "initialize", "params": {"protocolVersion": )" +
+               std::string(wanted) + "}}");
+    return std::string(*parse_json(said)["result"]["protocolVersion"].text());
+  };
+  EXPECT_EQ(version(R"("2025-06-18")"), "2025-06-18");
+  EXPECT_EQ(version("7"), "2025-11-25");
+  EXPECT_EQ(
+      parse_json(answer(R"({"id": 2, "method": "tools/list"})"))["result"]["tools"].array()->at(
+          0)["name"],
+      "echo");
+}
+
+TEST_F(McpMessagesTest, TellsHowACallHasEnded) {
+  for (const auto& [params, expected] : std::initializer_list<std::pair<const char*, const char*>>{
+           {R"({"name": "echo", "arguments": {"text": "ok"}})", R"("text":"\"ok\"")"},
+           {R"({"name": "echo"})", "Invalid arguments for echo: missing required property text"},
+           {R"({"name": "echo", "arguments": null})", "tools/call arguments must be an object"},
+           {R"({"name": "Echo", "arguments": {}})", "Unknown tool: Echo"},
+           {R"({"name": "echo", "arguments": {"text": "fail"}})",
+            R"("code":-32603,"message":"It broke")"},
+           {R"({"name": "echo", "arguments": {"text": "crash"}})", "-32603"},
+           {"7", "tools/call params must be an object"}}) {
+    EXPECT_THAT(call(params), testing::HasSubstr(expected)) << params;
+  }
+}
+
+TEST(AgentInjection, KnowsAgentsByTheirClients) {
+  for (const auto& [id, command, expected] : std::initializer_list<std::array<const char*, 3>>{
+           {"Claude-ACP", "", "claude-code"},
+           {"custom", R"(C:\Tools\Codex.EXE)", "codex"},
+           {"dsh", "", "brask"},
+           {"custom", "/usr/bin/node", ""}}) {
+    const AgentHarness* found = harness_of_client(id, command);
+    EXPECT_EQ(found ? found->name : "", expected) << id;
+  }
+}
+
+}  // namespace
+}  // namespace brask

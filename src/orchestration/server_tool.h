@@ -1,0 +1,62 @@
+// ServerTool: something that the daemon does for agents, ours and those of other programs.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+#include "base/rpc/json_rpc.h"
+
+namespace brask {
+
+// On whose behalf a tool is called.
+struct ToolCaller {
+  std::filesystem::path root;          // of the workspace, without links
+  std::optional<std::string> session;  // nothing for an agent that works outside our chats
+};
+
+struct ServerTool {
+  std::string name;
+  std::string description;
+  Json input_schema;
+
+  // The arguments fit the schema. It may be called by any number of tasks, and waits as long as it
+  // has to. Throws JsonRpcError, or Failure when something went wrong by itself.
+  std::function<Json(const ToolCaller& caller, const Json& arguments)> run;
+  // Brings arguments into the form of the schema, which agents may have written otherwise.
+  std::function<void(const ToolCaller& caller, Json& arguments)> complete = nullptr;
+  // Our own sessions have it from the service itself.
+  bool only_for_others = false;
+};
+
+// The tools of one service, in the order in which agents see them.
+using ToolFamily = std::vector<ServerTool>;
+
+// What agents are told when a tool refuses.
+struct ToolCode {
+  static constexpr std::int64_t kNotFound = -32001, kVersionConflict = -32002, kTooMuch = -32004,
+                                kForbidden = -32005;
+};
+
+[[noreturn]] inline void refuse_arguments(const std::string& text) {
+  throw JsonRpcError(JsonRpcError::kInvalidParams, text);
+}
+
+// A tool whose description and schema stand in the catalogue.
+ServerTool catalogued_tool(std::string name,
+                           std::function<Json(const ToolCaller&, const Json&)> run);
+
+// What a tool's arguments say, as a record.
+template <class Record>
+Record read_arguments(const Json& arguments) {
+  try {
+    return from_json<Record>(arguments);
+  } catch (const JsonError& error) {
+    refuse_arguments(std::string("Invalid arguments: ") + error.what());
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,45 @@
+// The families of tools: one for each service that agents may use. What a family is made of has to
+// outlive it.
+#pragma once
+
+#include "desktop/browsers/fingerprint_browsers.h"
+#include "memory/memory_engine.h"
+#include "orchestration/server_tool.h"
+#include "sessions/store/session_store.h"
+#include "work/chief/chief_desk.h"
+#include "work/items/item_ledger.h"
+#include "work/jobs/background_jobs.h"
+#include "work/workers/workers.h"
+
+namespace brask {
+
+// Workers that an agent's workspace has to do with: those that were started from there, that its
+// assistant leads, or that work there.
+ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers,
+                         SuperAgentStore& chief);
+// The items of the workspace. No tool speaks for the user.
+ToolFamily item_family(const ItemLedger& items, const EventBus& events);
+// New chats.
+ToolFamily chat_family(SessionStore& sessions, const EventBus& events);
+// Who has which resource, until the daemon ends.
+ToolFamily board_family();
+ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory);
+ToolFamily chief_family(const ChiefDesk& desk);
+ToolFamily job_family(BackgroundJobs& jobs);
+ToolFamily browser_family(FingerprintBrowsers& browsers);
+
+// What Sparks offer to agents. Both may throw Failure.
+struct SparkAccess {
+  std::function<Json(const std::optional<std::string>& spark)> list;
+  struct Call {
+    std::string spark;
+    std::string tool;
+    Json params;
+    bool wakes = true;
+    std::optional<std::uint64_t> timeout_ms;
+  };
+  std::function<Json(const Call&)> call;
+};
+ToolFamily spark_family(SparkAccess sparks);
+
+}  // namespace brask

@@ -1,0 +1,85 @@
+#include "orchestration/tool_host.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/json/schema_check.h"
+#include "base/text/fill_in.h"
+#include "orchestration/tool_catalogue.json.h"
+
+namespace brask {
+
+namespace {
+
+// What agents often get wrong.
+struct Hint {
+  std::string_view tool, fault, text;
+};
+constexpr Hint kHints[] = {
+    {"memory_search", "queries", " (use singular `query` string)"},
+    {"memory_search", "scopes", " (use singular `scope` string)"},
+    {"job_status", "unexpected property tail", " (use `tailLines` instead of `tail`)"},
+    {"job_start", "unexpected property description", " (use `title` instead of `description`)"},
+    {"job_start", "missing required property sessionId", " (pass the active Brask sessionId)"},
+};
+
+std::string_view hint_for(std::string_view tool, const std::string& fault) {
+  const auto found = std::ranges::find_if(kHints, [&](const Hint& hint) {
+    return hint.tool == tool && fault.find(hint.fault) != fault.npos;
+  });
+  return found == std::end(kHints) ? "" : found->text;
+}
+
+}  // namespace
+
+ServerTool catalogued_tool(std::string name,
+                           std::function<Json(const ToolCaller&, const Json&)> run) {
+  static const Json catalogue = parse_json(tool_catalogue_json);
+  const Json& entry = catalogue[name];
+  const Json* required = entry.find("required");
+  Json schema{{"type", "object"},
+              {"properties", entry["properties"]},
+              {"required", required ? *required : Json(JsonArray())},
+              {"additionalProperties", false}};
+  std::string description(entry["description"].text().value());
+  return {std::move(name), std::move(description), std::move(schema), std::move(run)};
+}
+
+ToolHost::ToolHost(std::vector<ToolFamily> families) {
+  JsonArray listed;
+  for (ToolFamily& family : families) {
+    for (ServerTool& tool : family) {
+      listed.push_back({{"name", tool.name},
+                        {"description", tool.description},
+                        {"inputSchema", tool.input_schema}});
+      tools_.push_back(std::move(tool));
+    }
+  }
+  listing_ = write_json({{"tools", std::move(listed)}});
+}
+
+const ServerTool* ToolHost::find(std::string_view name) const {
+  const auto found = std::ranges::find(tools_, name, &ServerTool::name);
+  return found == tools_.end() ? nullptr : &*found;
+}
+
+Json ToolHost::call(const ToolCaller& caller, std::string_view name, Json arguments) const {
+  const ServerTool* tool = find(name);
+  if (!tool) throw JsonRpcError(ToolCode::kNotFound, "Unknown tool: " + std::string(name));
+  if (tool->complete) tool->complete(caller, arguments);
+  if (const auto fault = schema_fault(arguments, tool->input_schema)) {
+    throw JsonRpcError(
+        JsonRpcError::kInvalidParams,
+        fill_in("Invalid arguments for {}: {}{}", name, *fault, hint_for(name, *fault)),
+        Json{{"tool", name}});
+  }
+  try {
+    return tool->run(caller, arguments);
+  } catch (const JsonRpcError&) {
+    throw;
+  } catch (const Failure& failure) {
+    throw JsonRpcError(JsonRpcError::kInternal, failure.what());
+  }
+}
+
+}  // namespace brask

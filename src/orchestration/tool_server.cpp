@@ -1,0 +1,70 @@
+#include "orchestration/tool_server.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "base/text/utf8.h"
+#include "orchestration/mcp_messages.h"
+
+namespace brask {
+
+namespace {
+
+HttpAnswer json_answer(int status, std::string body = {}) {
+  return {
+      .status = status, .headers = {{"Content-Type", "application/json"}}, .body = std::move(body)};
+}
+
+std::string_view bearer_token(const HttpCall& call) {
+  constexpr std::string_view kScheme = "Bearer ";
+  const std::string_view value = call.header("Authorization").value_or("");
+  const bool is_plain =
+      std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
+  return is_plain && value.starts_with(kScheme) ? value.substr(kScheme.size()) : "";
+}
+
+}  // namespace
+
+void ToolServer::start() {
+  try {
+    server_ = std::make_unique<HttpServer>([this](const HttpCall& call) { return answer(call); });
+    *url_.lock() = server_->url() + "/mcp";
+  } catch (const std::system_error& error) {
+    log_warning("brask_daemon_rpc",
+                std::string("Brask Daemon Orchestration MCP loopback server failed to start: Brask "
+                            "Orchestration MCP loopback bind failed: ") +
+                    error.what());
+  }
+}
+
+void ToolServer::stop() {
+  url_.lock()->reset();
+  server_.reset();
+}
+
+std::optional<McpEndpoint> ToolServer::endpoint(std::string_view root,
+                                                const std::optional<std::string>& session) const {
+  auto address = url();
+  auto token = address ? access_.token(root, session) : std::nullopt;
+  if (!token) return std::nullopt;
+  return McpEndpoint{*std::move(address), *std::move(token)};
+}
+
+HttpAnswer ToolServer::answer(const HttpCall& call) const {
+  if (call.path() != "/mcp") return {.status = 404};
+  const bool is_post = call.method == "POST", is_get = call.method == "GET";
+  if (!is_post && !is_get && call.method != "DELETE") return {.status = 405};
+  if (is_post && !is_utf8(call.body)) {
+    return {.status = 400,
+            .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
+            .body = "Request body didn't contain valid UTF-8"};
+  }
+  const auto caller = access_.caller(bearer_token(call));
+  if (!caller) return json_answer(401, R"({"error":"unauthorized"})");
+  if (is_get) return json_answer(405, R"({"error":"SSE stream is not offered; use POST /mcp"})");
+  if (!is_post) return json_answer(204);
+  auto said = answer_mcp(host_, *caller, call.body);
+  return said ? json_answer(200, *std::move(said)) : json_answer(202);
+}
+
+}  // namespace brask

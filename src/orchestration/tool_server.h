@@ -1,0 +1,51 @@
+// ToolServer: the tools for agents of other programs, over the Model Context Protocol on an address
+// that only this machine can reach.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/async/guarded.h"
+#include "base/net/http_server.h"
+#include "orchestration/loopback_access.h"
+#include "orchestration/tool_host.h"
+
+namespace brask {
+
+struct McpEndpoint {
+  std::string url;
+  std::string token;  // for a header "Authorization: Bearer …"
+};
+
+// For any number of tasks, but for start() and stop().
+class ToolServer {
+ public:
+  // The host has to outlive it.
+  explicit ToolServer(const ToolHost& host) : host_(host) {}
+
+  // Without an address that can be had there is no server, which the log tells. Sessions of ours
+  // don't need it.
+  void start();
+  // Cancels the calls that still run.
+  void stop();
+
+  // "http://127.0.0.1:40123/mcp", while it runs.
+  std::optional<std::string> url() const { return *url_.lock(); }
+  // For an agent that works in that directory, in a chat of ours if he has a session. Nothing while
+  // there is no server, or when the directory isn't one of this machine.
+  std::optional<McpEndpoint> endpoint(std::string_view root,
+                                      const std::optional<std::string>& session = {}) const;
+
+  const ToolHost& host() const { return host_; }
+
+ private:
+  HttpAnswer answer(const HttpCall& call) const;
+
+  const ToolHost& host_;
+  const LoopbackAccess access_;
+  std::unique_ptr<HttpServer> server_;
+  Guarded<std::optional<std::string>> url_;
+};
+
+}  // namespace brask

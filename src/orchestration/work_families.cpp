@@ -1,0 +1,133 @@
+// The tools of services that know themselves what agents may ask them: the Chief, background jobs,
+// browsers and Sparks.
+#include "base/json/first_member.h"
+#include "desktop/browsers/browser_commands.h"
+#include "orchestration/tool_families.h"
+#include "work/chief/chief_calls.h"
+#include "work/chief/records/chief_failure.h"
+#include "work/jobs/job_tools.h"
+
+namespace brask {
+
+namespace {
+
+std::int64_t code_of(ChiefFault fault) {
+  switch (fault) {
+    case ChiefFault::not_found:
+      return ToolCode::kNotFound;
+    case ChiefFault::forbidden:
+      return ToolCode::kForbidden;
+    case ChiefFault::invalid:
+      return JsonRpcError::kInvalidParams;
+  }
+  return JsonRpcError::kInternal;
+}
+
+Json profiles(FingerprintBrowsers& browsers, const Json&) {
+  const Json status = browsers.status();
+  return {{"defaultProfileId", status["defaultProfileId"]},
+          {"installed", status["installed"]},
+          {"profiles", status["profiles"]},
+          {"runningInstances", status["runningInstances"]}};
+}
+
+Json stop(FingerprintBrowsers& browsers, const Json& arguments) {
+  const auto profile = trimmed_text(arguments["profileId"]);
+  if (!profile) refuse_arguments("profileId is required");
+  return {{"profileId", *profile}, {"stopped", browsers.stop(*profile)}};
+}
+
+std::string needed(const Json& value, const char* name) {
+  auto text = trimmed_text(value);
+  if (!text) refuse_arguments(std::string("spark_invoke_tool requires ") + name);
+  return *std::move(text);
+}
+
+// Models in our own sessions know these members by other names as well.
+void complete_spark_arguments(const ToolCaller&, Json& arguments) {
+  constexpr std::pair<std::string_view, std::string_view> kNames[] = {{"spark_id", "sparkId"},
+                                                                      {"appId", "sparkId"},
+                                                                      {"tool_name", "toolName"},
+                                                                      {"auto_wake", "autoWake"},
+                                                                      {"timeout_ms", "timeoutMs"}};
+  JsonObject* given = arguments.object();
+  for (const auto& [other, name] : kNames) {
+    const Json* value = given ? std::as_const(*given).find(other) : nullptr;
+    if (!value) continue;
+    if (!given->find(name)) given->set(name, Json(*value));
+    given->erase(other);
+  }
+}
+
+}  // namespace
+
+ToolFamily chief_family(const ChiefDesk& desk) {
+  ToolFamily family;
+  for (const ChiefCall& it : chief_calls()) {
+    // Only our own agents know an older one, which goes by another kind of name.
+    if (!std::string_view(it.name).starts_with("super_agent_")) continue;
+    family.push_back({it.name, it.description, it.schema,
+                      [&desk, &it](const ToolCaller& caller, const Json& arguments) {
+                        try {
+                          return it.run(desk, arguments, {caller.root, caller.session});
+                        } catch (const ChiefFailure& failure) {
+                          throw JsonRpcError(code_of(failure.fault), failure.what());
+                        }
+                      }});
+    family.back().only_for_others = true;
+  }
+  return family;
+}
+
+ToolFamily job_family(BackgroundJobs& jobs) {
+  ToolFamily family;
+  for (const JobToolEntry& it : job_tool_entries()) {
+    family.push_back({it.name, it.description, it.input_schema(),
+                      [&jobs, &it](const ToolCaller& caller, const Json& arguments) {
+                        try {
+                          return it.run(jobs, {caller.root}, arguments);
+                        } catch (const JobCallError& failure) {
+                          throw JsonRpcError(failure.code, failure.what());
+                        }
+                      },
+                      [&it](const ToolCaller& caller, Json& arguments) {
+                        if (caller.session) it.complete(arguments, *caller.session);
+                      },
+                      true});
+  }
+  return family;
+}
+
+ToolFamily browser_family(FingerprintBrowsers& browsers) {
+  const auto tool = [&](const char* name, Json (*run)(FingerprintBrowsers&, const Json&)) {
+    return catalogued_tool(name, [&browsers, run](const ToolCaller&, const Json& arguments) {
+      return run(browsers, arguments);
+    });
+  };
+  return {tool("fingerprint_browser_status",
+               [](FingerprintBrowsers& all, const Json&) { return all.status(); }),
+          tool("fingerprint_browser_list_profiles", profiles),
+          tool("fingerprint_browser_launch", launch_browser),
+          tool("fingerprint_browser_stop", stop)};
+}
+
+ToolFamily spark_family(SparkAccess sparks) {
+  ToolFamily family{
+      catalogued_tool("spark_list_tools",
+                      [list = std::move(sparks.list)](const ToolCaller&, const Json& given) {
+                        return list(trimmed_text(given["sparkId"]));
+                      }),
+      catalogued_tool("spark_invoke_tool",
+                      [call = std::move(sparks.call)](const ToolCaller&, const Json& given) {
+                        const Json* params = given.find("params");
+                        return call({.spark = needed(given["sparkId"], "sparkId"),
+                                     .tool = needed(given["toolName"], "toolName"),
+                                     .params = params ? *params : Json(JsonObject()),
+                                     .wakes = given["autoWake"] != Json(false),
+                                     .timeout_ms = given["timeoutMs"].natural()});
+                      })};
+  for (ServerTool& tool : family) tool.complete = complete_spark_arguments;
+  return family;
+}
+
+}  // namespace brask

@@ -1,0 +1,197 @@
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "base/async/guarded.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/utf8.h"
+#include "orchestration/tool_families.h"
+#include "orchestration/workspace_scope.h"
+#include "work/chief/ledger/worker_ledger.h"
+
+namespace brask {
+
+namespace {
+
+// The words that agents know for how a worker fares.
+std::string_view status_word(std::string_view status) {
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {
+      {"working", "working"},        {"running", "working"}, {"waiting", "waiting"},
+      {"completed", "completed"},    {"done", "completed"},  {"failed", "failed"},
+      {"error", "failed"},           {"stopped", "stopped"}, {"cancelled", "stopped"},
+      {"interrupted", "interrupted"}};
+  const auto found = std::ranges::find(kWords, status, [](const auto& it) { return it.first; });
+  return found == std::end(kWords) ? "starting" : found->second;
+}
+
+bool is_active(std::string_view status) {
+  return status == "starting" || status == "working" || status == "waiting";
+}
+
+Json shown(const WorkerSummaryView& worker) {
+  Json view = to_json(worker);
+  for (const char* ours : {"workspaceId", "worktreeId", "kind", "missionId"}) {
+    view.object()->erase(ours);
+  }
+  view["status"] = status_word(worker.status);
+  view["cargoExclusive"] = false;  // there is no such slot to claim
+  return view;
+}
+
+class VisibleWorkers {
+ public:
+  VisibleWorkers(const WorkspaceStore& workspaces, Workers& workers, SuperAgentStore& chief)
+      : workspaces_(workspaces), workers_(workers), chief_(chief) {}
+
+  Json start(const ToolCaller& caller, const Json& arguments) {
+    const auto text = [&](const char* name) {
+      const auto given = arguments[name].text();
+      return given ? std::optional(std::string(*given)) : std::nullopt;
+    };
+    WorkerStartRequest request{.title = text("title"),
+                               .prompt = text("prompt"),
+                               .item_id = text("itemId"),
+                               .branch = text("branch"),
+                               .base_ref = text("baseRef"),
+                               .engine = text("engine"),
+                               .model = text("model"),
+                               .isolate = arguments["isolate"].boolean().value_or(false)};
+    if (!filled(request.prompt)) refuse_arguments("prompt must not be empty");
+    const auto worktree = text("worktreePath");
+    if (request.isolate && worktree) {
+      refuse_arguments("isolate=true creates a worktree; omit worktreePath");
+    }
+    const WorkspaceScope scope = workspace_scope(workspaces_, caller);
+    const auto wanted = worktree ? worktree : text("workspaceRoot");
+    const auto root =
+        wanted ? authorize_workspace_root(workspaces_, scope, *wanted, scope.is_assistant)
+               : scope.root;
+    request.workspace_root = to_utf8(root.native());
+    if (const auto record = workspaces_.find_workspace_by_path(*request.workspace_root)) {
+      request.workspace_id = record->id;
+    }
+    const WorkerSummaryView worker = workers_.start(request, false);
+    (*started_.lock())[caller.root].insert(worker.id);
+    return shown(worker);
+  }
+
+  Json list(const ToolCaller& caller, const Json& arguments) {
+    const bool all = arguments["all"].boolean().value_or(false);
+    const auto status = arguments["status"].text(), item = arguments["itemId"].text();
+    JsonArray found;
+    for (const WorkerSummaryView& worker : visible(caller)) {
+      const std::string_view word = status_word(worker.status);
+      if ((all || is_active(word)) && (!status || word == *status) &&
+          (!item || worker.item_id == *item)) {
+        found.push_back(shown(worker));
+      }
+    }
+    return {{"workers", std::move(found)}};
+  }
+
+  Json read(const ToolCaller& caller, const Json& arguments) {
+    const WorkerReadView read =
+        workers_.read(find(caller, arguments).id, arguments["tail"].natural());
+    return {{"worker", shown(read.worker)},
+            {"transcript", read.transcript},
+            {"transcriptTruncated", read.transcript_truncated}};
+  }
+
+  Json send(const ToolCaller& caller, const Json& arguments) {
+    const std::string content(arguments["content"].text().value());
+    if (is_blank(content)) refuse_arguments("content must not be empty");
+    const std::string id = find(caller, arguments).id;
+    const auto worker =
+        workers_.send(id, content, std::string(arguments["mode"].text().value_or("steer")));
+    if (!worker) {
+      throw JsonRpcError(ToolCode::kNotFound, "Worker not found or not running: " + id);
+    }
+    return shown(*worker);
+  }
+
+  Json stop(const ToolCaller& caller, const Json& arguments) {
+    const std::string id = find(caller, arguments).id;
+    const auto reason = filled(std::string(arguments["reason"].text().value_or("")));
+    if (!workers_.stop(id, reason.value_or("Stopped by an agent"))) {
+      throw JsonRpcError(ToolCode::kNotFound, "Worker not found or already terminal: " + id);
+    }
+    return shown(find(caller, arguments));
+  }
+
+ private:
+  // Those that the caller has to do with, the oldest first.
+  std::vector<WorkerSummaryView> visible(const ToolCaller& caller) {
+    const WorkspaceScope scope = workspace_scope(workspaces_, caller);
+    std::set<std::string> known;
+    {
+      const auto started = started_.lock();
+      if (const auto here = started->find(caller.root); here != started->end()) {
+        known = here->second;
+      }
+    }
+    if (!scope.assistant_names.empty()) {
+      const auto& names = scope.assistant_names;
+      for (const auto& run : chief_.read(ledger::list_workers, true)) {
+        if (std::ranges::find(names, run.lead_assistant_id) != names.end()) known.insert(run.id);
+      }
+    }
+    std::map<std::string, bool> places;  // many workers share a few
+    const auto is_here = [&](const std::string& place) {
+      const auto [it, is_new] = places.try_emplace(place);
+      if (!is_new) return it->second;
+      try {
+        authorize_workspace_root(workspaces_, scope, place, false);
+        it->second = true;
+      } catch (const JsonRpcError&) {
+        // It belongs to others.
+      }
+      return it->second;
+    };
+    auto workers = workers_.list({});
+    std::erase_if(workers, [&](const WorkerSummaryView& worker) {
+      const auto place = filled(worker.worktree_path);
+      return !known.contains(worker.id) && !(place && is_here(*place));
+    });
+    return workers;
+  }
+
+  WorkerSummaryView find(const ToolCaller& caller, const Json& arguments) {
+    const std::string id(arguments["workerId"].text().value());
+    if (is_blank(id)) refuse_arguments("workerId must not be empty");
+    const auto is_it = [&](const WorkerSummaryView& worker) { return worker.id == id; };
+    const auto workers = visible(caller);
+    if (const auto found = std::ranges::find_if(workers, is_it); found != workers.end()) {
+      return *found;
+    }
+    if (std::ranges::any_of(workers_.list({}), is_it)) {
+      throw JsonRpcError(ToolCode::kForbidden,
+                         fill_in("Worker {} belongs to another workspace", id));
+    }
+    throw JsonRpcError(ToolCode::kNotFound, "Worker not found: " + id);
+  }
+
+  const WorkspaceStore& workspaces_;
+  Workers& workers_;
+  SuperAgentStore& chief_;
+  Guarded<std::map<std::filesystem::path, std::set<std::string>>> started_;  // by where from
+};
+
+}  // namespace
+
+ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers,
+                         SuperAgentStore& chief) {
+  const auto all = std::make_shared<VisibleWorkers>(workspaces, workers, chief);
+  const auto tool = [&](const char* name,
+                        Json (VisibleWorkers::*run)(const ToolCaller&, const Json&)) {
+    return catalogued_tool(name, [all, run](const ToolCaller& caller, const Json& arguments) {
+      return (*all.*run)(caller, arguments);
+    });
+  };
+  return {tool("worker_start", &VisibleWorkers::start), tool("worker_send", &VisibleWorkers::send),
+          tool("worker_list", &VisibleWorkers::list), tool("worker_read", &VisibleWorkers::read),
+          tool("worker_stop", &VisibleWorkers::stop)};
+}
+
+}  // namespace brask

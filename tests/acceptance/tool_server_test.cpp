@@ -59,10 +59,9 @@ TEST_F(ToolServerTest, LetsOtherAgentsLeadWorkers) {
   const OutsideAgent agent = agent_in(project.path());
   model.reply(tool_calls({{"1", "Read", {{"path", "notes"}}}}));
   model.reply(stall());
-  const Json worker = agent.call("worker_start", {{"prompt", "Look at the notes"},
-                                                  {"isolate", true},
-                                                  {"baseRef", base},
-                                                  {"model", "m2"}});
+  const Json worker = agent.call(
+      "worker_start",
+      {{"prompt", "Look at the notes"}, {"isolate", true}, {"baseRef", base}, {"model", "m2"}});
   const std::filesystem::path tree(worker["worktreePath"].text().value_or("none"));
   EXPECT_EQ(worker["model"], "m2") << write_json(worker);
   EXPECT_EQ(worker["cargoExclusive"], false);

@@ -37,13 +37,13 @@ class DownloadTest : public testing::Test {
   Watched<std::string> asked_;
   // What the server says; "$" stands for the part that a range asks for, and `cut_` bytes are
   // missing in the end.
-  std::string answer_ = "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n0123456789";
+  Watched<std::string> answer_{"HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n0123456789"};
   TestServer server_{[this](auto& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
       asked_.update([&](std::string& all) { all += request; });
       const auto range = request.find("Range: bytes=");
       if (range == request.npos) {
-        connection.send(answer_);
+        connection.send(answer_.get());
         continue;
       }
       const std::size_t from = std::stoul(request.substr(range + 13));
@@ -107,18 +107,18 @@ TEST_F(DownloadTest, WhatCantBecomeRightIsRemoved) {
        ""},
   };
   for (const auto& [what, answer, expected, left] : cases) {
-    answer_ = answer;
+    answer_.set(answer);
     EXPECT_EQ(fault(what), expected) << answer;
     EXPECT_EQ(read_file(file_), left) << answer;
   }
   const Download upper{.sha256 =
                            "84D89877F0D4041EFB6BF91A16F0248F2FD573E6AF05C19F96BEDB9F882F7882"};
-  answer_ = "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n0123456789";
+  answer_.set("HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n0123456789");
   EXPECT_EQ(fault(upper), std::nullopt);
 }
 
 TEST_F(DownloadTest, WhatHasComeStaysForTheNextTime) {
-  answer_ = "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n01234";  // and the rest never comes
+  answer_.set("HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n01234");  // and the rest never comes
   std::uint64_t seen = 0;
   Download what{.resume = true, .sha256 = kDigest};
   what.progress = [&](std::uint64_t done, std::optional<std::uint64_t> total) {

@@ -91,7 +91,8 @@ class FindConversation {
 
   // `engine` answers wherever nobody else does. The sessions that it knows to be its own, others
   // aren't asked about: they may have to look on the disk.
-  explicit FindConversation(Find engine, Knows knows = [](const std::string&) { return false; })
+  explicit FindConversation(
+      Find engine, Knows knows = [](const std::string&) { return false; })
       : engine_(std::move(engine)), knows_(std::move(knows)) {}
 
   void add(Find kind) const { others_->push_back(std::move(kind)); }

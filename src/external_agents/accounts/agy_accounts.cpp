@@ -35,7 +35,8 @@ constexpr const char* kNotFound = "antigravity.account_not_found";
 std::string canonical_id(std::string_view text) {
   std::string digits = to_lower(text);
   if (digits.starts_with("urn:uuid:")) digits.erase(0, 9);
-  if (digits.starts_with('{') && digits.ends_with('}')) digits = digits.substr(1, digits.size() - 2);
+  if (digits.starts_with('{') && digits.ends_with('}'))
+    digits = digits.substr(1, digits.size() - 2);
   std::erase(digits, '-');
   if (digits.size() != 32 || digits.find_first_not_of("0123456789abcdef") != digits.npos) return "";
   for (const std::size_t at : {20, 16, 12, 8}) digits.insert(at, "-");

@@ -1,5 +1,5 @@
-// AgyAccounts: the accounts that Antigravity's agent can work with. Each has a home of its own, apart
-// from what the user does with that agent himself.
+// AgyAccounts: the accounts that Antigravity's agent can work with. Each has a home of its own,
+// apart from what the user does with that agent himself.
 #pragma once
 
 #include <filesystem>

@@ -36,7 +36,8 @@ TEST(AgySignIn, TakesOnlyWhatBelongsToASignIn) {
     EXPECT_FALSE(SignInLink::read(line)) << line;
   }
 
-  for (const std::string& answer : {std::string(" 4/0Ab-c_d.e~f= "), kCallback + "?code=4%2F0&x=1"}) {
+  for (const std::string& answer :
+       {std::string(" 4/0Ab-c_d.e~f= "), kCallback + "?code=4%2F0&x=1"}) {
     EXPECT_TRUE(read_sign_in_answer(answer, kCallback)) << answer;
   }
   for (const std::string& answer :
@@ -56,24 +57,25 @@ struct AgyAccountsTest : testing::Test {
   AcpClientConfig client{.command = files / "agy"};
 
   AgyAccountsTest() {
-    std::ofstream(files / "agy") << "#!/bin/sh\n"
-                                    "case $1 in\n"
-                                    "acp)\n"
-                                    "  echo 'Open this:'\n  echo '"
-                                 << kLink
-                                 << "'\n"
-                                    "  read -r answer; [ \"$answer\" = good ] || exit 1\n"
-                                    "  [ -z \"$GEMINI_API_KEY$GOOGLE_API_KEY\" ] || exit 1\n"
-                                    "  mkdir -p \"$4/$6\"\n"
-                                    "  echo \"{\\\"email\\\": \\\"${NAME:-ann}@example.org\\\"}\" "
-                                    "> \"$4/$6/antigravity-oauth-token\" ;;\n"
-                                    "usage)\n"
-                                    "  grep -q ann ~/.gemini/antigravity-cli/* || exit 1\n"
-                                    "  echo '{\"status\": \"SUCCESS\", \"command\": {\"name\": "
-                                    "\"usage\", \"data\": {\"groups\": [{\"buckets\": [{\"window\": "
-                                    "\"weekly\", \"remaining_fraction\": 0.25}, {\"window\": "
-                                    "\"5h\", \"remaining_fraction\": 1.2}]}]}}}' ;;\n"
-                                    "esac\n";
+    std::ofstream(files / "agy")
+        << "#!/bin/sh\n"
+           "case $1 in\n"
+           "acp)\n"
+           "  echo 'Open this:'\n  echo '"
+        << kLink
+        << "'\n"
+           "  read -r answer; [ \"$answer\" = good ] || exit 1\n"
+           "  [ -z \"$GEMINI_API_KEY$GOOGLE_API_KEY\" ] || exit 1\n"
+           "  mkdir -p \"$4/$6\"\n"
+           "  echo \"{\\\"email\\\": \\\"${NAME:-ann}@example.org\\\"}\" "
+           "> \"$4/$6/antigravity-oauth-token\" ;;\n"
+           "usage)\n"
+           "  grep -q ann ~/.gemini/antigravity-cli/* || exit 1\n"
+           "  echo '{\"status\": \"SUCCESS\", \"command\": {\"name\": "
+           "\"usage\", \"data\": {\"groups\": [{\"buckets\": [{\"window\": "
+           "\"weekly\", \"remaining_fraction\": 0.25}, {\"window\": "
+           "\"5h\", \"remaining_fraction\": 1.2}]}]}}}' ;;\n"
+           "esac\n";
     fs::permissions(files / "agy", fs::perms::owner_all);
     ::setenv("GEMINI_API_KEY", "inherited", 1);
   }
@@ -85,8 +87,9 @@ struct AgyAccountsTest : testing::Test {
   }
   SignInFlow answer(const std::string& text, const std::optional<std::string>& home = {}) {
     const std::string id = sign_in.start(client, home).id;
-    EXPECT_EQ(until([](const SignInFlow& it) { return it.phase != SignInPhase::starting; })
-                  .verification_url,
+    EXPECT_EQ(until([](const SignInFlow& it) {
+                return it.phase != SignInPhase::starting;
+              }).verification_url,
               kLink);
     sign_in.complete(id, text);
     return until([](const SignInFlow& it) { return !it.is_active(); });

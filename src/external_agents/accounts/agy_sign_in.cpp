@@ -159,8 +159,7 @@ std::shared_ptr<AgySignIn::Running> AgySignIn::find(const std::string& flow_id) 
 
 SignInFlow AgySignIn::start(const AcpClientConfig& client, const std::optional<std::string>& home) {
   const auto running = std::make_shared<Running>(client, accounts_.lease());
-  Command command =
-      agent_program(client.command, {"acp", "--login", "--gemini-dir"}, client.env);
+  Command command = agent_program(client.command, {"acp", "--login", "--gemini-dir"}, client.env);
   if (!find_agent_program(command)) throw AgyFailure("antigravity.cli_missing");
 
   SavedAccount& account = running->account;
@@ -243,8 +242,8 @@ void AgySignIn::run(Running& running) const {
     const Task<> first = spawn([&] { read_links(agent.output.get()); });
     const Task<> second = spawn([&] { read_links(agent.errors.get()); });
     for (;;) {
-      auto won = wait_any(at(deadline), links, running.cancelled.until(true), running.answer,
-                          agent.end());
+      auto won =
+          wait_any(at(deadline), links, running.cancelled.until(true), running.answer, agent.end());
       if (won.index() == 0) return {SignInPhase::expired, "antigravity.expired"};
       if (won.index() == 2) return {SignInPhase::cancelled, std::nullopt};
       if (won.index() == 1) {

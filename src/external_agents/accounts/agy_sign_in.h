@@ -1,5 +1,5 @@
-// AgySignIn: adds an account of Google's to those of Antigravity's agent. The agent itself does that,
-// and tells the address where the user has to say yes; his answer goes back to it.
+// AgySignIn: adds an account of Google's to those of Antigravity's agent. The agent itself does
+// that, and tells the address where the user has to say yes; his answer goes back to it.
 #pragma once
 
 #include <memory>
@@ -44,8 +44,8 @@ struct SignInLink {
   // Nothing for any other line.
   static std::optional<SignInLink> read(std::string_view line);
 };
-// What the user has pasted, without white space around it: the code, or the address that he was sent
-// to with it. Nothing when it's neither.
+// What the user has pasted, without white space around it: the code, or the address that he was
+// sent to with it. Nothing when it's neither.
 std::optional<std::string> read_sign_in_answer(std::string_view text, const std::string& callback);
 
 // For any thread. One flow at a time, also among several daemons. What they throw is an AgyFailure.

@@ -85,7 +85,9 @@ struct Window {
   std::uint64_t minutes;
 };
 constexpr Window kWindows[] = {{"5h", "5-hour", 300}, {"weekly", "Weekly", 10080}};
-const Window* find_window(std::string_view key) { return std::ranges::find(kWindows, key, &Window::key); }
+const Window* find_window(std::string_view key) {
+  return std::ranges::find(kWindows, key, &Window::key);
+}
 
 double percent(double fraction) {
   const double value = fraction * 100;
@@ -147,7 +149,8 @@ AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
         shown.buckets.push_back(read_bucket(bucket, group));
       }
     }
-    std::ranges::stable_sort(shown.buckets, {}, [](const auto& it) { return find_window(it.window); });
+    std::ranges::stable_sort(shown.buckets, {},
+                             [](const auto& it) { return find_window(it.window); });
     if (!shown.buckets.empty()) usage.groups.push_back(std::move(shown));
   }
   if (usage.groups.empty()) return without(kNone, "Antigravity 未返回可用的 5h / 7d 配额项。");

@@ -75,13 +75,15 @@ std::optional<GoogleIdentity> read_google_identity(std::string_view login) {
   const Json& all = stored;
   if (!all.object()) return std::nullopt;
   const Json& own = all["id_token"];
-  const Json claims = claims_in((own.is_null() ? all["token"]["id_token"] : own).text().value_or(""));
+  const Json claims =
+      claims_in((own.is_null() ? all["token"]["id_token"] : own).text().value_or(""));
   GoogleIdentity found;
   if (claims["email_verified"] == true) found.email = email(claims["email"]);
   if (!found.email) found.email = email(all["id_token_email"]);
   if (!found.email) found.email = email(all["email"]);
   found.display_name = display_name(claims["name"]);
-  if (!found.display_name) found.display_name = display_name(first_member(all, {"display_name", "name"}));
+  if (!found.display_name)
+    found.display_name = display_name(first_member(all, {"display_name", "name"}));
   return found;
 }
 

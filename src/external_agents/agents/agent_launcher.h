@@ -16,16 +16,12 @@ namespace brask {
 class AgentLauncher {
  public:
   // Changes how an agent on this machine is started. What it throws, the start throws.
-  using Prepare =
-      std::function<void(const AgentLaunch&, const AcpClientConfig&, Command& command)>;
+  using Prepare = std::function<void(const AgentLaunch&, const AcpClientConfig&, Command& command)>;
 
   // All have to outlive it.
   AgentLauncher(const AgentClients& clients, const CorvaleHost& corvale, const SshConnections& ssh,
                 Prepare prepare = nullptr)
-      : clients_(clients),
-        corvale_(corvale),
-        ssh_(ssh),
-        prepare_(std::move(prepare)) {}
+      : clients_(clients), corvale_(corvale), ssh_(ssh), prepare_(std::move(prepare)) {}
 
   // Throws AgentFailure when there is no such client, the user has switched it off, or it can't be
   // started.

@@ -56,6 +56,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            .journals = all.chats.journals(),
            .idle = all.chats.idle(),
            .permissions = all.chats.permissions(),
+           .questions = all.chats.questions(),
            .usage = all.usage,
            .events = all.events,
            .place =

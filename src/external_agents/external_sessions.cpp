@@ -13,6 +13,7 @@
 #include "external_agents/turns/edit_recorder.h"
 #include "external_agents/turns/history_repair.h"
 #include "external_agents/turns/prompt_turn.h"
+#include "external_agents/turns/turn_question.h"
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
@@ -83,7 +84,12 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
                     [this](const std::string& session, const std::string& client,
                            const acp::PermissionRequest& request) {
                       return permit(session, client, request);
-                    }});
+                    },
+                .fill_in_form = [this](const std::string& session, const Json& form) -> Json {
+                  const auto answers = ask(session, AgentQuestion::of_form(form));
+                  if (!answers) return {{"action", "cancel"}};
+                  return {{"action", "accept"}, {"content", *answers}};
+                }});
 }
 
 void ExternalSessions::end() {
@@ -614,6 +620,12 @@ void ExternalSessions::stop_idle_agents() {
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
                                                  const acp::PermissionRequest& request) {
+  if (const auto question =
+          client_id == "antigravity" ? AgentQuestion::in(to_json(request)) : std::nullopt) {
+    const auto answers = ask(session_id, *question);
+    if (!answers) return {acp::PermissionCancelled()};
+    return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
+  }
   using Mode = AcpClientPermissionMode;
   const std::string turn = active_turn(session_id).value_or("");
   const DaemonPermissionBroker& broker = parts_.permissions;
@@ -639,6 +651,14 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   };
   if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
   return questions_.ask(session_id, request, parts_.events);
+}
+
+std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,
+                                                const AgentQuestion& question) {
+  static const Watched<std::shared_ptr<RunningTurn>> kNone;
+  const auto chat = find(session_id);
+  return ask_in_turn(question, session_id, chat ? chat->turn : kNone, parts_.questions,
+                     parts_.events);
 }
 
 }  // namespace brask

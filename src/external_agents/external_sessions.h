@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "agent/tool.h"
+#include "agent/user_questions.h"
 #include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
@@ -19,6 +20,7 @@
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
 #include "chat/requests/permission_broker.h"
+#include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_requests.h"
 #include "external_agents/sessions/agent_session.h"
 #include "external_agents/turns/running_turn.h"
@@ -57,6 +59,7 @@ struct ExternalParts {
   KernelJournalDirectory& journals;
   Channel<std::string>& idle;  // names sessions that have nothing left to do
   DaemonPermissionBroker& permissions;
+  UserQuestions& questions;
   TokenUsage& usage;
   const EventBus events;
 
@@ -158,6 +161,7 @@ class ExternalSessions {
                     const acp::PromptResponse& answer, bool failed);
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
                                  const acp::PermissionRequest& request);
+  std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);
 
   const ExternalParts parts_;
   PermissionRequests questions_;

@@ -48,6 +48,7 @@ class ExternalSessionsTest : public testing::Test {
         .journals = journals,
         .idle = idle,
         .permissions = permissions,
+        .questions = questions,
         .usage = usage,
         .events = events,
         .place = [this](const auto&, const auto&,
@@ -82,7 +83,7 @@ class ExternalSessionsTest : public testing::Test {
                        .shown = text,
                        .blocks = {acp::TextContent{text}},
                        .result = result};
-    EXPECT_TRUE(sessions->start("chat", "stub", scope, std::move(prompt)));
+    EXPECT_TRUE(sessions->start(session, client, scope, std::move(prompt)));
     return result;
   }
   static std::string end(const std::shared_ptr<WatchedTurn>& turn) {
@@ -122,10 +123,13 @@ class ExternalSessionsTest : public testing::Test {
   KernelJournalDirectory journals;
   Channel<std::string> idle;
   DaemonPermissionBroker permissions;
+  UserQuestions questions;
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   const std::shared_ptr<RecordedChanges> changes = std::make_shared<RecordedChanges>();
   std::function<void()> before_prompt;  // called once, when the agent's session is open
   std::vector<std::string> options;
+  std::string session = "chat";
+  std::string client = "stub";
   pid_t agent = 0;
   int turns = 0;
   std::optional<SessionStore> store;
@@ -199,6 +203,53 @@ TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
   EXPECT_EQ(end(turn), "cancelled: ");
   EXPECT_EQ(ask("say there"), "completed: there");
   EXPECT_EQ(history().size(), 4u);
+}
+
+TEST_F(ExternalSessionsTest, LetsAntigravityAskTheUser) {
+  session = "quiz";
+  client = "antigravity";
+  sessions->create(client, session, "Quiz", scope);
+  const std::string form =
+      R"(form {"required": ["ok"], "properties": {"ok": {"type": "boolean"}}})";
+  std::shared_ptr<WatchedTurn> turn;
+  // Gives the question's name, once its card has been told and then itself.
+  const auto hear_question = [&](const std::string& text) {
+    auto heard = events.subscribe();
+    turn = begin("t" + std::to_string(++turns), text);
+    std::string card;
+    for (;;) {
+      const auto event = std::get<0>(wait_for(heard));
+      if (event->name == "agentic://tool-event") {
+        EXPECT_EQ(event->payload["toolEvent"]["tool_name"], "AskUserQuestion");
+        card = event->payload["toolEvent"]["tool_id"].text().value_or("");
+      } else if (event->name == "agentic://user-question-required") {
+        EXPECT_EQ(event->payload["toolId"], card);
+        return card;
+      }
+    }
+  };
+  questions.answer(hear_question(form), {{"0", "Yes"}});
+  EXPECT_EQ(end(turn), R"(completed: {"action": "accept", "content": {"ok": true}})");
+  questions.answer(hear_question(form), {{"0", "Perhaps"}});
+  EXPECT_THAT(end(turn), HasSubstr("Answer does not match"));
+  questions.answer(hear_question("ask Run interaction_choice"), {{"0", "Reject"}});
+  EXPECT_EQ(end(turn), "completed: no");
+  hear_question(form);
+  sessions->cancel(session, {});
+  EXPECT_EQ(end(turn), "cancelled: ");
+  EXPECT_TRUE(questions.pending(session).empty());
+
+  std::string cards;
+  for (const DialogTurnData& it : store->load_whole_turns(session, scope)) {
+    for (const auto& round : it.model_rounds) {
+      for (const auto& tool : round.tool_items) {
+        cards += tool.tool_name + ' ' + tool.status.value() + '\n';
+      }
+    }
+  }
+  EXPECT_EQ(cards,
+            "AskUserQuestion completed\nAskUserQuestion error\nAskUserQuestion completed\n"
+            "AskUserQuestion cancelled\n");
 }
 
 TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {

@@ -2,21 +2,24 @@
 
 namespace brask {
 
+void tell_question(const EventBus& events, const PendingUserQuestion& question) {
+  const std::string& id = question.tool_id;
+  const Json payload = {{"sessionId", question.session_id},
+                        {"session_id", question.session_id},
+                        {"toolId", id},
+                        {"tool_id", id},
+                        {"callId", id},
+                        {"questions", question.questions}};
+  for (const char* name : {"agentic://user-question-required",
+                           "backend-event-toolawaitinguserinput", "brask://kernel-user-question"}) {
+    events.emit(name, payload);
+  }
+}
+
 UserQuestionResponse DaemonUserInputPort::ask_user(const std::string& call_id,
                                                    const std::vector<UserQuestionItem>& items) {
   const auto announce = [&](const PendingUserQuestion& question) {
-    const std::string& id = question.tool_id;
-    const Json payload = {{"sessionId", session_id_},
-                          {"session_id", session_id_},
-                          {"toolId", id},
-                          {"tool_id", id},
-                          {"callId", id},
-                          {"questions", question.questions}};
-    for (const char* name :
-         {"agentic://user-question-required", "backend-event-toolawaitinguserinput",
-          "brask://kernel-user-question"}) {
-      events_.emit(name, payload);
-    }
+    tell_question(events_, question);
   };
   const auto outcome =
       questions_->ask({.tool_id = call_id, .session_id = session_id_, .questions = to_json(items)},

@@ -27,6 +27,9 @@ class DaemonUserInputPort : public UserInputPort {
   const EventBus events_;
 };
 
+// Windows hear of a question that has just been asked.
+void tell_question(const EventBus& events, const PendingUserQuestion& question);
+
 // Withdraws whatever the session asks.
 void cancel_questions(UserQuestions& questions, const std::string& session_id);
 

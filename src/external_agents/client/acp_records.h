@@ -571,6 +571,7 @@ struct ToolCallUpdate {
   std::optional<std::vector<ToolLocation>> locations = {};
   std::optional<Json> raw_input = {};
   std::optional<Json> raw_output = {};
+  std::optional<Json> meta = {};
 
   static void fields(auto& f, auto& it) {
     f("toolCallId", it.id, required);
@@ -581,6 +582,7 @@ struct ToolCallUpdate {
     f("locations", it.locations);
     f("rawInput", it.raw_input);
     f("rawOutput", it.raw_output);
+    f("_meta", it.meta);
   }
 };
 
@@ -732,11 +734,13 @@ struct PermissionOption {
   std::string id;
   std::string name;
   PermissionKind kind = PermissionKind::reject_once;
+  std::optional<Json> meta = {};
 
   static void fields(auto& f, auto& it) {
     f("optionId", it.id, required);
     f("name", it.name, required);
     f("kind", it.kind, required);
+    f("_meta", it.meta);
   }
 };
 
@@ -744,11 +748,13 @@ struct PermissionRequest {
   std::string session_id;
   ToolCallUpdate tool_call;
   std::vector<PermissionOption> options;
+  std::optional<Json> meta = {};
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required);
     f("toolCall", it.tool_call, required);
     f("options", it.options, required);
+    f("_meta", it.meta);
   }
 };
 

@@ -4,8 +4,10 @@
 #include <chrono>
 
 #include "base/crypto/random.h"
+#include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
 #include "external_agents/client/agent_failure.h"
+#include "external_agents/client/agent_question.h"
 
 namespace brask {
 
@@ -18,6 +20,18 @@ bool allows(const std::vector<acp::PermissionOption>& options,
   if (found == options.end()) return chosen->option_id.starts_with("allow");
   return found->kind == acp::PermissionKind::allow_once ||
          found->kind == acp::PermissionKind::allow_always;
+}
+
+// He reads what he is warned of together with the choice.
+Json shown(const std::vector<acp::PermissionOption>& options) {
+  Json all = to_json(options);
+  for (Json& option : *all.array()) {
+    const auto warning = security_warning(option);
+    if (!warning) continue;
+    option["name"] = fill_in("{} — {}", *option["name"].text(), *warning);
+    option["warning"] = *warning;
+  }
+  return all;
 }
 
 }  // namespace
@@ -54,7 +68,7 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
   events.emit("backend-event-acppermissionrequest", {{"permissionId", id},
                                                      {"sessionId", request.session_id},
                                                      {"toolCall", to_json(request.tool_call)},
-                                                     {"options", to_json(request.options)}});
+                                                     {"options", shown(request.options)}});
   const auto is_there = [](const auto& answer) { return answer.has_value(); };
   auto won = wait_any(question->answer.until(is_there), at(after(kPatience)));
   if (won.index() == 0) open.outcome = std::get<0>(won)->outcome;

@@ -29,15 +29,23 @@ void AgentSession::connect(const AgentPlace& place) {
     prefer(AgentFields(*metadata).launch_overrides());
   }
   prefer(host_->workspace_wishes(place.scope));
-  connection_ = std::make_shared<AgentConnection>(
-      client_id, host_->launch(launch(place)),
-      AgentConnection::Handlers{.permit = [host = host_, session = id, client = client_id](
-                                              const acp::PermissionRequest& request) {
-        return host->permit(session, client, request);
-      }});
+  AgentConnection::Handlers handlers{.permit = [host = host_, session = id, client = client_id](
+                                                   const acp::PermissionRequest& request) {
+    return host->permit(session, client, request);
+  }};
+  acp::ClientCapabilities ours;
+  if (client_id == "antigravity") {
+    ours.elicitation = Json{{"form", JsonObject()}};
+    handlers.answer = [host = host_, session = id](const std::string& method, const Json& params) {
+      if (method == "elicitation/create") return host->fill_in_form(session, params);
+      throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found");
+    };
+  }
+  connection_ = std::make_shared<AgentConnection>(client_id, host_->launch(launch(place)),
+                                                  std::move(handlers));
   line_.lock()->connection = connection_;
   constexpr auto kPatience = std::chrono::seconds(60);
-  connection_->initialize(kPatience);
+  connection_->initialize(kPatience, ours);
   touch();
 }
 

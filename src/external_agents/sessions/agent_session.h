@@ -43,6 +43,8 @@ struct AgentHost {
   std::function<acp::PermissionResponse(const std::string& session_id, const std::string& client_id,
                                         const acp::PermissionRequest&)>
       permit;
+  // Answers "elicitation/create", which only Antigravity's agent may ask.
+  std::function<Json(const std::string& session_id, const Json& params)> fill_in_form;
 };
 
 // Where a chat is stored, and where its agent works.

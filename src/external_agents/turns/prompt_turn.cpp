@@ -124,8 +124,8 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
       running.cancelled().until([&](bool cancelled) { return cancelled && stopped == kNever; });
   for (;;) {
     // The updates come before the answer, as the agent has sent them.
-    auto won =
-        wait_any(at(stopped), is_stopped, session.updates(), answer, at(deadline), at(silent));
+    auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands, answer,
+                        at(deadline), at(silent));
     switch (won.index()) {
       case 0:
         lose(
@@ -142,12 +142,16 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
         }
         lose("The ACP connection closed before the agent confirmed the turn outcome.");
       case 3:
+        std::get<3>(won).value()(stream);
+        progress();
+        break;
+      case 4:
         try {
-          return from_json<acp::PromptResponse>(std::get<3>(won));
+          return from_json<acp::PromptResponse>(std::get<4>(won));
         } catch (const JsonError& error) {
           throw protocol_failure(error.what());
         }
-      case 4:
+      case 5:
         lose("The ACP prompt timed out before the agent confirmed the turn outcome.");
       default:
         silent = kNever;

@@ -8,11 +8,14 @@
 #include <utility>
 
 #include "base/async/cancel.h"
+#include "base/async/channel.h"
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
 #include "base/rpc/json_rpc_peer.h"
 
 namespace brask {
+
+class TurnStream;
 
 // For any thread. What the agent is asked, it is asked only while the turn can take it: nobody
 // speaks to a turn that has ended meanwhile.
@@ -23,6 +26,10 @@ class RunningTurn {
   explicit RunningTurn(std::string id) : id(std::move(id)) {}
 
   const std::string id;
+
+  // For the task of the turn, which does them between two updates of the agent. Those that it
+  // hasn't got to when the turn ends are never done.
+  Channel<std::function<void(TurnStream&)>> errands;
 
   // Under this token runs all that comes before the prompt.
   CancelToken begin_setup(Deadline deadline) {

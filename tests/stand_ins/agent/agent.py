@@ -9,6 +9,7 @@ Sessions stay in the folder, so that another process can load them. Each line of
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
   run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff
   write! FILE TEXT    the same without telling        ask TEXT        a permission, and says which
+  form SCHEMA         says what the user fills in
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
   history             says what the prompts were      context         says the first 300 characters
   fail TEXT           answers with an error           die             ends at once
@@ -131,6 +132,10 @@ class Session:
             self.text(rest, "agent_thought_chunk")
         elif word == "ask":
             self.say(self.ask(call, rest))
+        elif word == "form":
+            reply = request("elicitation/create", {"sessionId": self.id, "mode": "form",
+                                                   "requestedSchema": json.loads(rest)})
+            self.say(json.dumps(reply.get("result", reply.get("error"))))
         elif word == "run":
             self.update("tool_call", toolCallId=call, title=rest, kind="execute",
                         status="pending", rawInput={"command": rest})

@@ -65,6 +65,10 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                  return execution_place(all.workspaces, all.file_routing, scope, session, scratch);
                },
            .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
+           .greet =
+               [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
+                 return launcher.greet(launch, answer);
+               },
            .default_model = [this](const std::string& client) -> std::optional<std::string> {
              const auto config = clients.find(client);
              return config ? config->default_model : std::nullopt;

@@ -66,6 +66,10 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
   host_ = std::make_shared<const AgentHost>(
       AgentHost{.store = parts_.store,
                 .launch = parts_.launch,
+                .greet =
+                    [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
+                      return parts_.greet ? parts_.greet(launch, answer) : JsonObject();
+                    },
                 .default_model = [this](const std::string& client) -> std::optional<std::string> {
                   return parts_.default_model ? parts_.default_model(client) : std::nullopt;
                 },

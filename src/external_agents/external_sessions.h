@@ -68,6 +68,7 @@ struct ExternalParts {
                                const std::filesystem::path& scratch)>
       place;
   std::function<AgentTransport(const AgentLaunch&)> launch;
+  std::function<JsonObject(const AgentLaunch&, const acp::InitializeResponse&)> greet = nullptr;
   std::function<std::optional<std::string>(const std::string& client_id)> default_model = nullptr;
   // What the user has set up for the agents in a workspace.
   std::function<AcpSessionLaunchOverrides(const SessionScope&)> workspace_wishes = nullptr;

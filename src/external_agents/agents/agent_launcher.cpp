@@ -60,6 +60,16 @@ AgentTransport AgentLauncher::start(const AgentLaunch& launch) const {
   return id == "corvale" ? corvale_in_process(corvale_) : start_here(launch, *config);
 }
 
+JsonObject AgentLauncher::greet(const AgentLaunch& launch,
+                                const acp::InitializeResponse& answer) const {
+  auto config = clients_.find(launch.client_id);
+  if (!config || !is_antigravity(launch.client_id, trim(config->command))) return {};
+  use_profile(launch, *config);
+  const std::string& there = launch.place.connection;
+  return greet_antigravity(answer, *config, there.empty() ? CommandTarget() : ssh_.target(there),
+                           launch.place.root.text);
+}
+
 AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
                                          const AcpClientConfig& config) const {
   const std::string& id = launch.client_id;

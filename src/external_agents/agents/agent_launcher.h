@@ -26,6 +26,8 @@ class AgentLauncher {
   // Throws AgentFailure when there is no such client, the user has switched it off, or it can't be
   // started.
   AgentTransport start(const AgentLaunch& launch) const;
+  // For AgentHost: has a look at the agent that has answered.
+  JsonObject greet(const AgentLaunch& launch, const acp::InitializeResponse& answer) const;
 
  private:
   AgentTransport start_here(const AgentLaunch& launch, const AcpClientConfig& config) const;

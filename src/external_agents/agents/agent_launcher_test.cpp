@@ -122,6 +122,40 @@ TEST_F(AgentLauncherTest, FindsWhatAgentsNeed) {
   EXPECT_THAT(of(here, "cursor").notes, Contains("agent is not available on PATH"));
 }
 
+TEST_F(AgentLauncherTest, LooksAtTheAgentThatAnswers) {
+  machine.connect(ssh);
+  const auto gemini = files / "a home";
+  for (const char* skill :
+       {"place/.gemini/skills/b c", "place/.agents/skills/a", "a home/antigravity-cli/skills/b c",
+        "a home/antigravity-cli/skills/d"}) {
+    std::filesystem::create_directories(files / skill);
+    std::ofstream(files / skill / "SKILL.md") << "Hm";
+  }
+  std::filesystem::create_directories(files / "place/.agents/skills/none");
+  configure("antigravity", {.command = "agy"});
+  const auto greet = [&](const std::string& name, const std::string& version,
+                         const char* connection = "") -> std::string {
+    const AgentLaunch launch{
+        "antigravity",
+        "s",
+        {WorkingDirectory((files / "place").string(), *connection != '\0'), connection},
+        {.profile_dir = gemini.string()}};
+    try {
+      return write_json(Json(launcher.greet(
+          launch, {.agent_info = acp::Implementation{.name = name, .version = version}})));
+    } catch (const AgentFailure& failure) {
+      return failure.what();
+    }
+  };
+  const std::string name = "Antigravity ACP Server";
+  for (const char* connection : {"", "c1"}) {
+    EXPECT_THAT(greet(name, "agy_acp_server_1.6.0", connection),
+                HasSubstr(R"("antigravitySkills":["a","b c","d"])"));
+  }
+  EXPECT_THAT(greet(name, "1.5.5-rc.1"), HasSubstr("Configuration error: Antigravity 1.5.5-rc.1"));
+  EXPECT_THAT(greet("Another", "1.6.0"), HasSubstr("Expected Antigravity ACP Server"));
+}
+
 TEST_F(AgentLauncherTest, BringsTheProfileOfAHarness) {
   machine.connect(ssh);
   const auto write = [&](const std::filesystem::path& file, const std::string& text) {

@@ -1,17 +1,46 @@
 #include "external_agents/agents/antigravity.h"
 
 #include <algorithm>
+#include <chrono>
+#include <set>
 
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/semantic_version.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "external_agents/client/agent_failure.h"
 
 namespace brask {
 
 template struct RecordCode<AntigravityCapabilities>;
+
+namespace {
+
+constexpr std::string_view kOldest = "1.5.5";
+constexpr std::array kSkillRoots = {".gemini/skills", ".agents/skills", "antigravity-cli/skills"};
+
+// The names of the skills that it finds, wherever they lie.
+std::set<std::string> find_skills(const AcpClientConfig& config, const CommandTarget& machine,
+                                  const std::string& directory) {
+  constexpr auto kPatience = std::chrono::seconds(5);
+  const std::string home = config.gemini_dir ? shell_quote(*config.gemini_dir) : "~/.gemini";
+  const Output found = machine.run(
+      fill_in("cd {} && for skill in {}/*/SKILL.md {}/*/SKILL.md {}/{}/*/SKILL.md; do\n"
+              "  [ -f \"$skill\" ] && skill=${skill%/*} && echo \"${skill##*/}\"\n"
+              "done; :",
+              shell_quote(directory), kSkillRoots[0], kSkillRoots[1], home, kSkillRoots[2]),
+      "", kPatience);
+  if (!found.status.success()) throw Failure(found.errors);
+  std::set<std::string> names;
+  for (const std::string_view name : split_lines(found.text)) names.emplace(name);
+  return names;
+}
+
+}  // namespace
 
 bool is_antigravity(std::string_view client_id, std::string_view command) {
   const std::string_view program = command.substr(command.find_last_of("/\\") + 1);
@@ -58,7 +87,6 @@ void drop_google_keys(Command& command) {
 }
 
 AntigravityCapabilities antigravity_capabilities(std::string_view version) {
-  constexpr std::string_view kOldest = "1.5.5";
   constexpr std::string_view kPrefix = "agy_acp_server_";
   version = trim(version);
   version.remove_prefix(version.starts_with(kPrefix) ? kPrefix.size() : version.starts_with('v'));
@@ -76,6 +104,39 @@ AntigravityCapabilities antigravity_capabilities(std::string_view version) {
                 version, kOldest));
   }
   return {.prompt_steering = true, .full_model_list = true};
+}
+
+JsonObject greet_antigravity(const acp::InitializeResponse& answer, const AcpClientConfig& config,
+                             const CommandTarget& machine, const std::string& directory) {
+  constexpr const char* kName = "Antigravity ACP Server";
+  const auto refuse = [](const std::string& why) {
+    throw AgentFailure(AgentFault::configuration, why);
+  };
+  if (!answer.agent_info || answer.agent_info->name != kName) {
+    refuse(fill_in(
+        "Expected {} from `agy acp`. Verify the configured executable is Google Antigravity "
+        "CLI {} or newer.",
+        kName, kOldest));
+  }
+  if (answer.protocol_version != acp::kProtocolVersion) {
+    refuse("Antigravity did not negotiate ACP protocol version 1.");
+  }
+  JsonObject told;
+  try {
+    told.set("antigravityCapabilities",
+             to_json(antigravity_capabilities(answer.agent_info->version)));
+  } catch (const Failure& failure) {
+    refuse(failure.what());
+  }
+  told.set("antigravitySkillRoots", JsonArray(kSkillRoots.begin(), kSkillRoots.end()));
+  try {
+    const auto skills = find_skills(config, machine, directory);
+    told.set("antigravitySkills", JsonArray(skills.begin(), skills.end()));
+  } catch (const Failure& failure) {
+    log(LogLevel::debug, "acp",
+        fill_in("Antigravity skill discovery did not complete: {}", failure.what()));
+  }
+  return told;
 }
 
 }  // namespace brask

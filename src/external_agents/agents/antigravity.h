@@ -10,6 +10,8 @@
 #include "base/json/record.h"
 #include "base/process/command.h"
 #include "external_agents/agents/client_configs.h"
+#include "external_agents/client/acp_records.h"
+#include "ssh/command_target.h"
 
 namespace brask {
 
@@ -38,5 +40,10 @@ void drop_google_keys(Command& command);
 
 // What that version can do. Throws Failure when it's too old, or none.
 AntigravityCapabilities antigravity_capabilities(std::string_view version);
+
+// What the options of its sessions say besides, by its answer to "initialize". It works in that
+// directory. Throws AgentFailure when it's another agent, or too old.
+JsonObject greet_antigravity(const acp::InitializeResponse& answer, const AcpClientConfig& config,
+                             const CommandTarget& machine, const std::string& directory);
 
 }  // namespace brask

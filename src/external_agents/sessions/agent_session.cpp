@@ -41,11 +41,12 @@ void AgentSession::connect(const AgentPlace& place) {
       throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found");
     };
   }
-  connection_ = std::make_shared<AgentConnection>(client_id, host_->launch(launch(place)),
-                                                  std::move(handlers));
+  const AgentLaunch started = launch(place);
+  connection_ =
+      std::make_shared<AgentConnection>(client_id, host_->launch(started), std::move(handlers));
   line_.lock()->connection = connection_;
   constexpr auto kPatience = std::chrono::seconds(60);
-  connection_->initialize(kPatience, ours);
+  other_options_ = host_->greet(started, connection_->initialize(kPatience, ours));
   touch();
 }
 
@@ -168,6 +169,7 @@ bool AgentSession::advertises_command(std::string_view name) const {
 AcpSessionOptions AgentSession::offered() const {
   AcpSessionOptions it = session_options(models_, config_options_, prefers_options());
   it.context_usage = usage_;
+  it.others = other_options_;
   if (client_id == "omp") tidy_omp_options(it.config_options);
   return it;
 }

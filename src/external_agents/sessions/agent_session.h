@@ -34,6 +34,9 @@ struct AgentHost {
   SessionStore& store;
   // Throws AgentFailure when there is no such client, or it can't be started.
   std::function<AgentTransport(const AgentLaunch&)> launch;
+  // What the options of its sessions say besides. Throws AgentFailure when it isn't the agent that
+  // was meant, or too old.
+  std::function<JsonObject(const AgentLaunch&, const acp::InitializeResponse&)> greet;
   // The model that a client's new sessions begin with, unless their agent is to decide.
   std::function<std::optional<std::string>(const std::string& client_id)> default_model;
   // What holds for the agents in a workspace, where their session doesn't say.
@@ -183,6 +186,7 @@ class AgentSession {
   std::vector<acp::ConfigOption> config_options_;
   std::vector<AcpAvailableCommand> commands_;
   std::optional<AcpSessionContextUsage> usage_;
+  JsonObject other_options_;
   bool selection_unconfirmed_ = false;
   ReplayedUpdates replay_;
 

@@ -166,7 +166,8 @@ TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {
 TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
   const auto agy = files / "agy";
   std::ofstream(agy) << "#!/bin/sh\n[ \"$GEMINI_API_KEY\" = key-of-mine ] || exit 1\n"
-                     << "exec python3 " << STAND_INS << "/agent/agent.py\n";
+                     << "exec python3 " << STAND_INS
+                     << "/agent/agent.py --name 'Antigravity ACP Server'\n";
   std::filesystem::permissions(agy, std::filesystem::perms::owner_all);
   daemon->result("save_acp_json_config",
                  {{"jsonConfig", write_json({{"antigravity", {{"command", agy.string()}}}})}});

@@ -2,7 +2,7 @@
 """An agent that speaks the Agent Client Protocol and does what the words of its prompts say.
 
   agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
-           [--diary FILE] [--die] [--deaf]
+           [--diary FILE] [--die] [--deaf] [--name NAME]
 
 Sessions stay in the folder, so that another process can load them. Each line of a prompt is a step:
 
@@ -36,6 +36,7 @@ parser.add_argument("--without", action="append", default=[])
 parser.add_argument("--mute", action="append", default=[])
 parser.add_argument("--refuse", action="append", default=[])
 parser.add_argument("--diary")
+parser.add_argument("--name", default="Stand-in")
 parser.add_argument("--die", action="store_true")
 parser.add_argument("--deaf", action="store_true")
 options = parser.parse_args()
@@ -211,9 +212,9 @@ class Session:
 
 def request(method, params):
     number = f"r{uuid.uuid4()}"
-    replies[number] = queue.Queue()
+    reply = replies[number] = queue.Queue()
     send({"id": number, "method": method, "params": params})
-    return replies[number].get()
+    return reply.get()
 
 
 def find(params):
@@ -247,6 +248,7 @@ def handle(method, params):
             capabilities["sessionCapabilities"].pop(name, None)
         steering = "steering" not in options.without
         return {"protocolVersion": 1, "agentCapabilities": capabilities, "authMethods": [],
+                "agentInfo": {"name": options.name, "version": "1.6.0"},
                 "_meta": {"steering": {"supported": steering}}}
     if method == "session/new":
         session = Session(f"agent-{uuid.uuid4()}", params["cwd"])

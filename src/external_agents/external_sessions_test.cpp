@@ -208,7 +208,7 @@ TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
 TEST_F(ExternalSessionsTest, LetsAntigravityAskTheUser) {
   session = "quiz";
   client = "antigravity";
-  sessions->create(client, session, "Quiz", scope);
+  sessions->create({.client_id = client, .scope = scope, .id = session, .name = "Quiz"});
   const std::string form =
       R"(form {"required": ["ok"], "properties": {"ok": {"type": "boolean"}}})";
   std::shared_ptr<WatchedTurn> turn;

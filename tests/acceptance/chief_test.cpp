@@ -203,6 +203,8 @@ TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
   const auto now = [&] { return (*chief("overview")["delegations"].array()).at(0); };
   while (now()["status"] != "interrupted") sleep_for(std::chrono::milliseconds(20));
   const Json before = now();
+  const Json alert = (*chief("overview")["activeAlerts"].array()).at(0);
+  EXPECT_EQ(alert["draftAction"]["workerIds"], JsonArray{id});
   model.reply(text({"It's ready"}), "Make tea");
   chief("resume_worker", {{"workerId", id}});
   while (now()["status"] != "completed") sleep_for(std::chrono::milliseconds(20));

@@ -78,7 +78,7 @@ Json resolve_approvals(const ChiefDesk& desk, const Call& call) {
 }
 
 Json reconcile_startup(const ChiefDesk& desk, const Call&) {
-  const auto interrupted = desk.reconcile();
+  const auto interrupted = desk.reconcile().interrupted;
   desk.tell(Json{{"reconciled", true}});
   return {{"interruptedWorkers", to_json(interrupted)}};
 }

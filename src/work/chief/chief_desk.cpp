@@ -63,10 +63,10 @@ LaunchWorkflowDraftResult ChiefDesk::launch(const std::string& id) const {
       resolve_project_path(workspaces, draft->workspace_path, draft->project_workspace_id));
 }
 
-std::vector<WorkerRunRecord> ChiefDesk::reconcile() const {
-  auto interrupted = chief.reconcile();
-  if (!interrupted.empty()) events.emit("brask://chief-alert", all_of(interrupted));
-  return interrupted;
+ledger::Reconciled ChiefDesk::reconcile() const {
+  auto lost = chief.reconcile();
+  if (!lost.interrupted.empty()) events.emit("brask://chief-alert", all_of(lost.interrupted));
+  return lost;
 }
 
 PatrolOutcome ChiefDesk::patrol(std::optional<std::uint64_t> synced_profiles) const {

@@ -29,7 +29,7 @@ struct ChiefDesk {
   BatchApprovalResult resolve(const std::vector<std::string>& approvals, BatchDecision decision,
                               const std::optional<std::string>& note) const;
   LaunchWorkflowDraftResult launch(const std::string& draft) const;
-  std::vector<WorkerRunRecord> reconcile() const;
+  ledger::Reconciled reconcile() const;
   // `synced_profiles` are those that have changed before.
   PatrolOutcome patrol(std::optional<std::uint64_t> synced_profiles = {}) const;
   // Learns what the assistants' workspaces say of them, and what these have remembered. Gives the

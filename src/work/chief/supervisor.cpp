@@ -9,7 +9,10 @@ namespace brask {
 
 void ChiefSupervisor::look_after_the_dead() {
   try {
-    if (!desk_.reconcile().empty()) desk_.tell(Json{{"reconciled", true}});
+    const auto lost = desk_.reconcile();
+    if (!lost.interrupted.empty() || !lost.delegations.empty()) {
+      desk_.tell(Json{{"reconciled", true}});
+    }
   } catch (const Failure& failure) {
     log_warning("chief", std::string("Can't look after interrupted work: ") + failure.what());
   }

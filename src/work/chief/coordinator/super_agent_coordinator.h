@@ -43,9 +43,9 @@ class SuperAgentCoordinator {
   void schedule();
   // Begins nothing any more: this process ends, and others have it all.
   void rest() { reconciled_ = false; }
-  // Finds out what other processes were working on when they died. Gives the runs that can be
-  // resumed, and tells the user of them.
-  std::vector<WorkerRunRecord> reconcile();
+  // Finds out what other processes were working on when they died. All that can be resumed, and the
+  // user is told of it.
+  ledger::Reconciled reconcile();
 
   ChiefConfig update_config(const ChiefConfigPatch& patch);
   SuperAgentOverview overview(const std::optional<std::string>& mission_id);

@@ -229,9 +229,9 @@ std::string SuperAgentCoordinator::inherited_engine(
   return first_engine_candidate({own, config.engine}).value_or("Standard");
 }
 
-std::vector<WorkerRunRecord> SuperAgentCoordinator::reconcile() {
+ledger::Reconciled SuperAgentCoordinator::reconcile() {
   const CancelShield shield;
-  const auto lost = store_.change(ledger::reconcile_with_living, store_.living_epochs());
+  auto lost = store_.change(ledger::reconcile_with_living, store_.living_epochs());
   for (const ApprovalItem& approval : lost.unfinished) {
     try {
       const auto mission = store_.read(ledger::find_mission, approval.mission_id);
@@ -260,18 +260,20 @@ std::vector<WorkerRunRecord> SuperAgentCoordinator::reconcile() {
   reconciled_ = true;
   schedule();
   const auto& runs = lost.interrupted;
-  if (runs.empty()) return runs;
+  if (runs.empty() && lost.delegations.empty()) return lost;
 
   std::vector<std::string> ids, assistants;
-  for (const WorkerRunRecord& run : runs) {
-    ids.push_back(run.id);
-    if (std::ranges::find(assistants, run.lead_assistant_id) == assistants.end()) {
-      assistants.push_back(run.lead_assistant_id);
+  const auto add = [&](const std::string& id, const std::string& assistant) {
+    ids.push_back(id);
+    if (std::ranges::find(assistants, assistant) == assistants.end()) {
+      assistants.push_back(assistant);
     }
-  }
+  };
+  for (const WorkerRunRecord& run : runs) add(run.id, run.lead_assistant_id);
+  for (const DelegationRecord& it : lost.delegations) add(it.delegation_id, it.target_assistant_id);
   auto alert = new_alert(store_.read(ledger::read_chief_config),
                          ProactiveAlertKind::interrupted_recovery, "recovery:" + joined(ids, ","));
-  alert.title = fill_in("{} interrupted worker(s) preserved for recovery", runs.size());
+  alert.title = fill_in("{} interrupted worker(s) preserved for recovery", ids.size());
   alert.summary = "Worktrees and claims were kept intact. Resume in-place or switch engine.";
   alert.related_assistant_ids = std::move(assistants);
   for (const WorkerRunRecord& run : runs) {
@@ -281,7 +283,7 @@ std::vector<WorkerRunRecord> SuperAgentCoordinator::reconcile() {
   alert.draft_action =
       Json{{"action", "resume_interrupted"}, {"workerIds", JsonArray(ids.begin(), ids.end())}};
   store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
-  return runs;
+  return lost;
 }
 
 // A crash may have come between the end of a run and that of its working tree.

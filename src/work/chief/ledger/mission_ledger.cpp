@@ -261,18 +261,19 @@ Reconciled reconcile_with_living(Database& database, const std::vector<std::stri
   }
 
   Query delegations(database,
-                    "SELECT mission_id FROM delegations WHERE status IN ('starting', 'running', "
-                    "'waiting') AND " +
+                    "SELECT " + kDelegationColumns +
+                        " FROM delegations AS d WHERE status IN ('starting', 'running', "
+                        "'waiting') AND " +
                         is_dead("execution_epoch"),
                     living);
-  for (const std::string& mission : ids_of(delegations)) {
-    ++result.delegations;
-    missions.insert(mission);
+  result.delegations = all_rows(delegations, read_delegation);
+  for (const DelegationRecord& it : result.delegations) {
+    missions.insert(it.mission_id);
     database.run(
         "UPDATE delegations SET status = 'interrupted', updated_at = ?, last_report = 'Host exited "
-        "before the receiving turn settled' WHERE mission_id = ?",
-        now, mission);
-    set_status(database, mission, MissionStatus::interrupted, now);
+        "before the receiving turn settled' WHERE delegation_id = ?",
+        now, it.delegation_id);
+    set_status(database, it.mission_id, MissionStatus::interrupted, now);
   }
 
   Query open(database, "SELECT id FROM missions WHERE status IN ('running', 'needs_approval')");

@@ -42,7 +42,7 @@ std::vector<MissionRecord> cancel_downstream_missions(Database& database,
 struct Reconciled {
   std::vector<WorkerRunRecord> interrupted;
   std::vector<ApprovalItem> unfinished;  // approvals that somebody was carrying out
-  std::uint64_t delegations = 0;
+  std::vector<DelegationRecord> delegations;
 };
 // What nobody of these processes works on isn't worked on.
 Reconciled reconcile_with_living(Database& database, const std::vector<std::string>& epochs);

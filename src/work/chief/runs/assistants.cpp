@@ -11,16 +11,17 @@ namespace brask {
 
 namespace {
 
+// By which a workspace's assistant is known to the Chief.
+std::string assistant_key(const WorkspaceInfoDto& workspace) {
+  return filled(workspace.assistant_id).value_or(workspace.id);
+}
+
 std::string needed(const std::string& assistant) {
   if (is_blank(assistant)) throw Failure("Missing 'leadAssistantId' parameter");
   return std::string(trim(assistant));
 }
 
 }  // namespace
-
-std::string assistant_key(const WorkspaceInfoDto& workspace) {
-  return filled(workspace.assistant_id).value_or(workspace.id);
-}
 
 std::string resolve_assistant(const WorkspaceStore& workspaces, const std::string& wanted,
                               bool or_chief) {

@@ -10,9 +10,6 @@
 
 namespace brask {
 
-// By which a workspace's assistant is known to the Chief.
-std::string assistant_key(const WorkspaceInfoDto& workspace);
-
 // The id of the assistant whose id or name that is. Throws Failure when there is none; where the
 // Chief himself may be meant, an unknown one stays as it is.
 std::string resolve_assistant(const WorkspaceStore& workspaces, const std::string& wanted,

@@ -2,9 +2,10 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/process/process_group.h"
-#include "model_server.h"
+#include "chat_fixture.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -112,6 +113,24 @@ TEST_F(SparksTest, ASparkHasItsOwnDataUntilItGoes) {
   EXPECT_NE(fault("brask_spark_get", {{"id", "counter"}}), "");
 }
 
+TEST_F(SparksTest, AJobGoesOnAfterACrash) {
+  create("exports.tick = () => 'done'", {{"schedule", true}});
+  result("brask_spark_bus_call",
+         {{"appId", "counter"},
+          {"method", "bus.schedule.register"},
+          {"params", {{"id", "j"}, {"everySecs", 3600}, {"method", "tick"}}}});
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  for (const auto& it : std::filesystem::recursive_directory_iterator(files / "data")) {
+    if (it.path().filename() != "schedules.json") continue;
+    Json stored = parse_json(*read_file(it.path()));  // and then an hour passes
+    stored["jobs"].array()->front()["nextRunAt"] = 1;
+    replace_file(it.path(), write_json(stored));
+  }
+  start();
+  EXPECT_EQ(daemon->event("spark://bus-event:counter")["type"], Json("schedule.tick"));
+}
+
 TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   ModelServer model;
   daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(9'000)}}});
@@ -185,6 +204,23 @@ TEST_F(SparksTest, AnAgentSeesOnlyWhatThePageHandsOver) {
   result("brask_spark_agent_cancel",
          {{"appId", "counter"}, {"sessionId", run["sessionId"]}, {"turnId", next["turnId"]}});
   daemon->event("agentic://dialog-turn-cancelled");
+}
+
+using SparkChatTest = ChatTest;
+
+TEST_F(SparkChatTest, AnAgentChangesASpark) {
+  daemon->result("brask_spark_create", {{"name", "Tea"}, {"id", "tea"}});
+  model.reply(tool_call("c1", "FinalizeSpark", {{"spark_id", "tea"}, {"html", "<p>green</p>"}}));
+  model.reply(text({"Done."}));
+  ask("Change the Spark");
+  daemon->event("agentic://tool-confirmation-required");
+  allow("c1");
+  EXPECT_EQ(final_text(), "Done.");
+  const Json spark = daemon->result("brask_spark_get", {{"id", "tea"}});
+  EXPECT_EQ(spark["source"]["html"], Json("<p>green</p>"));
+  EXPECT_THAT(std::string(*spark["compiled_html"].text()), HasSubstr("<p>green</p>"));
+  EXPECT_EQ(daemon->result("brask_spark_manage", {{"sparkId", "tea"}, {"op", "versions"}}),
+            Json(JsonArray{1, 2}));
 }
 
 }  // namespace

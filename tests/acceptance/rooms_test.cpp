@@ -111,10 +111,12 @@ TEST(Rooms, BringPeopleTogetherWithoutTheRelayReadingAWord) {
 
 TEST(Rooms, LoseNothingWhenTheRelayAndTheDaemonDie) {
   const TestRelay relay("room_relay/room_relay.py");
-  Person ann, bob;
+  Person ann, bob, eve;
   const std::string room = ann.create(relay);
   bob.join(ann.invite(room), "Bob");
-  bob.wait_for_members(room, 2);
+  eve.join(ann.invite(room), "Eve");
+  ann.wait_for_members(room, 3);
+  bob.wait_for_members(room, 3);
   relay("rest");
   ann.wait(room, [](const Json& it) { return it["connection"]["connected"] == Json(false); });
   for (const char* text : {"one", "two", "three"}) ann.say(room, text);
@@ -122,6 +124,13 @@ TEST(Rooms, LoseNothingWhenTheRelayAndTheDaemonDie) {
   ann.start();
   relay("wake");
   bob.wait_for_messages(room, {"one", "two", "three"});
+  // The room has other keys, and another way to it, when he comes back.
+  ::kill(bob.daemon->id(), SIGKILL);
+  ann.daemon->result("collab_remove_member",
+                     {{"roomId", room}, {"targetDeviceId", eve.device(room)}});
+  ann.say(room, "four");
+  bob.start();
+  bob.wait_for_messages(room, {"one", "two", "three", "four"});
   // The one who leaves says so first.
   bob.daemon->result("collab_leave_room", {{"roomId", room}});
   EXPECT_EQ(bob.get(room)["summary"]["status"], Json("left"));

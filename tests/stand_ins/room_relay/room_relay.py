@@ -42,6 +42,7 @@ def item(text):
 class Room:
     def __init__(self, tag):
         self.tag = tag
+        self.former = set()  # tags by which those may still come who have missed a change
         self.seq = 0  # of the last change of the tag
         self.revoked = set()
         self.spool = []
@@ -130,7 +131,7 @@ class Relay:
 
     async def subscribe(self, link, device, room_id, frame):
         room = self.rooms.setdefault(room_id, Room(frame["roomAuthTag"]))
-        if room.tag != frame["roomAuthTag"] or device in room.revoked:
+        if frame["roomAuthTag"] not in {room.tag} | room.former or device in room.revoked:
             return await link.send_json({"t": "error", "code": "room_auth_failed",
                                          "message": "You may not come in"})
         room.members[device] = link
@@ -154,6 +155,7 @@ class Relay:
         if not room or not is_signed(device, said, frame["adminSig"]):
             return await link.send_json({"t": "error", "code": "bad_request", "message": "No"})
         if frame["rotationSeq"] > room.seq and frame["currentAuthTag"] == room.tag:
+            room.former.add(room.tag)
             room.tag = frame["newAuthTag"]
             room.seq = frame["rotationSeq"]
             room.revoked |= set(revoked)

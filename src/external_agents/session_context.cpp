@@ -52,9 +52,8 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
     const MemoryView view = memory.view(memory.roots_for(remembered));
     // Others may be in the middle of a change.
     const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
-    // These agents have no tools for it.
     auto known =
-        snapshot ? introduce_memories(view, *snapshot, prompt, false) : MemoryIntroduction();
+        snapshot ? introduce_memories(view, *snapshot, prompt, true) : MemoryIntroduction();
     if (!known.text.empty()) parts.push_back(std::move(known.text));
   } catch (const Failure& failure) {
     log_warning("acp",

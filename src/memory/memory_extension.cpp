@@ -17,8 +17,8 @@ namespace {
 
 constexpr std::chrono::seconds kPatience{5};
 
-constexpr std::string_view kTitle = "## Brask Persistent Memory (Memory 2.0)\n";
-constexpr std::string_view kTools = R"(
+constexpr std::string_view kIntroduction = R"(## Brask Persistent Memory (Memory 2.0)
+
 You have access to Brask's persistent Markdown memory across global and workspace/assistant scopes via MCP/built-in tools:
 - Call `memory_search` before guessing user preferences, prior decisions, infrastructure setup, or historical context.
 - Call `memory_remember` to persist durable preferences, decisions, or facts that will matter in future sessions (never store secrets or credentials).
@@ -187,7 +187,7 @@ class MemoryExtension final : public KernelExtension {
 }  // namespace
 
 MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
-                                      const std::string& message, bool has_tools) {
+                                      const std::string& message, bool tells_of_tools) {
   constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
   const MemorySummary summary = summarize_memories(snapshot, kSummary);
   MemoryIntroduction introduction;
@@ -203,10 +203,9 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
                   cut_characters(one_line(hit.entry.text), kLongest) + "\n";
     }
   }
-  if (summary.empty() && recalled.empty()) return introduction;
+  if (summary.empty() && recalled.empty() && !tells_of_tools) return introduction;
   std::string& text = introduction.text;
-  text = kTitle;
-  if (has_tools) text += kTools;
+  text = kIntroduction;
   if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";
   if (!recalled.empty()) text += "\n" + std::string(kRecalled) + "\n" + recalled;
   return introduction;

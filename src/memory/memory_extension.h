@@ -24,8 +24,8 @@ struct MemoryIntroduction {
   std::string text = {};  // empty when there is nothing to tell
   std::set<std::string> ids = {};
 };
-// Without the tools an agent isn't told of them either.
+// Agents of other programs are told of the tools even when nothing is remembered yet.
 MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
-                                      const std::string& message, bool has_tools = true);
+                                      const std::string& message, bool tells_of_tools = false);
 
 }  // namespace brask

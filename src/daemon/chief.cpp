@@ -1,7 +1,7 @@
 #include "daemon/chief.h"
 
 #include "work/chief/chief_commands.h"
-#include "work/chief/chief_tools.h"
+#include "work/chief/chief_context.h"
 
 namespace brask {
 
@@ -14,7 +14,7 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
       desk{coordinator, runs, services.sessions, services.events},
       supervisor(desk) {
   work.workers.add(runs);
-  services.session_parts.extensions.push_back([this] { return chief_tools(desk); });
+  services.session_parts.extensions.push_back([this] { return chief_introduction(desk); });
 }
 
 void ChiefServices::connect(Router& router, Lifecycle& lifecycle) {

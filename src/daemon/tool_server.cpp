@@ -24,19 +24,28 @@ SparkAccess spark_access(SparkServices& sparks) {
               }};
 }
 
+AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& chief,
+                       DesktopServices& desktop, SparkServices& sparks) {
+  const ToolFamily workers = worker_family(services.workspaces, work.workers, chief.store),
+                   items = item_family(work.items, services.events),
+                   chats = chat_family(services.sessions, services.events), board = board_family(),
+                   browsers = browser_family(desktop.browsers),
+                   pages = spark_family(spark_access(sparks));
+  return {.for_others = ToolHost(
+              {workers, items, chats, board, memory_family(services.workspaces, services.memory),
+               chief_family(chief.desk, false), job_family(work.jobs), browsers, pages}),
+          .for_sessions = ToolHost(
+              {workers, items, chats, board, chief_family(chief.desk, true), browsers, pages})};
+}
+
 }  // namespace
 
 ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                                        ChiefServices& chief, DesktopServices& desktop,
                                        SparkServices& sparks,
                                        ExternalAgentServices& external_agents)
-    : host({worker_family(services.workspaces, work.workers, chief.store),
-            item_family(work.items, services.events),
-            chat_family(services.sessions, services.events), board_family(),
-            memory_family(services.workspaces, services.memory), chief_family(chief.desk),
-            job_family(work.jobs), browser_family(desktop.browsers),
-            spark_family(spark_access(sparks))}) {
-  services.session_parts.extensions.push_back(session_tools(host));
+    : tools(agent_tools(services, work, chief, desktop, sparks)) {
+  services.session_parts.extensions.push_back(session_tools(tools.for_sessions));
   external_agents.tool_server = [this](const AgentLaunch& launch) {
     const auto root = launch.place.root.here();
     return root ? server.endpoint(to_utf8(root->native()), launch.session_id) : std::nullopt;

@@ -12,6 +12,13 @@
 
 namespace brask {
 
+// What agents can call. Our own sessions have the tools for memories and jobs from these services
+// themselves.
+struct AgentTools {
+  ToolHost for_others;
+  ToolHost for_sessions;
+};
+
 struct ToolServerServices {
   ToolServerServices(Services& services, BackgroundWork& work, ChiefServices& chief,
                      DesktopServices& desktop, SparkServices& sparks,
@@ -19,8 +26,8 @@ struct ToolServerServices {
 
   void connect(Router& router, Lifecycle& lifecycle);
 
-  const ToolHost host;
-  ToolServer server{host};
+  const AgentTools tools;
+  ToolServer server{tools.for_others};
 };
 
 }  // namespace brask

@@ -72,7 +72,6 @@ ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory)
     family.back().complete = [name](const ToolCaller&, Json& arguments) {
       complete_memory_arguments(name, arguments);
     };
-    family.back().only_for_others = true;
   }
   return family;
 }

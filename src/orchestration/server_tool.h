@@ -28,8 +28,6 @@ struct ServerTool {
   std::function<Json(const ToolCaller& caller, const Json& arguments)> run;
   // Brings arguments into the form of the schema, which agents may have written otherwise.
   std::function<void(const ToolCaller& caller, Json& arguments)> complete = nullptr;
-  // Our own sessions have it from the service itself.
-  bool only_for_others = false;
 };
 
 // The tools of one service, in the order in which agents see them.

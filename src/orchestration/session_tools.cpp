@@ -83,7 +83,6 @@ class SessionTools final : public KernelExtension {
 std::function<std::shared_ptr<KernelExtension>()> session_tools(const ToolHost& host) {
   const auto offered = std::make_shared<Offered>();
   for (const ServerTool& tool : host.tools()) {
-    if (tool.only_for_others) continue;
     offered->all.push_back(std::make_shared<SessionTool>(host, tool));
     if (changes_no_files(effect_of(tool.name))) offered->reading.push_back(offered->all.back());
   }

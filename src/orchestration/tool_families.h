@@ -1,5 +1,5 @@
 // The families of tools: one for each service that agents may use. What a family is made of has to
-// outlive it.
+// outlive it. Copies of a family share what it knows.
 #pragma once
 
 #include "desktop/browsers/fingerprint_browsers.h"
@@ -24,7 +24,8 @@ ToolFamily chat_family(SessionStore& sessions, const EventBus& events);
 // Who has which resource, until the daemon ends.
 ToolFamily board_family();
 ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory);
-ToolFamily chief_family(const ChiefDesk& desk);
+// Our own sessions have one more, for a quick look.
+ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions);
 ToolFamily job_family(BackgroundJobs& jobs);
 ToolFamily browser_family(FingerprintBrowsers& browsers);
 

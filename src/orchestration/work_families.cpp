@@ -61,11 +61,10 @@ void complete_spark_arguments(const ToolCaller&, Json& arguments) {
 
 }  // namespace
 
-ToolFamily chief_family(const ChiefDesk& desk) {
+ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
   ToolFamily family;
   for (const ChiefCall& it : chief_calls()) {
-    // Only our own agents know an older one, which goes by another kind of name.
-    if (!std::string_view(it.name).starts_with("super_agent_")) continue;
+    if (!for_sessions && !std::string_view(it.name).starts_with("super_agent_")) continue;
     family.push_back({it.name, it.description, it.schema,
                       [&desk, &it](const ToolCaller& caller, const Json& arguments) {
                         try {
@@ -74,7 +73,6 @@ ToolFamily chief_family(const ChiefDesk& desk) {
                           throw JsonRpcError(code_of(failure.fault), failure.what());
                         }
                       }});
-    family.back().only_for_others = true;
   }
   return family;
 }
@@ -92,8 +90,7 @@ ToolFamily job_family(BackgroundJobs& jobs) {
                       },
                       [&it](const ToolCaller& caller, Json& arguments) {
                         if (caller.session) it.complete(arguments, *caller.session);
-                      },
-                      true});
+                      }});
   }
   return family;
 }

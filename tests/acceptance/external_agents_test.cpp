@@ -12,6 +12,7 @@
 namespace brask {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 
 struct ExternalAgentTest : ChatTest {
@@ -86,7 +87,7 @@ TEST_F(StubAgentTest, TakesPromptsFromTheQueue) {
   begin("sleep 1\nsay first");
   daemon->result("brask_turn_enqueue_or_steer", request({{"content", "history"}}));
   EXPECT_EQ(end(), "first");
-  EXPECT_EQ(end(), "sleep 1\nsay first");
+  EXPECT_THAT(end(), EndsWith("\nsleep 1\nsay first"));  // after what every agent is told
 }
 
 TEST_F(StubAgentTest, LosesNothingThatWasShown) {
@@ -98,7 +99,7 @@ TEST_F(StubAgentTest, LosesNothingThatWasShown) {
   kill(daemon->id(), SIGKILL);
   start();
   begin("history");
-  EXPECT_EQ(end(), "say one | say half\nsleep 60");
+  EXPECT_THAT(end(), EndsWith("\nsay one | say half\nsleep 60"));
   const std::string view = write_json(daemon->result("restore_session_view", request({})));
   EXPECT_THAT(view, HasSubstr(R"("content":"half")"));
   const Json options = daemon->result("get_acp_session_options", request({}));

@@ -46,6 +46,20 @@ std::string assistants_now(const WorkspaceStore& workspaces) {
   return lines.empty() ? "" : "### Available L1 Assistants\n" + joined(lines, "\n");
 }
 
+class ChiefIntroduction final : public KernelExtension {
+ public:
+  explicit ChiefIntroduction(const ChiefDesk& desk) : desk_(desk) {}
+
+  std::string_view id() const override { return "brask-super-agent"; }
+
+  void on_mount(ExtensionMountCtx& session) override {
+    if (session.config.place.is_chief) session.append_system_prompt(chief_context(desk_));
+  }
+
+ private:
+  const ChiefDesk& desk_;
+};
+
 }  // namespace
 
 std::string chief_context(const ChiefDesk& desk) {
@@ -61,6 +75,10 @@ std::string chief_context(const ChiefDesk& desk) {
   add([&] { return assistants_now(desk.sessions.workspaces()); });
   parts.emplace_back(kRules);
   return joined(parts, "\n\n");
+}
+
+std::shared_ptr<KernelExtension> chief_introduction(const ChiefDesk& desk) {
+  return std::make_shared<ChiefIntroduction>(desk);
 }
 
 }  // namespace brask

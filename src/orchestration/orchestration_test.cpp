@@ -5,6 +5,7 @@
 #include "orchestration/agent_injection.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/mcp_messages.h"
+#include "orchestration/tool_families.h"
 
 namespace brask {
 namespace {
@@ -102,6 +103,39 @@ TEST_F(McpMessagesTest, TellsHowACallHasEnded) {
            {"7", "tools/call params must be an object"}}) {
     EXPECT_THAT(call(params), testing::HasSubstr(expected)) << params;
   }
+}
+
+TEST(BoardFamily, KeepsPostsShortAndResourcesWithTheirOwners) {
+  const ToolHost host{{board_family()}};
+  const auto post = [&](const Json& more, const char* root = "/one") {
+    Json arguments{{"boardId", "b"}, {"element", "Alpha"}, {"body", "x"}};
+    for (const auto& [name, value] : *more.object()) arguments[name] = value;
+    const auto outcome =
+        json_rpc_outcome([&] { return host.call({.root = root}, "board_post", arguments); });
+    if (const auto* error = std::get_if<JsonRpcError>(&outcome)) return std::string(error->what());
+    const Json& said = std::get<Json>(outcome);
+    return write_json(JsonArray{said["lockAcquired"], said["targetElement"]});
+  };
+  const auto many = [](int count) {
+    std::string text;
+    while (count-- > 0) text += "é";
+    return text;
+  };
+  EXPECT_EQ(post({{"boardId", " "}, {"body", " "}}), "boardId must not be empty");
+  EXPECT_EQ(post({{"body", many(8000)}, {"round", 2}}), "[false,null]");
+  EXPECT_EQ(post({{"body", many(8001)}}), "Board post body exceeds 8000 characters");
+  EXPECT_EQ(post({{"round", 3}}), "Adversarial review permits at most 2 bounces; got 3");
+  EXPECT_EQ(post({{"targetElement", " @beta "}}), R"([false,"beta"])");
+  EXPECT_EQ(post({{"targetElement", "@@alpha"}}),
+            "targetElement must differ from the posting element");
+  EXPECT_EQ(post({{"targetElement", "@"}}), "targetElement must name an element after '@'");
+  const auto lock = [](const char* owner) {
+    return Json{{"lock", {{"resource", "notes.md"}, {"owner", owner}}}};
+  };
+  EXPECT_EQ(post(lock("a")), "[true,null]");
+  EXPECT_EQ(post(lock("b")), "resource notes.md is locked by a");
+  EXPECT_EQ(post(lock("a")), "[true,null]");
+  EXPECT_EQ(post(lock("b"), "/two"), "[true,null]");
 }
 
 TEST(AgentInjection, KnowsAgentsByTheirClients) {

@@ -6,6 +6,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "work/chief/records/chief_failure.h"
 
 namespace brask {
 
@@ -17,7 +18,9 @@ std::string assistant_key(const WorkspaceInfoDto& workspace) {
 }
 
 std::string needed(const std::string& assistant) {
-  if (is_blank(assistant)) throw Failure("Missing 'leadAssistantId' parameter");
+  if (is_blank(assistant)) {
+    throw ChiefFailure(ChiefFault::invalid, "Missing 'leadAssistantId' parameter");
+  }
   return std::string(trim(assistant));
 }
 
@@ -28,7 +31,8 @@ std::string resolve_assistant(const WorkspaceStore& workspaces, const std::strin
   const std::string id = needed(wanted);
   if (const auto found = workspaces.find_assistant_workspace(id)) return assistant_key(*found);
   if (!or_chief) {
-    throw Failure(
+    throw ChiefFailure(
+        ChiefFault::invalid,
         fill_in("Unknown target assistant '{}': no matching assistant workspace found", id));
   }
   const bool is_chief = equal_ignoring_case(id, kChiefId) || equal_ignoring_case(id, "chief");
@@ -96,7 +100,9 @@ ListAssistantSessionsResponse list_assistant_sessions(SessionStore& sessions,
   constexpr std::uint64_t kUsual = 50, kMost = 200;
   ListAssistantSessionsResponse response{
       .assistant_id = std::string(trim(request.assistant_id)), .workspace_id = {}, .sessions = {}};
-  if (response.assistant_id.empty()) throw Failure("assistantId must not be empty");
+  if (response.assistant_id.empty()) {
+    throw ChiefFailure(ChiefFault::invalid, "assistantId must not be empty");
+  }
   const auto workspace = sessions.workspaces().find_assistant_workspace(response.assistant_id);
   if (!workspace) return response;
   response.workspace_id = workspace->id;

@@ -1,10 +1,9 @@
 #include "base/sqlite/database.h"
 
-#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 #include "base/async/cancel.h"
-#include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/text/os_error.h"
 
@@ -42,8 +41,10 @@ Database::Database(const std::filesystem::path& path, Opening opening,
     : patience_(patience) {
   if (opening == Opening::create) {
     // What lies in databases is nobody else's business. The files beside it get the same mode.
-    const Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (!file) throw SqliteError(SQLITE_CANTOPEN, "open " + path.string() + ": " + os_error(errno));
+    // It is made without being opened: closing it would end the locks of all our connections to it.
+    if (::mknod(path.c_str(), S_IFREG | 0600, 0) != 0 && errno != EEXIST) {
+      throw SqliteError(SQLITE_CANTOPEN, "open " + path.string() + ": " + os_error(errno));
+    }
   }
   open(path.string(), opening == Opening::read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE);
 }

@@ -140,5 +140,16 @@ TEST_F(DatabaseTest, FilesAreTheUsersOwnAndDamageIsTold) {
   EXPECT_THROW(Database(directory.path() / "none.db", Opening::existing), SqliteError);
 }
 
+// The system gives up all locks on a file as soon as its process closes the file once.
+TEST_F(DatabaseTest, KeepsItsLocksWhileOthersAreOpened) {
+  const Transaction change(database);
+  { const Database another(path); }
+  const std::string other =
+      "python3 -c 'import sqlite3, sys\n"
+      "try: sqlite3.connect(sys.argv[1], timeout=0).execute(\"BEGIN IMMEDIATE\")\n"
+      "except sqlite3.OperationalError: sys.exit(3)' ";
+  EXPECT_EQ(WEXITSTATUS(std::system((other + path.string()).c_str())), 3);
+}
+
 }  // namespace
 }  // namespace brask

@@ -195,7 +195,8 @@ void BackgroundJobs::run(const LiveJob& job, Child child, JobLog log) {
     log_warning("jobs", fill_in("Background job {} supervision failed: {}",
                                 job->state.lock()->view.id, std::string(failure.what())));
   }
-  log.finish(job->state.lock()->lines.last_complete(kMostJobLines));
+  const auto last_lines = job->state.lock()->lines.last_complete(kMostJobLines);
+  log.finish(last_lines);  // which waits, so nothing may be locked
   {
     const auto state = job->state.lock();
     DaemonBackgroundJobView& view = state->view;

@@ -89,6 +89,15 @@ TEST_F(BackgroundJobsTest, RunsACommandAndWakesItsSessionOnce) {
   EXPECT_THAT(jobs.active_wake_jobs(session), IsEmpty());
 }
 
+TEST_F(BackgroundJobsTest, KeepsTheBeginningAndTheEndOfALongLog) {
+  const auto ended = end_of(jobs.start(job("echo first; yes | head -c 70000000; echo last")).id);
+  EXPECT_TRUE(ended.log_truncated);
+  const std::string log = read_file(ended.log_path).value_or("");
+  EXPECT_LT(log.size(), 68U << 20);
+  EXPECT_TRUE(log.starts_with("first\n"));
+  EXPECT_TRUE(log.ends_with("last\n")) << log.substr(log.size() - 100);
+}
+
 TEST_F(BackgroundJobsTest, WakesASessionForTheLatestOfEqualJobs) {
   const auto first = jobs.start(job("while [ ! -e go ]; do sleep 0.01; done; echo $$ > last"));
   const auto second = jobs.start(job(first.command));

@@ -78,7 +78,8 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   job.shell = shell_label(request.shell);
   const std::string root = to_utf8(caller.workspace.native());
   job.workspace_path = is_blank(request.workspace_path) ? root : request.workspace_path;
-  job.directory = caller.workspace / filled(request.cwd).value_or("");
+  const auto directory = filled(request.cwd);
+  job.directory = directory ? caller.workspace / *directory : caller.workspace;
   std::error_code error;
   if (!std::filesystem::is_directory(job.directory, error)) {
     refuse("cwd does not exist or is not a directory: " + to_utf8(job.directory.native()));

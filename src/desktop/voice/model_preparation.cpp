@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/files/archives/unpack.h"
+#include "base/files/file_lock.h"
 #include "base/files/unfinished_path.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -97,6 +98,13 @@ void make_parent(const fs::path& file, const char* what) {
   std::error_code error;
   fs::create_directories(file.parent_path(), error);
   if (error) throw Failure(std::string("Failed to create ") + what + ": " + os_error(error));
+}
+
+// Another window of the application may be getting the same. Who comes second finds what is there.
+FileLock lock_place(const fs::path& directory) {
+  const fs::path file = directory.string() + ".lock";
+  make_parent(file, "voice directory");
+  return FileLock::acquire(file);
 }
 
 // Replaces an installed one, if the new one is whole.
@@ -232,11 +240,12 @@ void ModelPreparation::run(const Job& job) {
   try {
     std::uint64_t done = 0;
     if (!files_.find_runtime()) {
-      const auto turn = runtime_.lock();
+      const FileLock turn = lock_place(files_.runtime_directory());
       if (!files_.find_runtime()) install_runtime(job);
       done += kSpeechRuntime.size;
     }
     const fs::path directory = files_.model_directory(model);
+    const FileLock turn = lock_place(directory);
     for (const SpeechModelFile& file : model.files) {
       throw_if_cancelled();
       const fs::path target = directory / file.path;

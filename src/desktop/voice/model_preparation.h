@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/async/background_tasks.h"
-#include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
 #include "base/json/record.h"
 #include "base/rpc/event_bus.h"
@@ -82,7 +81,6 @@ class ModelPreparation {
   Guarded<States> states_;  // the last that was told
   // What is worked at, by model.
   Watched<std::map<std::string, CancelToken, std::less<>>> running_;
-  FairMutex runtime_;  // of whoever installs the program
   BackgroundTasks tasks_;
 };
 

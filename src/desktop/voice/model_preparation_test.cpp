@@ -89,6 +89,19 @@ TEST_F(ModelPreparationTest, GoesOnWhereItWasBroken) {
   EXPECT_EQ(row["preparation"]["completedBytes"], Json(kSpeechRuntime.size + 3000));
 }
 
+TEST_F(ModelPreparationTest, OneWindowAtATimeGetsAModel) {
+  breaks_.set(false);
+  models_.prepare(kModel, "", events_);
+  wait_for(asked_.until([](const auto& asked) { return !asked.empty(); }));
+  ModelPreparation other(files_, config_);
+  other.prepare(kModel, "", events_);
+  sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(asked_.get().size(), 1u) << "two would write the same file";
+  models_.cancel(kModel, events_);
+  wait_for(asked_.until([](const auto& asked) { return asked.size() == 2; }));
+  EXPECT_THAT(asked_.get()[1], HasSubstr("Range: bytes="));
+}
+
 TEST_F(ModelPreparationTest, CanBeCancelledAndRemoved) {
   breaks_.set(false);
   auto heard = events_.subscribe();

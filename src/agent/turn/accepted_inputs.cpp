@@ -34,6 +34,16 @@ std::vector<TurnInput> inputs_in(const std::string& text) {
   return inputs;
 }
 
+// The file that has the input of that turn.
+std::optional<fs::path> find_file(const fs::path& session, std::string_view turn_id) {
+  std::error_code error;
+  for (const auto& file : fs::directory_iterator(session / ".state" / "accepted", error)) {
+    const auto inputs = inputs_in(read_file(file.path()).value_or(""));
+    if (std::ranges::find(inputs, turn_id, &TurnInput::turn_id) != inputs.end()) return file.path();
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 AcceptedInputs::AcceptedInputs(const fs::path& session)
@@ -77,12 +87,13 @@ void AcceptedInputs::remove(const std::string& turn_id) {
 }
 
 bool AcceptedInputs::keeps(const fs::path& session, std::string_view turn_id) {
-  std::error_code error;
-  for (const auto& file : fs::directory_iterator(session / ".state" / "accepted", error)) {
-    const auto inputs = inputs_in(read_file(file.path()).value_or(""));
-    if (std::ranges::find(inputs, turn_id, &TurnInput::turn_id) != inputs.end()) return true;
-  }
-  return false;
+  return find_file(session, turn_id).has_value();
+}
+
+bool AcceptedInputs::is_left(const fs::path& session, std::string_view turn_id) {
+  const auto path = find_file(session, turn_id);
+  Descriptor file(path ? ::open(path->c_str(), O_RDONLY | O_CLOEXEC) : -1);
+  return file && FileLock::try_acquire(std::move(file), FileLockMode::shared);
 }
 
 void AcceptedInputs::take_left(const std::function<void(TurnInput)>& keep) {

@@ -28,6 +28,8 @@ class AcceptedInputs {
 
   // Whether any process keeps the input of that turn for the session in that directory.
   static bool keeps(const std::filesystem::path& session, std::string_view turn_id);
+  // Whether one has kept it that is gone.
+  static bool is_left(const std::filesystem::path& session, std::string_view turn_id);
 
   // Hands over, in their order, the inputs of processes that are gone, and forgets them.
   void take_left(const std::function<void(TurnInput)>& keep);

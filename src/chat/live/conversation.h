@@ -46,6 +46,9 @@ class Conversation {
 
   // Whether it has accepted that turn, also in a process that is gone.
   virtual bool has_taken(const std::string& turn_id) = 0;
+  // Whether that process has died before the turn could begin. Nobody begins it then until somebody
+  // speaks with the session, or starts that turn again.
+  virtual bool has_left(const std::string& /*turn_id*/) { return false; }
 
   // Puts something into the running turn, for its next request to the model. Gives the id under
   // which the application hears of that; nothing when no turn takes it any more. Throws Failure

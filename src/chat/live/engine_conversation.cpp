@@ -61,6 +61,9 @@ class EngineConversation : public Conversation {
   bool has_taken(const std::string& turn_id) override {
     return sessions_.histories().has_taken(id_, turn_id);
   }
+  bool has_left(const std::string& turn_id) override {
+    return sessions_.histories().has_left(id_, turn_id);
+  }
   std::optional<std::string> steer(UserInput input, const SessionScope& scope) override {
     sessions_.require_machine(id_, scope);
     return sessions_.try_steer(id_, std::move(input));

@@ -64,7 +64,14 @@ StoredHistories::Branch StoredHistories::active_branch(const std::string& sessio
 }
 
 bool StoredHistories::has_taken(const std::string& session_id, const std::string& turn_id) const {
-  if (AcceptedInputs::keeps(root_ / session_id, turn_id)) return true;
+  return AcceptedInputs::keeps(root_ / session_id, turn_id) || has_turn(session_id, turn_id);
+}
+
+bool StoredHistories::has_left(const std::string& session_id, const std::string& turn_id) const {
+  return AcceptedInputs::is_left(root_ / session_id, turn_id) && !has_turn(session_id, turn_id);
+}
+
+bool StoredHistories::has_turn(const std::string& session_id, const std::string& turn_id) const {
   if (!fs::exists(root_ / session_id / "session.jsonl")) return false;
   return std::ranges::any_of(open(session_id).entries(),
                              [&](const auto& entry) { return entry->turn_id == turn_id; });

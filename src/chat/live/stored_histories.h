@@ -35,6 +35,8 @@ class StoredHistories {
 
   // Whether the session has a turn of that id, or has accepted what the user says in it.
   bool has_taken(const std::string& session_id, const std::string& turn_id) const;
+  // Whether a process has accepted it that has died before the turn could begin.
+  bool has_left(const std::string& session_id, const std::string& turn_id) const;
 
  private:
   struct Known {
@@ -43,6 +45,7 @@ class StoredHistories {
   };
 
   SessionTree open(const std::string& session_id) const;
+  bool has_turn(const std::string& session_id, const std::string& turn_id) const;
 
   const std::filesystem::path root_;
   Guarded<std::map<std::string, Known>> known_;  // reading thousands of histories takes its time

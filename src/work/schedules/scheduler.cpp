@@ -31,6 +31,11 @@ void attempt(const auto& work) {
   }
 }
 
+// Also in another process, or soon there.
+bool has_begun(Conversation& conversation, const std::string& turn) {
+  return conversation.has_taken(turn) && !conversation.has_left(turn);
+}
+
 // What an item hears of an automation that belongs to it.
 std::string message_of(const StoredAutomation& automation) {
   const auto* wait = automation.input.trigger.event<WaitTrigger>();
@@ -115,7 +120,7 @@ TurnResult Scheduler::run(const CronJob& job, const std::function<void()>& begun
                  .target = job.target},
                 sessions_, events_);
     // If a process has begun it that is dead by now, the run was cut short.
-    if (find_(session, prompt.agent_type.value_or(""))->has_taken(prompt.turn_id)) {
+    if (has_begun(*find_(session, prompt.agent_type.value_or("")), prompt.turn_id)) {
       return {TurnResult::End::cancelled, {}};
     }
     return run_unattended(find_, session, std::move(prompt), std::nullopt, begun);
@@ -174,7 +179,7 @@ AutomationRun Scheduler::run(const StoredAutomation& automation, std::int64_t no
                                      sessions_, events_);
     const auto conversation = find_(session, prompt.agent_type.value_or(""));
     const bool begun = within(kLongestBeginning, [&] {
-      if (!conversation->has_taken(prompt.turn_id)) conversation->start(std::move(prompt));
+      if (!has_begun(*conversation, prompt.turn_id)) conversation->start(std::move(prompt));
     });
     if (!begun) fail("dispatch failed: the session doesn't answer");
   } catch (const std::exception& failure) {

@@ -19,6 +19,7 @@ using testing::UnorderedElementsAre;
 // What several processes know of sessions. Every turn does at once what it's asked to.
 struct Agents {
   Guarded<std::map<std::string, int>> turns;  // and how often each has begun
+  std::string left;                           // was accepted, by a process that is gone
 
   struct Agent : Conversation {
     Agents& all;
@@ -28,7 +29,10 @@ struct Agents {
       ++(*all.turns.lock())[prompt.turn_id];
       TurnReport(prompt.result).tell({TurnResult::End::completed, "Done"});
     }
-    bool has_taken(const std::string& turn) override { return all.turns.lock()->contains(turn); }
+    bool has_taken(const std::string& turn) override {
+      return has_left(turn) || all.turns.lock()->contains(turn);
+    }
+    bool has_left(const std::string& turn) override { return turn == all.left; }
     std::optional<std::string> steer(UserInput, const SessionScope&) override { return {}; }
     DialogCancelStatus cancel(const std::string&) override { return {}; }
     std::optional<std::string> cancel_all() override { return {}; }
@@ -107,11 +111,17 @@ TEST_F(SchedulerTest, RunsWhatWasMissedOnce) {
 TEST_F(SchedulerTest, DoesntRepeatWhatADeadProcessHasBegun) {
   Process process(*this);
   const CronJob begun = job(process, IntervalSchedule{1'000'000});
+  const CronJob accepted = job(process, IntervalSchedule{1'000'000});
   miss(1000);
   agents.turns.lock()->emplace("brask-cron-" + begun.id + "-1000", 1);
+  agents.left = "brask-cron-" + accepted.id + "-1000";
   process.scheduler.start();
-  EXPECT_EQ(process.event("cron://job-executed")["status"], "cancelled");
-  EXPECT_THAT(*agents.turns.lock(), Each(Pair(testing::_, 1)));
+  for (int run = 0; run < 2; ++run) {
+    const Json ended = process.event("cron://job-executed");
+    EXPECT_EQ(ended["status"], ended["jobId"] == begun.id ? "cancelled" : "ok");
+  }
+  EXPECT_THAT(*agents.turns.lock(),
+              UnorderedElementsAre(Pair(testing::_, 1), Pair(agents.left, 1)));
   EXPECT_GT(process.jobs.list({})[0].state.next_run_at_ms, unix_milliseconds());
 }
 

@@ -14,6 +14,8 @@
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "models/channels/settings_secrets.h"
+#include "models/providers/mask_secrets.h"
 #include "settings/config/redaction.h"
 #include "settings/host_platform.h"
 
@@ -23,11 +25,35 @@ namespace {
 
 namespace fs = std::filesystem;
 
+Json with_masks(const Json& value, const std::vector<std::string>& secrets) {
+  if (const auto text = value.text()) return mask_secrets(*text, secrets);
+  if (const JsonArray* items = value.array()) {
+    JsonArray masked;
+    for (const Json& item : *items) masked.push_back(with_masks(item, secrets));
+    return masked;
+  }
+  if (const JsonObject* members = value.object()) {
+    JsonObject masked;
+    for (const auto& [name, member] : *members) masked.set(name, with_masks(member, secrets));
+    return masked;
+  }
+  return value;
+}
+
+// People send this to others. So it has no secrets either that are only a part of a setting, such
+// as the login of a proxy.
+Json settings_for_others(const Json& document) {
+  const Json settings = redact_config_value("", document);
+  auto secrets = secrets_in({settings});
+  std::erase(secrets, kRedacted);
+  return with_masks(settings, secrets);
+}
+
 Json export_bundle(const fs::path& directory, const ConfigStore& config, JsonObject bundle) {
   bundle.set("generatedAt", rfc3339_now());
   bundle.set("platform", kPlatform);
   bundle.set("arch", kArchitecture);
-  bundle.set("configSnapshot", redact_config_value("", *config.document()));
+  bundle.set("configSnapshot", settings_for_others(*config.document()));
   const fs::path path = directory / "diagnostics" /
                         ("brask-diagnostics-" + std::to_string(unix_seconds()) + "-" +
                          std::to_string(::getpid()) + ".json");

@@ -14,6 +14,7 @@ TEST(Diagnostics, HoldNoSecrets) {
   const EventBus events(64);
   ConfigStore config(files / "app.json");
   config.set("ai.models", JsonArray{{{"name", "m"}, {"api_key", "sk-1"}}}, events);
+  config.set("ai.proxy.url", "http://me:hidden@proxy:1", events);
   Router router;
   add_diagnostics_commands(router, files.path(), config, [] {
     return JsonObject{{"openedWorkspaceCount", 3}};
@@ -23,6 +24,7 @@ TEST(Diagnostics, HoldNoSecrets) {
   EXPECT_EQ(bundle["openedWorkspaceCount"], Json(3));
   EXPECT_EQ(bundle["configSnapshot"]["ai"]["models"],
             Json(JsonArray{{{"name", "m"}, {"api_key", "[REDACTED]"}}}));
+  EXPECT_EQ(bundle["configSnapshot"]["ai"]["proxy"]["url"], Json("http://me:••••@proxy:1"));
 
   const auto append = [&](const char* params) {
     return answer_of(router, "append_flow_chat_diagnostics", params, events);

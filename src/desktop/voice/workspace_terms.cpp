@@ -72,8 +72,9 @@ class Candidates {
 };
 
 std::string text_of(const fs::path& file) {
+  constexpr std::size_t kLargest = 4 << 20;
   try {
-    return read_file(file).value_or("");
+    return read_file(file, kLargest).value_or("");
   } catch (const std::system_error&) {
     return "";
   }

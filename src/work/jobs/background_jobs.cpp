@@ -227,16 +227,20 @@ DaemonBackgroundJobView BackgroundJobs::stop(const LiveJob& job, bool by_somebod
 }
 
 std::vector<JobStore::Record> BackgroundJobs::all() const {
+  auto ours = *live_.lock();
+  const auto view_of = [](const LiveJob& job) {
+    return std::make_shared<const DaemonBackgroundJobView>(job->state.lock()->view);
+  };
   auto jobs = store_.all();
   for (JobStore::Record& record : jobs) {
-    if (!record->is_running()) continue;
     // What is written down of ours is a little behind.
-    if (const auto job = find_live(record->id)) {
-      record = std::make_shared<const DaemonBackgroundJobView>(job->state.lock()->view);
-    } else if (auto now = store_.find(record->id)) {
-      record = std::move(now);  // it may just have ended
+    if (const auto job = ours.extract(record->id)) {
+      record = view_of(job.mapped());
+    } else if (record->is_running()) {
+      if (auto now = store_.find(record->id)) record = std::move(now);  // it may just have ended
     }
   }
+  for (const auto& [id, job] : ours) jobs.push_back(view_of(job));  // the disk may be full
   return jobs;
 }
 

@@ -179,6 +179,11 @@ TEST_F(BackgroundJobsTest, KnowsTheJobsOfOtherProcesses) {
   EXPECT_TRUE(jobs.dismiss(left.id)->dismissed);
   EXPECT_FALSE(jobs.dismiss("job_none"));
   EXPECT_FALSE(std::filesystem::exists(store.log_of("job_none")));
+
+  const auto ours = jobs.start(job("sleep 1000"));
+  std::filesystem::remove(files / "jobs" / (ours.id + ".json"));  // as if the disk were full
+  EXPECT_EQ(jobs.all().size(), 2U);
+  jobs.cancel(ours.id);
 }
 
 // Such commands run without asking.

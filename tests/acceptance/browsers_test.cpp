@@ -95,5 +95,17 @@ TEST_F(BrowsersTest, EachProfileHasOneBrowserWhichEndsWithTheDaemon) {
   EXPECT_FALSE(runs(browser));
 }
 
+TEST_F(BrowsersTest, OneThatNobodyUsesEnds) {
+  daemon_->result("fingerprint_browser_update_settings", {{"idleTimeoutSecs", 1}});
+  const Json browser = launch({});
+  ASSERT_TRUE(browser["pid"].integer()) << write_json(browser);
+  const Deadline enough = after(std::chrono::seconds(30));
+  while (runs(browser) && Clock::now() < enough) {
+    daemon_->result("fingerprint_browser_get_status");
+    sleep_for(std::chrono::milliseconds(100));
+  }
+  EXPECT_FALSE(runs(browser));
+}
+
 }  // namespace
 }  // namespace brask

@@ -125,6 +125,12 @@ TEST(HttpClient, UsesAConnectionAgainAlsoWhenItsReplyWasLeftEarly) {
     sleep_for(20ms);
   }
   EXPECT_EQ(server.accepted(), 1);
+
+  // Unless it isn't to stay, whatever the server thinks of that.
+  const HttpRequest last{.url = server.url(), .headers = {{"Connection", "close"}}};
+  EXPECT_EQ(client.send(last).read_all(100).size(), 24u);
+  get(client, server.url());
+  EXPECT_EQ(server.accepted(), 2);
 }
 
 TEST(HttpClient, GivesEachPieceAsItComesAndMakesAFastServerWait) {

@@ -109,6 +109,10 @@ void HttpExchange::set_up_request() {
     add_header(is_blank(value) ? name + ";" : name + ": " + value);
   }
   set(CURLOPT_HTTPHEADER, headers_);
+  // Not every server hangs up when it's told that the connection won't be used again.
+  if (equal_ignoring_case(find_header(request.headers, "Connection").value_or(""), "close")) {
+    set(CURLOPT_FORBID_REUSE, 1L);
+  }
 }
 
 void HttpExchange::add_header(const std::string& line) {

@@ -44,7 +44,10 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                                        ChiefServices& chief, DesktopServices& desktop,
                                        SparkServices& sparks,
                                        ExternalAgentServices& external_agents)
-    : tools(agent_tools(services, work, chief, desktop, sparks)) {
+    : tools(agent_tools(services, work, chief, desktop, sparks)),
+      server(tools.for_others, [&sessions = external_agents.sessions](const std::string& session) {
+        return sessions.may_only_read(session);
+      }) {
   services.session_parts.extensions.push_back(session_tools(tools.for_sessions));
   external_agents.tool_server = [this](const AgentLaunch& launch) {
     const auto root = launch.place.root.here();

@@ -27,7 +27,7 @@ struct ToolServerServices {
   void connect(Router& router, Lifecycle& lifecycle);
 
   const AgentTools tools;
-  ToolServer server{tools.for_others};
+  ToolServer server;
 };
 
 }  // namespace brask

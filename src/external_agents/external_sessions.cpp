@@ -621,6 +621,31 @@ void ExternalSessions::stop_idle_agents() {
   }
 }
 
+AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,
+                                                          const std::string& client_id) const {
+  using Mode = AcpClientPermissionMode;
+  const std::string turn = active_turn(session_id).value_or("");
+  const DaemonPermissionBroker& broker = parts_.permissions;
+  switch (broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask)) {
+    case DaemonPermissionMode::ask:
+      // Without a word of the user, or of whoever has started the turn, the client's settings hold.
+      if (broker.session_mode(session_id) || broker.turn_mode(session_id, turn)) return Mode::ask;
+      return parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
+    case DaemonPermissionMode::auto_approve:
+    case DaemonPermissionMode::full_access:
+      return Mode::allow_once;
+    case DaemonPermissionMode::read_only:
+      return Mode::read_only;
+  }
+  return Mode::ask;
+}
+
+bool ExternalSessions::may_only_read(const std::string& session_id) const {
+  const auto chat = find(session_id);
+  return chat &&
+         permission_mode(session_id, chat->agent->client_id) == AcpClientPermissionMode::read_only;
+}
+
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
                                                  const acp::PermissionRequest& request) {
@@ -630,26 +655,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  using Mode = AcpClientPermissionMode;
-  const std::string turn = active_turn(session_id).value_or("");
-  const DaemonPermissionBroker& broker = parts_.permissions;
-  Mode mode = Mode::ask;
-  // Without a word of the user, or of whoever has started the turn, the client's settings hold.
-  const auto usual = parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
-  const auto said = broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask);
-  switch (said) {
-    case DaemonPermissionMode::ask:
-      mode =
-          broker.session_mode(session_id) || broker.turn_mode(session_id, turn) ? Mode::ask : usual;
-      break;
-    case DaemonPermissionMode::auto_approve:
-    case DaemonPermissionMode::full_access:
-      mode = Mode::allow_once;
-      break;
-    case DaemonPermissionMode::read_only:
-      mode = Mode::read_only;
-      break;
-  }
+  const auto mode = permission_mode(session_id, client_id);
   const auto reads_only = [&](const std::string& command) {
     return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command);
   };

@@ -136,6 +136,8 @@ class ExternalSessions {
   AgentPlace place_of(const std::string& session_id, const SessionScope& scope) const;
 
   PermissionRequests& questions() { return questions_; }
+  // Whether the user lets the session's agent look at things, and do no more.
+  bool may_only_read(const std::string& session_id) const;
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
@@ -160,6 +162,9 @@ class ExternalSessions {
                                    const AgentPrompt& prompt, bool is_first, bool& carries_seed);
   void record_usage(const Chat& chat, const AgentPlace& place, const AgentPrompt& prompt,
                     const acp::PromptResponse& answer, bool failed);
+  // What the session's agent may do now without asking.
+  AcpClientPermissionMode permission_mode(const std::string& session_id,
+                                          const std::string& client_id) const;
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
                                  const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);

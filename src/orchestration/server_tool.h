@@ -16,6 +16,7 @@ namespace brask {
 struct ToolCaller {
   std::filesystem::path root;          // of the workspace, without links
   std::optional<std::string> session;  // nothing for an agent that works outside our chats
+  bool only_reads = false;             // the user lets it look, and do no more
 };
 
 struct ServerTool {

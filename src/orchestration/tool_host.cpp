@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "agent/tool_effects.h"
 #include "base/json/schema_check.h"
 #include "base/text/fill_in.h"
 #include "orchestration/tool_catalogue.json.h"
@@ -66,6 +67,10 @@ const ServerTool* ToolHost::find(std::string_view name) const {
 Json ToolHost::call(const ToolCaller& caller, std::string_view name, Json arguments) const {
   const ServerTool* tool = find(name);
   if (!tool) throw JsonRpcError(ToolCode::kNotFound, "Unknown tool: " + std::string(name));
+  if (caller.only_reads && !changes_no_files(effect_of(name))) {
+    throw JsonRpcError(ToolCode::kForbidden,
+                       fill_in("{} is not allowed in a session that only reads", name));
+  }
   if (tool->complete) tool->complete(caller, arguments);
   if (const auto fault = schema_fault(arguments, tool->input_schema)) {
     throw JsonRpcError(

@@ -59,10 +59,11 @@ HttpAnswer ToolServer::answer(const HttpCall& call) const {
             .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
             .body = "Request body didn't contain valid UTF-8"};
   }
-  const auto caller = access_.caller(bearer_token(call));
+  auto caller = access_.caller(bearer_token(call));
   if (!caller) return json_answer(401, R"({"error":"unauthorized"})");
   if (is_get) return json_answer(405, R"({"error":"SSE stream is not offered; use POST /mcp"})");
   if (!is_post) return json_answer(204);
+  caller->only_reads = caller->session && only_reads_(*caller->session);
   auto said = answer_mcp(host_, *caller, call.body);
   return said ? json_answer(200, *std::move(said)) : json_answer(202);
 }

@@ -21,8 +21,12 @@ struct McpEndpoint {
 // For any number of tasks, but for start() and stop().
 class ToolServer {
  public:
+  // Whether the user lets the agent of a session do no more than read.
+  using OnlyReads = std::function<bool(const std::string& session)>;
+
   // The host has to outlive it.
-  explicit ToolServer(const ToolHost& host) : host_(host) {}
+  ToolServer(const ToolHost& host, OnlyReads only_reads)
+      : host_(host), only_reads_(std::move(only_reads)) {}
 
   // Without an address that can be had there is no server, which the log tells. Sessions of ours
   // don't need it.
@@ -43,6 +47,7 @@ class ToolServer {
   HttpAnswer answer(const HttpCall& call) const;
 
   const ToolHost& host_;
+  const OnlyReads only_reads_;
   const LoopbackAccess access_;
   std::unique_ptr<HttpServer> server_;
   Guarded<std::optional<std::string>> url_;

@@ -12,6 +12,7 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
 
@@ -198,6 +199,13 @@ TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {
   ASSERT_EQ(items.array()->size(), 1u);
   EXPECT_EQ((*items.array())[0]["workspacePath"], workspace.string());
   EXPECT_EQ(read_file(workspace / "found"), "http codex\n");
+
+  daemon->result("set_session_permission_mode", request({{"mode", "read_only"}}));
+  begin(
+      "tool item_list {}\n"
+      R"(tool item_add {"title": "Varnish"})");
+  EXPECT_THAT(end(), AllOf(HasSubstr("Paint the gate"), HasSubstr("only reads")));
+  EXPECT_EQ(daemon->result("brask_item_list", place()).array()->size(), 1u);
 }
 
 // Its program has no way to forget.

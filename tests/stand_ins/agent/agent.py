@@ -193,7 +193,6 @@ class Session:
         text = "\n".join(block.get("text", f"({block['type']})") for block in blocks)
         self.turns.append({"prompt": text, "answer": ""})
         self.save()
-        self.cancelled.clear()
         self.running = True
         try:
             for line in text.splitlines():
@@ -312,6 +311,10 @@ def main():
         if "method" not in message:
             replies.pop(message["id"]).put(message)
         elif "id" in message:
+            # Before its thread begins, or the flag of a quick cancel would be lost.
+            prompted = sessions.get(message.get("params", {}).get("sessionId"))
+            if prompted and message["method"] == "session/prompt":
+                prompted.cancelled.clear()
             threading.Thread(target=answer, args=(message,), daemon=True).start()
         elif message["method"] == "session/cancel":
             note("session/cancel")

@@ -15,6 +15,8 @@ namespace {
 
 // A turn waits for its checkpoints, for the last one also when it was cancelled.
 constexpr auto kLongestCapture = std::chrono::seconds(20);
+// Where one has taken too long, the next will do so as well: git may be waiting for a named pipe.
+constexpr auto kNextTry = std::chrono::seconds(1);
 
 }  // namespace
 
@@ -55,7 +57,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   if (boundary == Boundary::after_turn && begun_ != moment.turn_id) return std::nullopt;
   std::string fault = "it took too long";
   std::optional<std::string> id;
-  within(kLongestCapture, [&] {
+  takes_too_long_ = !within(takes_too_long_ ? kNextTry : kLongestCapture, [&] {
     try {
       id = checkpoints_.create(moment, root_).checkpoint_id;
     } catch (const std::exception& failure) {

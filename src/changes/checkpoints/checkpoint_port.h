@@ -29,6 +29,7 @@ class DaemonCheckpointPort : public CheckpointPort {
   const std::string workspace_id_;
   const std::filesystem::path root_;
   std::string begun_;  // the turn whose checkpoint was made last
+  bool takes_too_long_ = false;
 };
 
 }  // namespace brask

@@ -1,6 +1,9 @@
 #include "changes/rewind/restore_plan.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <cstdint>
 #include <iterator>
 #include <map>
 #include <memory>
@@ -65,6 +68,20 @@ std::set<std::string> files_below(const fs::path& directory) {
     }
   }
   return files;
+}
+
+// Whether the file, or anything in the directory, was written or replaced after that moment.
+bool is_written_since(const fs::path& path, std::uint64_t milliseconds) {
+  struct stat status;
+  if (::lstat(path.c_str(), &status) != 0) return false;
+  const auto changed = status.st_ctim.tv_sec * 1000 + status.st_ctim.tv_nsec / 1'000'000;
+  if (static_cast<std::uint64_t>(changed) > milliseconds) return true;
+  if (!S_ISDIR(status.st_mode)) return false;
+  std::error_code error;
+  for (fs::directory_iterator it(path, error), end; !error && it != end; it.increment(error)) {
+    if (it->path().filename() != ".git" && is_written_since(it->path(), milliseconds)) return true;
+  }
+  return false;
 }
 
 // A path that may not be what it was.
@@ -158,10 +175,12 @@ class Planner {
     Paths omitted;
     for (const CheckpointOmission& it : then_.omissions) omitted.insert(it.path);
     Paths too_much;  // what only the later checkpoint has left out
+    Paths unseen;    // what neither has
     for (const CheckpointOmission& it : now_.omissions) {
-      if (omitted.insert(it.path).second) too_much.insert(it.path);
+      (omitted.insert(it.path).second ? too_much : unseen).insert(it.path);
     }
     find_left(too_much);
+    if (!only_) find_unseen(std::move(unseen));
     std::erase_if(differences_, [&](const auto& it) {
       const std::string_view path = it.first;
       bool is_omitted = omitted.contains(path);
@@ -181,6 +200,20 @@ class Planner {
     }
     for (const std::string& path : omitted) {
       if (removable_ && removable_->contains(path)) left_.insert(path);
+    }
+  }
+
+  // Nobody knows what these files held then, or whether a turn has changed them. Those that have
+  // been written since are named. Git tells nothing of files that the user has marked.
+  void find_unseen(Paths paths) {
+    const std::string files = git_bytes(workspace_, {"ls-files", "-v", "-z"});
+    // "H {path}": small letters and "S" are such marks.
+    for (const std::string_view file : split_records(files)) {
+      const char mark = file.front();
+      if (mark == 'S' || (mark >= 'a' && mark <= 'z')) paths.emplace(file.substr(2));
+    }
+    for (const std::string& path : paths) {
+      if (is_written_since(workspace_ / path, then_.captured_at_ms)) left_.insert(path);
     }
   }
 

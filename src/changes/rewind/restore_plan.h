@@ -16,8 +16,8 @@ struct RestorePlan {
   std::vector<FileChange> changes;
   std::vector<std::string> restored;  // the files that get their old content
   std::vector<std::string> removed;   // and those that go
-  // Those that stay as they are, though the checkpoint has them in another way: nothing has kept
-  // what they hold now.
+  // Those that stay as they are, though the checkpoint has them in another way, since nothing has
+  // kept what they hold now; and those written since then of which there is no checkpoint at all.
   std::vector<std::string> left;
   // Files that differ between the checkpoints and need no change of their own: they go with a
   // directory, or are on disk as they were, or git was to ignore them then.

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/capture.h"
@@ -127,6 +129,25 @@ TEST_F(Restore, LeavesAloneWhatWasLeftOut) {
   expected["tracked"] = "one";
   expected.erase(".gitignore");
   EXPECT_EQ(files_of(work.path()), expected);
+}
+
+// Git tells nothing of what happens to these, so nobody may believe that all is as it was.
+TEST_F(Restore, NamesWhatHasChangedUnseen) {
+  for (const char* name : {"marked", "marked_too", "seen"}) work.write(name, "one");
+  work.commit();
+  work.git({"update-index", "--assume-unchanged", "marked", "marked_too"});
+  for (const char* name : {"inner/file", "other/file"}) {
+    work.write(name, "one");
+    work.git({"init", "-q", fs::path(name).parent_path().string()});
+  }
+  work.write("back\\slash", "one");
+  const auto then = capture("then");
+
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // as exact as times of files are
+  for (const char* name : {"marked", "seen", "inner/file", "back\\slash"}) work.write(name, "two");
+  const auto plan = plan_restore(work.path(), then, capture("now"));
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"seen"});
+  EXPECT_EQ(plan.left, (std::vector<std::string>{"back\\slash", "inner", "marked"}));
 }
 
 TEST_F(Restore, RefusesToWriteBehindLinks) {

@@ -96,6 +96,11 @@ TEST_F(UsageTest, SessionsOnAPoolAskItsFirstMemberAndTheNextWhenThatCannotAnswer
   daemon->result("update_session_model_target",
                  {{"sessionId", session}, {"selection", {{"kind", "model"}, {"model_ref", "m1"}}}});
   EXPECT_EQ(ask(), "model-m1");
+
+  // Chats of which nothing else is known.
+  daemon->result("set_default_model_pool", {{"poolId", pool}});
+  session = "new";
+  EXPECT_EQ(ask(), "model-m2");
 }
 
 }  // namespace

@@ -52,11 +52,11 @@ bool has_own_login(const ProviderAccess& access) {
 }
 
 // The model's answer to a question that costs next to nothing.
-std::string ask(const ProviderAccess& access, const std::string& address) {
+std::string ask(const ProviderAccess& access) {
   CorvaleConfig config;
   config.provider = access.kind;
   config.model = std::string(trim(*access.model_name));
-  config.api_base = address;
+  config.api_base = access.base_url;
   config.request_url = access.request_url;
   config.api_key = access.api_key;
   config.custom_headers = access.custom_headers;
@@ -107,7 +107,7 @@ ConnectionTestResult try_connection(const ProviderAccess& access) {
               .response_time_ms = elapsed(),
               .model_response = "Connected (" + count + " models available)"};
     }
-    auto reply = within(kLimit, [&] { return ask(access, *address); });
+    auto reply = within(kLimit, [&] { return ask(access); });
     if (reply) {
       return {.success = true, .response_time_ms = elapsed(), .model_response = std::move(reply)};
     }

@@ -1,6 +1,7 @@
 #include "search/query/query_plan.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "base/text/case_fold.h"
@@ -124,12 +125,21 @@ void keep_each_once(std::vector<Term>& terms) {
   terms.erase(std::ranges::unique(terms).begin(), terms.end());
 }
 
+// What such a class has depends on whether case counts: "[A-Z&&[a-c]]".
+bool combines_classes(std::string_view pattern) {
+  return std::ranges::any_of(std::array{"&&", "--", "~~"}, [&](const char* operation) {
+    return pattern.find(operation) != pattern.npos;
+  });
+}
+
 }  // namespace
 
 RegexTree tree_of(const QueryConfig& query) {
-  const RegexFlags flags{.lines = true, .dot_matches_line_end = query.dot_matches_new_line};
+  RegexFlags flags{.lines = true, .dot_matches_line_end = query.dot_matches_new_line};
   std::vector<RegexTree> trees;
   const auto add = [&](const std::string& pattern) {
+    // The index knows no case, and sees words best where each letter has one.
+    flags.ignore_case = query.case_insensitive && combines_classes(pattern);
     trees.push_back(query.fixed_strings ? literal_tree(pattern, false)
                                         : parse_regex(pattern, flags));
   };

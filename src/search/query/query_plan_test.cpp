@@ -44,6 +44,13 @@ TEST(QueryPlan, KnowsWhenAnyDocumentMayMatch) {
   }
 }
 
+TEST(QueryPlan, CombinesClassesWithTheCaseThatCounts) {
+  for (const char* pattern : {"[A-Z&&[a-c]]oo", "[A-X&&[a-cX]]oo"}) {
+    const QueryConfig query{.pattern = pattern, .case_insensitive = true};
+    EXPECT_TRUE(QueryPlan::build(tree_of(query), {}).may_match("boo")) << pattern;
+  }
+}
+
 TEST(QueryPlan, NeverMissesADocumentThatMatches) {
   RandomTexts random;
   int matches = 0, selective = 0;

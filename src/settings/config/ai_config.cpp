@@ -30,11 +30,26 @@ const AIModelConfig* AIConfig::resolve_model(std::string_view selection) const {
   return find_model(selection);
 }
 
+// The user chooses one by one, so most selections may be missing.
+static Json with_members(Json selections, const Json& chosen) {
+  if (!chosen.object()) return chosen;
+  for (const auto& [name, selection] : *chosen.object()) {
+    if (name == "subagents") {
+      selections[name] = with_members(selections[name], selection);
+    } else {
+      selections[name] = selection;
+    }
+  }
+  return selections;
+}
+
 AgentModelSelections AIConfig::effective_selections() const {
-  AgentModelSelections selections;
+  AgentModelSelections selections = AgentModelSelections::from_legacy(agent_model_defaults);
   try {
-    selections = agent_model_selections ? from_json<AgentModelSelections>(*agent_model_selections)
-                                        : AgentModelSelections::from_legacy(agent_model_defaults);
+    if (agent_model_selections) {
+      selections = from_json<AgentModelSelections>(
+          with_members(to_json(selections), *agent_model_selections));
+    }
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid ai.agent_model_selections: ") + error.what());
   }

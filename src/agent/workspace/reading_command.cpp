@@ -1,5 +1,7 @@
 #include "agent/workspace/reading_command.h"
 
+#include <glob.h>
+
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -15,6 +17,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
+#include "search/files/walk_files.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -50,6 +53,11 @@ struct Reader {
 constexpr Reader kReaders[] = {{"grep", true, "rRd", "R"},  {"egrep", true, "rRd", "R"},
                                {"fgrep", true, "rRd", "R"}, {"rg", true, "", "L"},
                                {"sed", true, "", ""},       {"git", false, "", ""}};
+
+Reader reader_of(std::string_view program) {
+  const auto* known = std::ranges::find(kReaders, program, &Reader::program);
+  return known == std::end(kReaders) ? Reader{} : *known;
+}
 
 // Most programs take the beginning of a long name for the whole.
 bool has_option(Words words, std::string_view letters,
@@ -178,8 +186,7 @@ class Reach {
     }
 
     Words words = Words(command.words).subspan(1);
-    const auto* known = std::ranges::find(kReaders, name, &Reader::program);
-    const Reader reader = known == std::end(kReaders) ? Reader{} : *known;
+    const Reader reader = reader_of(name);
     const bool is_rg = name == "rg";
     const bool is_recursive =
         is_rg ||
@@ -315,6 +322,80 @@ class Reach {
   bool is_anywhere_ = false;  // since a change of the directory
 };
 
+// What a word may stand for. Nothing when only the shell knows.
+std::vector<path> files_of(const CommandWord& word, const path& directory) {
+  const std::string& text = word.text;
+  if (word.expands && text.find('$') != text.npos) return {};
+  std::vector<path> files = {directory / text};
+  if (text.find_first_of("*?[{~") == text.npos) return files;
+  const path pattern = text.starts_with('~') ? path(text) : files[0];
+  glob_t found = {};
+  if (::glob(pattern.c_str(), GLOB_BRACE | GLOB_TILDE, nullptr, &found) == 0) {
+    files.insert(files.end(), found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  }
+  ::globfree(&found);
+  return files;
+}
+
+std::optional<path> find_below(const path& directory, const search::WalkOptions& options,
+                               const FileTest& kept) {
+  constexpr int kMostFiles = 50'000;
+  std::optional<path> found;
+  int seen = 0;
+  const search::FileVisitor visitor = [&](const search::WalkedFile& file) {
+    if (kept(file.path)) found = file.path;
+    return !found && ++seen < kMostFiles;
+  };
+  walk_files(directory, {&visitor, 1}, options);
+  return found;
+}
+
+std::optional<path> kept_file_of(const SimpleCommand& command, const path& directory,
+                                 const FileTest& kept) {
+  const std::string name = program_name(command.words[0].text);
+  const auto subcommand = git_subcommand(command);
+  if (contains(kTellNames, name) ||
+      (subcommand && (!shows_changes(*subcommand) || only_tells_of_changes(command)))) {
+    return std::nullopt;
+  }
+  const Words words = Words(command.words).subspan(1);
+  const Reader reader = reader_of(name);
+  const bool is_rg = name == "rg";
+  const bool searches =
+      !subcommand &&
+      (is_rg || has_option(words, reader.recursive, {"recursive", "dereference-recursive"}));
+  bool is_pattern_next =
+      reader.takes_pattern && !has_option(words, "ef", {"regexp", "expression", "file", "files"});
+  std::vector<path> files;
+  const auto add = [&](const CommandWord& word) {
+    std::ranges::move(files_of(word, directory), std::back_inserter(files));
+  };
+  std::ranges::for_each(command.inputs, add);
+  for (const CommandWord& word : words) {
+    if (word.text.starts_with('-') || std::exchange(is_pattern_next, false)) continue;
+    add(word);
+    // "HEAD:file"
+    const std::size_t colon = subcommand ? word.text.find(':') : word.text.npos;
+    if (colon == word.text.npos) continue;
+    if (const path old = directory / word.text.substr(colon + 1); kept(old)) return old;
+  }
+  if (files.empty() && searches) files.push_back(directory);
+  // Such options choose files by their names.
+  const bool chooses = is_rg ? has_option(words, "gtT", {"glob", "iglob", "type", "type-not"})
+                             : has_option(words, "", {"include", "exclude", "exclude-dir"});
+  const search::WalkOptions walk{
+      .respect_ignore = is_rg && !has_option(words, "u", {"no-ignore", "unrestricted"}),
+      .hidden = !is_rg || has_option(words, "u.", {"hidden", "unrestricted"})};
+  for (const path& file : files) {
+    std::error_code error;
+    const auto type = std::filesystem::status(file, error).type();
+    if (type == std::filesystem::file_type::regular && kept(file)) return file;
+    if (type != std::filesystem::file_type::directory || !searches || chooses) continue;
+    if (auto found = find_below(file, walk, kept)) return found;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 bool may_do_more_than_read(std::string_view line, const path& directory, const FileTest& kept) {
@@ -361,6 +442,23 @@ bool may_do_more_than_read_there(std::string_view line, std::string directory, b
     if (!check.empty() && !succeeds("cd -- " + shell_quote(directory) + " &&" + check)) return true;
   }
   return false;
+}
+
+std::optional<path> kept_file_read_by(std::string_view line, path directory, const FileTest& kept) {
+  const auto pipelines = read_command_line(trim(line));
+  if (!pipelines || !kept) return std::nullopt;
+  for (const CommandPipeline& pipeline : *pipelines) {
+    for (const SimpleCommand& command : pipeline) {
+      if (command.words.empty()) return std::nullopt;
+      if (program_name(command.words[0].text) == "cd") {
+        if (command.words.size() != 2 || command.words[1].expands) return std::nullopt;
+        directory /= command.words[1].text;
+      } else if (auto file = kept_file_of(command, directory, kept)) {
+        return file;
+      }
+    }
+  }
+  return std::nullopt;
 }
 
 }  // namespace brask

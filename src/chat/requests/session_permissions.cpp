@@ -5,6 +5,7 @@
 
 #include "agent/tool_effects.h"
 #include "agent/workspace/command_safety.h"
+#include "agent/workspace/reading_command.h"
 #include "base/text/ascii.h"
 #include "chat/requests/permission_patterns.h"
 
@@ -69,6 +70,25 @@ bool shows_users_keys(std::string_view tool, const std::vector<PermissionIntent>
          });
 }
 
+// Of commands on this machine, which are known to do nothing but read.
+std::optional<std::string> kept_file_of(const std::vector<PermissionIntent>& intents,
+                                        const PermissionPort::FileTest& kept,
+                                        const RealPaths& paths) {
+  const auto root = kept ? paths.root().here() : std::nullopt;
+  if (!root) return std::nullopt;
+  for (const PermissionIntent& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (!shell ||
+        classify_command_safety(shell->command, shell->powershell) != CommandSafety::read_only) {
+      continue;
+    }
+    if (const auto file = kept_file_read_by(shell->command, *root / shell->workdir, kept)) {
+      return file->string();
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
@@ -125,7 +145,23 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const auto reads_nothing_kept = [&] {
     return reads_nothing_kept_by(rules) && reads_nothing_kept_by(rules_of_helped);
   };
-  if (!asks && (mode == DaemonPermissionMode::full_access || (harmless && reads_nothing_kept()))) {
+  if (!asks && harmless && reads_nothing_kept()) return ApprovalDecision::approve();
+  // Whoever allows all commands still means what he says of files. What nobody can judge runs.
+  const bool allows_all =
+      mode == DaemonPermissionMode::full_access || rule == PermissionEffect::allow;
+  bool shows_kept = false;
+  if (allows_all) {
+    for (const auto* all : {&rules, &rules_of_helped}) {
+      const auto file = kept_file_of(intents, files_kept_by(*all, "Read", paths, true), paths);
+      if (!file) continue;
+      if (effect_of(*all, "Read", {ReadPathIntent{*file}}, paths) == PermissionEffect::deny) {
+        return ApprovalDecision::deny("it would read " + *file +
+                                      ", which a permission rule forbids");
+      }
+      shows_kept = true;
+    }
+  }
+  if (!asks && !shows_kept && mode == DaemonPermissionMode::full_access) {
     return ApprovalDecision::approve();
   }
 
@@ -154,7 +190,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       if (answer == false) return denied_by("session permission rule");
       all_granted &= answer.has_value();
     }
-    if (all_granted || rule == PermissionEffect::allow) return ApprovalDecision::approve();
+    if (all_granted || (rule == PermissionEffect::allow && !shows_kept)) {
+      return ApprovalDecision::approve();
+    }
   }
   return broker_->ask(std::move(question), events_);
 }

@@ -1,21 +1,24 @@
 #include "chat/requests/session_permissions.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "agent/workspace/local_workspace.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/git/test_repository.h"
 
 namespace brask {
 namespace {
 
 struct SessionPermissionsTest : testing::Test {
+  const TestRepository work;
   const std::shared_ptr<DaemonPermissionBroker> broker = std::make_shared<DaemonPermissionBroker>();
   std::vector<PermissionRule> rules;
   DaemonPermissionPort port{broker,
                             "s",
                             "",
-                            std::make_shared<LocalWorkspacePort>("/ws"),
+                            std::make_shared<LocalWorkspacePort>(work.path()),
                             [this](std::string_view) { return rules; },
                             EventBus(64),
                             [] {
@@ -126,6 +129,31 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   rules = {{"read_path", "*", ask}, {"read_path", "private", deny}};
   EXPECT_TRUE(port.kept_files("Grep", ".", "")("private/b"));
   EXPECT_FALSE(port.kept_files("Grep", ".", "")("src/a"));
+}
+
+// What the user keeps back stays so when he allows all commands. What nobody can judge runs.
+TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
+  using enum PermissionEffect;
+  for (const char* name : {"private/b", ".env", "x.pem", "src/a", "b"}) work.write(name, "key");
+  work.write(".gitignore", "x.pem\n");
+  const std::vector<PermissionRule> about_files = {
+      {"read_path", "private", deny}, {"Read", ".env", deny}, {"Read", "*.pem", ask}};
+  for (const bool by_rule : {false, true}) {
+    rules = about_files;
+    if (by_rule) rules.push_back({"ExecCommand", "*", allow});
+    broker->set_session_mode(
+        "s", by_rule ? DaemonPermissionMode::ask : DaemonPermissionMode::full_access);
+    for (const char* line :
+         {"cat private/b", "cat src/../private/b", "cat .e*", "cd private && cat b",
+          "grep -r key .", "rg key", "rg --hidden key src .env", "git show HEAD:private/b"}) {
+      EXPECT_THAT(run(line), testing::HasSubstr("which a permission rule forbids")) << line;
+    }
+    EXPECT_EQ(run("cat x.pem"), "asks");
+    for (const char* line : {"cat src/a b", "ls private", "rg key src", "grep -r private src",
+                             "git log private", "cat $FILE", "touch private/new"}) {
+      EXPECT_EQ(run(line), "approved") << line;
+    }
+  }
 }
 
 }  // namespace

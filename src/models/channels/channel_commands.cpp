@@ -91,8 +91,9 @@ std::string current_text(const std::filesystem::path& file) {
 void save(const std::filesystem::path& file, const std::string& text, const std::string& key) {
   std::error_code ignored;
   const auto real = std::filesystem::canonical(file, ignored);
+  const bool has_key = !key.empty() && text.find(key) != text.npos;
   write_json_text(real.empty() ? file : real, text,
-                  {.mode = text.find(key) == text.npos ? std::nullopt : std::optional(kOwnerOnly)});
+                  {.mode = has_key ? std::optional(kOwnerOnly) : std::nullopt});
 }
 
 std::string usual_url(ChannelProtocol protocol) {

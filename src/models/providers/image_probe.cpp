@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/net/http_client.h"
+#include "base/net/http_headers.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/image_header.h"
@@ -84,16 +85,23 @@ bool is_web_address(const std::string& url) {
          url.substr(host + 3, url.find_first_of("/?#", host + 3) - host - 3).find('@') == url.npos;
 }
 
+// Says which of the user's settings is at fault.
 HttpHeaders headers_of(const ImageServiceConfig& service) {
+  const auto check = [](const std::string& name, const std::string& value, const char* fault) {
+    if (!is_header({name, value})) throw ImageFailure("config", fault);
+  };
   const auto custom = service.custom_headers.value_or(std::map<std::string, std::string>());
   HttpHeaders headers;
   if (custom.empty() || service.custom_headers_mode != "replace") {
     headers.emplace_back("Content-Type", "application/json");
     const std::string key(trim(service.api_key));
+    check("Authorization", key, "Invalid image service credential header");
     if (!key.empty()) headers.emplace_back("Authorization", "Bearer " + key);
   }
   for (const auto& [written, value] : custom) {
     const std::string name(trim(written));
+    check(name, "", "Invalid custom header name");
+    check(name, value, "Invalid custom header value");
     std::erase_if(headers, [&](const auto& it) { return equal_ignoring_case(it.first, name); });
     headers.emplace_back(name, value);
   }

@@ -309,8 +309,8 @@ TEST_F(ProviderCommands, TryAnImageService) {
       result("test_image_generation_service", {{"dialect", "openai_images"},
                                                {"baseUrl", service.server.url()},
                                                {"model", "painter"},
-                                               {"customHeaders", {{"A: b", "c"}}}})["error_kind"],
-      "config");
+                                               {"customHeaders", {{"A: b", "c"}}}})["message"],
+      "Invalid custom header name");
   EXPECT_THAT(service.requests.lock()->at(0), HasSubstr(R"("size":"8x9")"));
   EXPECT_THAT(service.requests.lock()->at(1), HasSubstr(R"("size":"8*9")"));
 }

@@ -28,6 +28,8 @@ constexpr auto words(PermissionApprovalOnAsk) { return std::array{"user", "rejec
 enum class PermissionApprovalOnError { ask, reject };
 constexpr auto words(PermissionApprovalOnError) { return std::array{"ask", "reject"}; }
 
+// A rule that keeps files from being read also binds commands that are known to do nothing else.
+// Where all commands are allowed, others may still read them.
 struct PermissionRule {
   std::string action;
   std::string resource;

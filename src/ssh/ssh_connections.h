@@ -55,7 +55,7 @@ class SshConnections {
   // Throws Failure.
   Active connected(const std::string& id) const;
   CommandTarget target(const std::string& id) const { return connected(id).target; }
-  // Calls that with each connection that has answered. It must not wait.
+  // `tell` is called with the id of each connection that answers. It must not wait.
   using TellAnswered = std::function<void(const std::string& id)>;
   void when_answered(TellAnswered tell) { *answered_.lock() = std::move(tell); }
   // Somebody has found one broken: whoever uses it next has to look.

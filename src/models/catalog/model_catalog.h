@@ -40,6 +40,7 @@ class DaemonModelCatalog {
   // Called with what is used up by requests that belong to no session. To be set before others use
   // the catalogue.
   void count_replies(CountReply count) { count_ = std::move(count); }
+  const CountReply& counter() const { return count_; }
 
   std::vector<ModelCatalogEntry> list_models() const;
   std::optional<std::string> default_model_id() const;

@@ -161,7 +161,7 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
              [&](Call& call) { return to_json(list_models(access_in(call, settings, models))); });
   for (const char* name : {"test_ai_connection", "test_ai_config_connection"}) {
     router.add(name, [&](Call& call) {
-      return to_json(try_connection(access_in(call, settings, models)));
+      return to_json(try_connection(access_in(call, settings, models), models.counter()));
     });
   }
   router.add("probe_model_reasoning_capabilities", [&](Call& call) {

@@ -52,7 +52,7 @@ bool has_own_login(const ProviderAccess& access) {
 }
 
 // The model's answer to a question that costs next to nothing.
-std::string ask(const ProviderAccess& access) {
+std::string ask(const ProviderAccess& access, const CountReply& count) {
   CorvaleConfig config;
   config.provider = access.kind;
   config.model = std::string(trim(*access.model_name));
@@ -64,6 +64,7 @@ std::string ask(const ProviderAccess& access) {
   config.proxy_url = access.proxy.url;
   config.proxy_username = access.proxy.username;
   config.proxy_password = access.proxy.password;
+  config.count_reply = count;
   config.max_output_tokens = 32;
   config.parallel_tool_calls = false;
   // The user wants to know what happens now.
@@ -79,7 +80,7 @@ std::string ask(const ProviderAccess& access) {
 
 }  // namespace
 
-ConnectionTestResult try_connection(const ProviderAccess& access) {
+ConnectionTestResult try_connection(const ProviderAccess& access, const CountReply& count) {
   const Deadline start = Clock::now();
   const auto elapsed = [&] {
     return static_cast<std::uint64_t>(
@@ -107,7 +108,7 @@ ConnectionTestResult try_connection(const ProviderAccess& access) {
               .response_time_ms = elapsed(),
               .model_response = "Connected (" + count + " models available)"};
     }
-    auto reply = within(kLimit, [&] { return ask(access); });
+    auto reply = within(kLimit, [&] { return ask(access, count); });
     if (reply) {
       return {.success = true, .response_time_ms = elapsed(), .model_response = std::move(reply)};
     }

@@ -29,7 +29,7 @@ struct ConnectionTestResult {
 };
 
 // Asks the model for a few words, or the service for its models when none is chosen. Whatever
-// goes wrong is in the result.
-ConnectionTestResult try_connection(const ProviderAccess& access);
+// goes wrong is in the result. `count` hears what that has used up.
+ConnectionTestResult try_connection(const ProviderAccess& access, const CountReply& count);
 
 }  // namespace brask

@@ -85,8 +85,8 @@ class SessionStore {
   // The session is in use now.
   void touch(const std::string& session_id, const SessionScope& scope);
 
-  // Where the sessions of a workspace lie, which is made when it is missing, or that one session
-  // does.
+  // The directory of a workspace's sessions, made when it is missing. With a `session_id`: the
+  // directory of that session.
   std::filesystem::path storage_directory(const SessionScope& scope,
                                           const std::optional<std::string>& session_id);
 

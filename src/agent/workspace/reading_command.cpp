@@ -354,7 +354,8 @@ std::optional<path> kept_file_of(const SimpleCommand& command, const path& direc
                                  const FileTest& kept) {
   const std::string name = program_name(command.words[0].text);
   const auto subcommand = git_subcommand(command);
-  if (contains(kTellNames, name) ||
+  constexpr std::array kTellOfFiles = {"find", "du", "wc", "file", "tree", "test"};
+  if (contains(kTellNames, name) || contains(kTellOfFiles, name) ||
       (subcommand && (!shows_changes(*subcommand) || only_tells_of_changes(command)))) {
     return std::nullopt;
   }

@@ -149,8 +149,9 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
       EXPECT_THAT(run(line), testing::HasSubstr("which a permission rule forbids")) << line;
     }
     EXPECT_EQ(run("cat x.pem"), "asks");
-    for (const char* line : {"cat src/a b", "ls private", "rg key src", "grep -r private src",
-                             "git log private", "cat $FILE", "touch private/new"}) {
+    for (const char* line :
+         {"cat src/a b", "ls private", "rg key src", "grep -r private src", "git log private",
+          "find . -name '*b'", "cat $FILE", "touch private/new"}) {
       EXPECT_EQ(run(line), "approved") << line;
     }
   }

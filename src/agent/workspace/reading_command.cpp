@@ -346,7 +346,11 @@ std::optional<path> find_below(const path& directory, const search::WalkOptions&
     if (kept(file.path)) found = file.path;
     return !found && ++seen < kMostFiles;
   };
-  walk_files(directory, {&visitor, 1}, options);
+  try {
+    walk_files(directory, {&visitor, 1}, options);
+  } catch (const std::system_error&) {
+    // The directory has just gone, and the command won't find it either.
+  }
   return found;
 }
 

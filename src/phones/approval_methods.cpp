@@ -97,11 +97,12 @@ Json resolve_phone_approval(const PhoneCall& call) {
   const auto live = call.host.hub.lookup_live_approval(*id);
   if (!live) {
     const bool allow = params.decision != PhoneDecision::deny;
-    call.ask_with("brask_super_agent_resolve_approvals",
-                  {{"approvalIds", JsonArray{*id}},
-                   {"decision", allow ? "approve" : "reject"},
-                   {"note", params.note}});
-    return {{"ok", true}, {"approvalId", *id}};
+    const Json answer = call.ask_with("brask_super_agent_resolve_approvals",
+                                      {{"approvalIds", JsonArray{*id}},
+                                       {"decision", allow ? "approve" : "reject"},
+                                       {"note", params.note}});
+    // It may also be a question that was answered elsewhere a moment ago.
+    return {{"ok", answer["failedCount"].natural().value_or(0) == 0}, {"approvalId", *id}};
   }
   PhoneDecision decision = params.decision;
   bool is_heard = true;

@@ -118,6 +118,17 @@ void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
   }
 }
 
+// The agent of another program that a session was made for.
+OptionalText agent_of(const PhoneCall& call, const std::string& session,
+                      const std::optional<AssistantWorkspace>& workspace) {
+  constexpr std::string_view kExternal = "acp:";
+  const Json known = call.try_ask_with("load_persisted_session_metadata",
+                                       within_workspace({{"sessionId", session}}, workspace));
+  const OptionalText type = text_of(known, {"agentType"});
+  if (!type || !type->starts_with(kExternal)) return std::nullopt;
+  return type->substr(kExternal.size());
+}
+
 std::string new_session(const PhoneCall& call, const std::string& text, const OptionalText& mode,
                         const std::optional<AssistantWorkspace>& workspace) {
   const Json created =
@@ -193,12 +204,13 @@ Json send_phone_message(const PhoneCall& call) {
                         {"turnId", turn},
                         {"userInput", *text},
                         {"assistantId", params.assistant_id}};
-  const bool is_external = session.starts_with("acp:");
-  if (is_external || (workspace && workspace->is_external())) {
-    // "acp:{the agent}:…"
+  const OptionalText agent = agent_of(call, session, workspace);
+  const bool names_agent = session.starts_with("acp:");  // "acp:{the agent}:…"
+  if (agent || names_agent || (workspace && workspace->is_external())) {
     const std::string named =
-        is_external ? session.substr(4, session.find(':', 4) - 4) : "antigravity";
-    request["clientId"] = workspace && workspace->agent ? *workspace->agent : named;
+        names_agent ? session.substr(4, session.find(':', 4) - 4) : "antigravity";
+    const OptionalText usual = workspace ? workspace->agent : std::nullopt;
+    request["clientId"] = agent ? *agent : usual.value_or(named);
     call.ask_with("start_acp_dialog_turn", within_workspace(std::move(request), workspace));
   } else {
     request["isAssistantWorkspace"] = true;

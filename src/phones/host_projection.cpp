@@ -200,6 +200,8 @@ void project_host_event(MobileEventHub& hub, const HostEvent& event) {
        }},
       {"backend-event-acppermissionrequest", project_agent_request},
       {"agentic://acp-permission-resolved", project_agent_answer}};
+  // What other devices of the user tell of themselves. Nobody here could answer it.
+  if (event.payload.find("__marivexSourceDeviceId")) return;
   const auto found = kProjections.find(event.name);
   if (found != kProjections.end()) found->second(hub, event.payload);
 }

@@ -440,6 +440,9 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
       {"permission://event", R"({"event":"replied","requestId":"r","reply":{"reply":"always"}})",
        R"("decision":"allow_session")"},
       {"permission://event", R"({"event":"cancelled","requestId":"r","reason":"gone"})", ""},
+      // Another device of the user has asked there.
+      {"permission://event",
+       R"({"event":"asked","request":{"requestId":"r"},"__marivexSourceDeviceId":"d"})", ""},
       {"permission://event", R"({"type":"asked","callId":"q"})", "Tool confirmation (q)"},
       {"permission://event", R"({"type":"resolved","id":"q","allowed":"yes"})",
        R"("decision":"deny")"},

@@ -134,6 +134,10 @@ TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
   daemon->event("agentic://dialog-turn-completed");
   EXPECT_EQ(read_file(allowed), "x");
   EXPECT_EQ(daemon->result("get_pending_permission_requests"), JsonArray());
+  // Too late: nobody must believe that it was forbidden.
+  EXPECT_EQ(phones.call("a", "mobile.approvals.resolve",
+                        {{"approvalId", id}, {"decision", "deny"}})["result"]["ok"],
+            false);
 
   id = ask_to_write(forbidden);
   daemon->result("reject_tool_execution", {{"toolCallId", id}});
@@ -142,6 +146,36 @@ TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
   EXPECT_EQ(change["approval"]["status"], "rejected");
   EXPECT_EQ(phones.call("a", "mobile.approvals.list")["result"]["pending"], JsonArray());
   EXPECT_FALSE(std::filesystem::exists(forbidden));
+}
+
+// An assistant may live with the agent of another program.
+TEST_F(PhonesTest, SpeakWithAgentsOfOtherPrograms) {
+  pair("a");
+  daemon->result("set_config", {{"path", "acp_clients"},
+                                {"value",
+                                 {{"stub",
+                                   {{"command", "python3"},
+                                    {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions",
+                                                       files.path().string()}}}}}}});
+  const Json workspaces = daemon->result("get_assistant_workspaces");
+  daemon->result("update_workspace_info",
+                 {{"workspaceId", workspaces.array()->at(0)["id"]}, {"harnessType", "stub"}});
+  follow("a");
+  const Json session = say("a", "ask Shall I");
+  const Json asked = phones.event("a", "mobile.approval.changed")["approval"];
+  EXPECT_EQ(phones.call(
+                "a", "mobile.approvals.resolve",
+                {{"approvalId", asked["approvalId"]}, {"decision", "allow_once"}})["result"]["ok"],
+            true);
+  EXPECT_EQ(heard("a", 3), "yes");
+  const auto wait_until = [&](const std::string& state) {
+    while (phones.event("a", "mobile.chat.turn_state")["state"] != state) continue;
+  };
+  wait_until("completed");
+  const Json more = {{"assistantId", assistant}, {"sessionId", session}, {"content", "sleep 60"}};
+  EXPECT_TRUE(phones.call("a", "mobile.chat.send", more).find("result"));
+  wait_until("running");
+  EXPECT_EQ(phones.call("a", "mobile.chat.abort", more)["result"]["aborted"], true);
 }
 
 TEST_F(PhonesTest, AreKnownAfterACrash) {

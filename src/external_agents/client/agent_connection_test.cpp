@@ -160,7 +160,9 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
   };
 
   auto allowed = ask();
-  const std::string id(*next("backend-event-acppermissionrequest")["permissionId"].text());
+  const Json asked = next("backend-event-acppermissionrequest");
+  EXPECT_EQ(asked["sessionId"], "chat");  // the agent has another name for it
+  const std::string id(*asked["permissionId"].text());
   requests.answer(id, true, {});
   EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"ever"}));
   end(true);

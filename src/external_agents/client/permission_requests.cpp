@@ -66,7 +66,7 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
   } open{*this, id, events, *question};
   open_.lock()->emplace(id, question);
   events.emit("backend-event-acppermissionrequest", {{"permissionId", id},
-                                                     {"sessionId", request.session_id},
+                                                     {"sessionId", session_id},
                                                      {"toolCall", to_json(request.tool_call)},
                                                      {"options", shown(request.options)}});
   const auto is_there = [](const auto& answer) { return answer.has_value(); };

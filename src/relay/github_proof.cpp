@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/async/cancel.h"
 #include "base/failure.h"
 #include "base/files/vault.h"
 #include "base/json/record_code.h"
@@ -157,6 +158,7 @@ MarketCredentials valid_credentials(const std::string& url) {
                              .body = write_json({{"refreshToken", now.refresh_token}})});
   if (answer.status == 401) forget();
   now = read<MarketCredentials>(answer);
+  const CancelShield shield;  // the old token may not hold any more
   with_vault("write", [&](const Vault& secrets) { secrets.set(kEntry, write_record(now)); });
   return now;
 }

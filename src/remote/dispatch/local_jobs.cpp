@@ -69,6 +69,7 @@ Json LocalJobs::submit(const DispatchSubmitRequest& request) {
   job.last_state = "queued";
   jobs_.put(job);
   jobs_.note_state(job.job_id, job.last_state, "Job submitted to daemon dispatch queue");
+  jobs_.set_error(job.job_id, std::nullopt);
   announce_job(events_, job.job_id, job.last_state);
   start(job, "dispatch_" + new_hex_id(),
         {.text = request.prompt,

@@ -141,6 +141,17 @@ TEST(Rooms, LoseNothingWhenTheRelayAndTheDaemonDie) {
   EXPECT_EQ(bob.daemon->result("collab_list_rooms"), Json(JsonArray()));
 }
 
+TEST(Rooms, SayAgainWhatTheRelayHasRefused) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob;
+  const std::string room = ann.create(relay);
+  bob.join(ann.invite(room), "Bob");
+  bob.wait_for_members(room, 2);
+  relay("refuse", {{"codes", JsonArray{"rate_limited", "not_subscribed"}}});
+  ann.say(room, "Do you hear me?");
+  bob.wait_for_messages(room, {"Do you hear me?"});
+}
+
 TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   const TestRelay relay("room_relay/room_relay.py");
   ModelServer model;

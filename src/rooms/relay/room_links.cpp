@@ -129,13 +129,13 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
       lost("Relay connection failed; retrying");
     }
     if (socket) {
-      rest = kFirst;
       std::optional<std::string> why;
+      bool at_once = false;
       try {
         RoomSession session(peers_, room_id, *std::move(socket));
         const auto end = session.run(wishes);
         if (end == RoomSession::End::left) return;
-        if (end == RoomSession::End::again_now) rest = 50ms;
+        at_once = end == RoomSession::End::again_now;
       } catch (const WebSocketError&) {
         // It may come back.
       } catch (const RoomError& error) {
@@ -145,6 +145,9 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
         log_warning(kLog, "collab_runtime: relay auth failed for " + place + ": " + error.what());
         why = error.what();
       }
+      // Who isn't let in, as after his removal, asks less and less often.
+      if (peers_.snapshots.get(room_id).connected) rest = kFirst;
+      if (at_once) rest = 50ms;
       lost(why);
     }
     if (wait_any(wishes.leaving.until(true), at(after(rest))).index() == 0) return;

@@ -129,7 +129,7 @@ void RoomSession::subscribe() {
 RoomSession::End RoomSession::run(RoomWishes& wishes) {
   for (;;) {
     auto won = wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(true),
-                        wishes.leaving.until(true));
+                        wishes.leaving.until(true), at(again_));
     if (won.index() == 0) {
       const auto& message = std::get<0>(won);
       if (!message) return End::again_later;
@@ -154,11 +154,19 @@ RoomSession::End RoomSession::run(RoomWishes& wishes) {
                                  .payload = local_presence(rooms_, room_id_)});
       }
       flush();
+    } else if (won.index() == 4) {
+      again_ = kNever;
+      subscribed_ ? flush() : subscribe();
     } else {
       // What comes in meanwhile isn't for us any more.
       flush();
       while (received_) {
-        if (wait_any(socket_.incoming(), WhenReceived{received_}).index() == 1) confirm();
+        const auto next = wait_any(socket_.incoming(), WhenReceived{received_});
+        if (next.index() == 1) {
+          confirm();
+        } else if (!std::get<0>(next)) {
+          break;
+        }
       }
       socket_.close();
       return End::left;
@@ -203,9 +211,22 @@ void RoomSession::confirm() {
   rooms_.in(room_id_, [&](RoomJournal& room) {
     for (const std::string& event_id : confirming_) drop_pending_broadcast(room, event_id);
   });
+  if (!confirming_.empty()) rest_ = kFirstRest;
   confirming_ = std::exchange(unconfirmed_, {});
   received_.reset();
   if (!confirming_.empty()) received_.emplace(socket_.received());
+}
+
+// The relay has refused something, and doesn't say what: all that it may lack is sent once more.
+void RoomSession::send_again_later() {
+  constexpr Duration kLongest = 5min;
+  sent_.clear();
+  confirming_.clear();
+  unconfirmed_.clear();
+  received_.reset();
+  if (again_ != kNever) return;
+  again_ = after(rest_);
+  rest_ = std::min(2 * rest_, kLongest);
 }
 
 void RoomSession::deliver_keys_to(const std::string& device_id) {
@@ -332,7 +353,19 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) 
                         std::string(to_word(frame.code)) + "): " + frame.message);
   peers_.snapshots.update(room_id_,
                           [&](RoomConnectionSnapshot& now) { now.last_error = frame.message; });
-  if (frame.code != RoomRelayErrorCode::room_auth_failed) return std::nullopt;
+  switch (frame.code) {
+    case RoomRelayErrorCode::not_subscribed:
+      subscribed_ = false;
+      [[fallthrough]];
+    case RoomRelayErrorCode::rate_limited:
+    case RoomRelayErrorCode::quota_exceeded:
+      send_again_later();
+      return std::nullopt;
+    case RoomRelayErrorCode::room_auth_failed:
+      break;
+    default:
+      return std::nullopt;
+  }
   // Only the founder can tell the relay anew how to get into the room.
   if (reclaimed_ || room_route_owner(room_id_) != rooms_.identity.device_id()) {
     return End::again_later;

@@ -58,12 +58,15 @@ class RoomSession {
   End run(RoomWishes& wishes);
 
  private:
+  static constexpr Duration kFirstRest = std::chrono::seconds(2);
+
   void put(const RoomRelayFrame& frame);
   void put_signal(const DirectSignalKind& signal, const std::optional<std::string>& to);
   void put_rotation(const AuthRotation& rotation);
   void subscribe();
   void flush();
   void confirm();
+  void send_again_later();
   void deliver_keys_to(const std::string& device_id);
   void ask_for_keys();
   void ask_for_events(const std::optional<std::string>& from = {},
@@ -93,6 +96,8 @@ class RoomSession {
   std::set<std::uint64_t> asked_for_keys_;  // by the epoch in which we were
   std::vector<std::string> confirming_;     // events that the relay will have with the next sign
   std::vector<std::string> unconfirmed_;    // and those that came later
+  Deadline again_ = kNever;                 // when to send what the relay didn't take
+  Duration rest_ = kFirstRest;
   std::optional<WebSocket::Received> received_;
 };
 

@@ -11,6 +11,7 @@ with a member "do":
     {"do": "frames", "device": ID}     what that device has said since it was asked: {"kinds"}
     {"do": "rest"}                     ends all connections, and takes none until
     {"do": "wake"}
+    {"do": "refuse", "codes": [...]}   takes no event until it has answered one with each of them
 """
 import asyncio
 import base64
@@ -56,6 +57,7 @@ class Relay:
         self.kinds = {}
         self.links = set()
         self.rests = False
+        self.refusals = []
 
     async def serve(self, request):
         if self.rests:
@@ -111,7 +113,12 @@ class Relay:
         room = self.rooms.get(room_id)
         if not room or room.members.get(device) is not link:
             return await link.send_json({"t": "error", "code": "not_subscribed", "message": "No"})
-        if frame["t"] == "room_event":
+        if frame["t"] == "room_event" and self.refusals:
+            code = self.refusals.pop(0)
+            if code == "not_subscribed":
+                del room.members[device]
+            await link.send_json({"t": "error", "code": code, "message": "Not now"})
+        elif frame["t"] == "room_event":
             room.spool.append((device, frame["envelope"]))
             await self.tell(room, device, {"t": "room_event", "roomId": room_id,
                                            "spoolSeq": len(room.spool),
@@ -172,6 +179,9 @@ class Relay:
                                                    for text in self.passed)})
         if order["do"] == "frames":
             return web.json_response({"kinds": self.kinds.pop(order["device"], [])})
+        if order["do"] == "refuse":
+            self.refusals = order["codes"]
+            return web.json_response({})
         self.rests = order["do"] == "rest"
         for link in list(self.links) if self.rests else []:
             await link.close()

@@ -27,8 +27,20 @@ void end(Rooms& rooms, const MentionLease& lease, std::string_view status) {
 }  // namespace
 
 void MentionRunner::dispatch(const std::string& room_id) {
+  // Each takes a thread or two, and anybody in the room can make thousands of them.
+  constexpr std::ptrdiff_t kMost = 16;
+  const auto is_full = [&] {
+    const auto runs = runs_.lock();
+    return std::ranges::count(*runs, room_id, &Run::room_id) >= kMost;
+  };
   try {
-    while (auto lease = claim_mention(host_.rooms, room_id, host_.is_owner_online())) {
+    for (;;) {
+      if (is_full()) {
+        held_back_.lock()->insert(room_id);
+        if (is_full()) return;  // otherwise the last one may have ended without seeing that
+      }
+      auto lease = claim_mention(host_.rooms, room_id, host_.is_owner_online());
+      if (!lease) break;
       start(*std::move(lease));
     }
     look_again_later(room_id);
@@ -56,8 +68,11 @@ std::size_t MentionRunner::cancel(const std::string& room_id,
       tokens.push_back(run.token);
     }
   }
+  const bool is_held_back = held_back_.lock()->contains(room_id);
+  const std::size_t pending =
+      is_held_back ? revoke_pending_mentions(host_.rooms, room_id, room_agent_id) : 0;
   for (const CancelToken& token : tokens) token.cancel();
-  return tokens.size();
+  return tokens.size() + pending;
 }
 
 void MentionRunner::start(MentionLease lease) {
@@ -65,22 +80,27 @@ void MentionRunner::start(MentionLease lease) {
                 CancelToken().child()};
   runs_.lock()->push_back(run);
   tasks_.start(run.token, [this, run, lease = std::move(lease)] {
-    const struct Entry {
-      Guarded<std::vector<Run>>& runs;
-      std::uint64_t id;
-      ~Entry() {
-        std::erase_if(*runs.lock(), [&](const Run& it) { return it.id == id; });
+    {
+      const struct Entry {
+        Guarded<std::vector<Run>>& runs;
+        std::uint64_t id;
+        ~Entry() {
+          std::erase_if(*runs.lock(), [&](const Run& it) { return it.id == id; });
+        }
+      } entry{runs_, run.id};
+      try {
+        this->run(lease);
+      } catch (const Cancelled&) {
+        // At our own end the lease runs out, and the job goes on elsewhere.
+        if (!run.token.cancelled()) throw;
+        const CancelShield shield;
+        end(host_.rooms, lease, "revoked");
+        tell(lease, "cancelled");
       }
-    } entry{runs_, run.id};
-    try {
-      this->run(lease);
-    } catch (const Cancelled&) {
-      // At our own end the lease runs out, and the job goes on elsewhere.
-      if (!run.token.cancelled()) throw;
-      const CancelShield shield;
-      end(host_.rooms, lease, "revoked");
-      tell(lease, "cancelled");
     }
+    const CancelShield shield;
+    const auto rooms = std::exchange(*held_back_.lock(), {});
+    for (const std::string& room_id : rooms) dispatch(room_id);
   });
 }
 

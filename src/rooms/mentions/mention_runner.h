@@ -65,6 +65,7 @@ class MentionRunner {
 
   const Host host_;
   Guarded<std::vector<Run>> runs_;
+  Guarded<std::set<std::string>> held_back_;  // rooms with more jobs than we take at once
   Guarded<std::set<std::string>> waiting_;  // rooms in which somebody else's lease has to end first
   std::atomic<std::uint64_t> last_id_ = 0;
   KeyedMutex<std::string> turns_;

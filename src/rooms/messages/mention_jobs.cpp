@@ -143,6 +143,16 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
   });
 }
 
+std::size_t revoke_pending_mentions(Rooms& rooms, const std::string& room_id,
+                                    const std::optional<std::string>& room_agent_id) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    return static_cast<std::size_t>(
+        room.database.run("UPDATE mention_jobs SET status = 'revoked', completed_at = ?1 "
+                          "WHERE status = 'pending' AND (?2 IS NULL OR room_agent_id = ?2)",
+                          unix_seconds(), room_agent_id));
+  });
+}
+
 std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
   return room.database.number(
       "SELECT MIN(COALESCE(lease_until, 0)) FROM mention_jobs WHERE status = 'running'");

@@ -28,12 +28,14 @@ struct Invite {
   std::optional<std::int64_t> admission_epoch;
   bool has_answer = false;
   bool is_revoked = false;
+  std::uint64_t issued_epoch = 0;
 };
 
 Invite find_invite(RoomJournal& room, const std::string& id) {
   Query row(room.database,
             "SELECT invite_secret_b64u, target_device_id, expires_at, share_history, consumed_by, "
-            "key_delivered_at, admission_epoch, admission_key_envelope_json, revoked_at "
+            "key_delivered_at, admission_epoch, admission_key_envelope_json, revoked_at, "
+            "issued_epoch "
             "FROM pending_invites WHERE invite_nonce = ?",
             id);
   if (!row.next()) throw RoomError(invalid_invite, "invite_id is unknown");
@@ -45,7 +47,8 @@ Invite find_invite(RoomJournal& room, const std::string& id) {
           .is_delivered = !row.is_null(5),
           .admission_epoch = row.optional_integer(6),
           .has_answer = !row.is_null(7),
-          .is_revoked = !row.is_null(8)};
+          .is_revoked = !row.is_null(8),
+          .issued_epoch = static_cast<std::uint64_t>(std::max<std::int64_t>(row.integer(9), 0))};
 }
 
 // Whether the invitation lets this joiner in. Throws when it doesn't.
@@ -111,10 +114,10 @@ CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::
         b64u_decode_array(meta.routing_key_b64u, 32, "routing_key"));
     room.database.run(
         "INSERT INTO pending_invites "
-        "(invite_nonce, invite_secret_b64u, target_device_id, expires_at, share_history) "
-        "VALUES (?, ?, ?, ?, ?)",
+        "(invite_nonce, invite_secret_b64u, target_device_id, expires_at, share_history, "
+        "issued_epoch) VALUES (?, ?, ?, ?, ?, ?)",
         token.invite_id, room.seal.seal(token.invite_secret), token.target_device_id,
-        token.expires_at, int{share_history});
+        token.expires_at, int{share_history}, meta.current_epoch);
     std::string uri = token.encode_uri();
     const std::int64_t expires_at = token.expires_at;
     return CreateInviteOutput{room_id, std::move(uri), std::move(token), expires_at};
@@ -214,6 +217,11 @@ void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request)
     if (invite.consumed_by) return repeat_answer(room, invite, request);
 
     const std::string& joiner = request.joiner_device_id;
+    // Who was removed needs a new invitation, not one that he has kept.
+    if (const auto known = room.member(joiner);
+        known && !known->active && invite.issued_epoch < known->removed_epoch.value_or(0)) {
+      throw RoomError(invalid_invite, "invite has been revoked");
+    }
     std::vector<EpochKeyEntry> keys;
     if (invite.share_history) {
       room.epoch_key(meta.current_epoch);  // which has to be there

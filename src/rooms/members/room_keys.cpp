@@ -150,10 +150,14 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
       throw RoomError(invalid_state, "key envelope contains no epoch keys");
     }
     for (const EpochKeyEntry& key : keys.keys) {
+      // Nobody could be removed any more if he had given away the next key beforehand.
+      if (key.epoch > keys.current_epoch) continue;
       room.put_epoch_key(key.epoch, b64u_decode_array(key.key_b64u, 32, "epoch_key"), sender_id);
     }
     const std::uint64_t epoch_before = meta.current_epoch;
-    meta.current_epoch = std::max(epoch_before, keys.current_epoch);
+    if (room.find_epoch_key(keys.current_epoch)) {
+      meta.current_epoch = std::max(epoch_before, keys.current_epoch);
+    }
     const bool rerouted = take_routing_key(meta, keys, epoch_before);
 
     if (joining || keys.current_epoch >= epoch_before) {

@@ -45,7 +45,10 @@ class Effects {
     } else {
       admit(it, std::move(member), target.has_value());
     }
-    if (it.new_epoch.value_or(0) <= meta_.current_epoch) return;
+    // Without its key nobody could say anything here.
+    if (it.new_epoch.value_or(0) <= meta_.current_epoch || !room_.find_epoch_key(*it.new_epoch)) {
+      return;
+    }
     meta_.current_epoch = *it.new_epoch;
     meta_.updated_at = unix_seconds();
     room_.save(meta_);
@@ -110,9 +113,10 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
                                       "' is not an active member of room '" + room.room_id +
                                       "' at epoch " + std::to_string(envelope.epoch));
   }
-  if (!room.insert_event(envelope, payload)) return {};
+  const auto here = room.insert_event(envelope, payload);
+  if (!here) return {};
 
-  IngestOutcome outcome{.news = RoomNews{.item = TimelineItem::of(envelope, payload)}};
+  IngestOutcome outcome{.news = RoomNews{.item = TimelineItem::of(*here, payload)}};
   if (!payload.is_understood() || envelope.epoch < meta.current_epoch) return outcome;
   Effects effects(room, meta, *sender, envelope.epoch);
   if (const auto it = payload.as<RoomMetaPayload>()) effects.apply(*it);
@@ -121,7 +125,7 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
     outcome.may_free_others = true;
   }
   if (const auto it = payload.as<ChatMessagePayload>()) {
-    outcome.news->has_mentions = trigger_mentions(room, envelope, *it, owner_online) > 0;
+    outcome.news->has_mentions = trigger_mentions(room, *here, *it, owner_online) > 0;
   }
   return outcome;
 }

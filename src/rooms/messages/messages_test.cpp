@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <set>
 
+#include "base/crypto/encoding.h"
 #include "base/failure_of.h"
 #include "rooms/messages/mention_jobs.h"
 #include "rooms/messages/mounted_agents.h"
@@ -128,6 +130,70 @@ TEST_F(RoomMembers, BelieveASnapshotAsFarAsItsSenderMaySaySo) {
   EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve member, Founder owner");
   EXPECT_EQ(give(ann, role_of(eve, admin)), "");
   EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve admin, Founder owner");
+}
+
+TEST_F(RoomMembers, StayAwayWhenTheyAreRemoved) {
+  make_bob_admin();
+  const std::string kept = create_invite(ann.rooms, room, 60, true, {}).invite_uri;
+  // He has prepared himself: the next key is his, and the room is to go on in an epoch without one.
+  const KeyEnvelope envelope = bob.rooms.in(room, [&](RoomJournal& it) {
+    return seal_key_envelope(
+        it.identity, ann.id(), ann.rooms.identity.x25519_public_b64u(),
+        {.room_id = room, .current_epoch = 1, .keys = {{2, to_base64url(std::string(32, 'k'))}}});
+  });
+  apply_key_envelope(ann.rooms, room, envelope);
+  ingest_envelope(
+      ann.rooms, room,
+      bob.claim(room, RoomEventPayload::of(MemberUpdatePayload{
+                          .action = removed, .device_id = eve.id(), .new_epoch = 1U << 30U})),
+      true);
+  post_message(ann.rooms, room, {.body_markdown = "Bob has to go"}, true);
+  remove_member(ann.rooms, room, bob.id());
+
+  const auto come = [&](const std::string& invite) {
+    leave_room(bob.rooms, room);
+    prepare_join(bob.rooms, invite, "Bob");
+    return failure_of([&] { admit(ann.rooms, room, bob.rooms.in(room, pending_join).value()); });
+  };
+  EXPECT_THAT(come(kept), HasSubstr("invite has been revoked"));
+  EXPECT_EQ(come(create_invite(ann.rooms, room, 60, true, {}).invite_uri), "");
+}
+
+// Not with the id of another's event, and not with a time that stands behind everything else.
+TEST_F(RoomMembers, CannotPushAsideWhatOthersSay) {
+  const auto message = [](const std::string& text) {
+    return RoomEventPayload::of(ChatMessagePayload{.body_markdown = text});
+  };
+  const SignedRoomEnvelope truth = bob.claim(room, message("truth"));
+  std::vector<SignedRoomEnvelope> forged;
+  for (const char* time : {"9999999999999:0000:x", "99999999999999:0000:x", "9:0:x",
+                           "1700000000000:ffff:x", "1700000000000:0000:a|b"}) {
+    forged.push_back(eve.rooms.in(room, [&](RoomJournal& it) {
+      return seal_room_event(it.identity, it.epoch_key(1),
+                             {.room_id = room,
+                              .epoch = 1,
+                              .event_id = forged.empty() ? truth.event_id : it.new_event_id(),
+                              .sender_seq = 100 + forged.size(),
+                              .hlc = time},
+                             message("forged"));
+    }));
+    ingest_envelope(ann.rooms, room, forged.back(), true);
+  }
+  for (int times = 0; times < 2; ++times) ingest_envelope(ann.rooms, room, truth, true);
+  post_message(ann.rooms, room, {.body_markdown = "I believe you"}, true);
+  ann.rooms.in(room, [&](RoomJournal& it) {
+    std::vector<std::string> said;
+    for (const TimelineItem& item : list_timeline(it, {}, 100)) {
+      if (const auto message = item.payload.as<ChatMessagePayload>()) {
+        said.push_back(message->body_markdown);
+      }
+    }
+    EXPECT_EQ(std::ranges::count(said, "truth"), 1);
+    EXPECT_EQ(said.back(), "I believe you");
+    // Nor as long as nobody can read them.
+    for (const auto& event : {forged[0], truth, truth}) defer_envelope(it, event, {});
+    EXPECT_EQ(deferred_envelopes(it, 1).size(), 2U);
+  });
 }
 
 TEST(MentionJobs, EndWithTheRightToAnswer) {

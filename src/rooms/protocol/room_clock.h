@@ -15,9 +15,6 @@ namespace brask {
 // The time of day, and a counter for what happens within a millisecond or before a clock that was
 // put back. As texts they are in the order of the events.
 struct HlcTimestamp {
-  // Texts with more digits are out of order, so nobody's clock may get there.
-  static constexpr std::uint64_t kEnd = 10'000'000'000'000;
-
   std::uint64_t physical_ms = 0;
   std::uint16_t logical = 0;
   std::string node;

@@ -8,6 +8,7 @@
 #include "base/json/elements.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/room_clock.h"
+#include "rooms/protocol/room_ids.h"
 #include "rooms/store/add_column.h"
 #include "rooms/store/room_error.h"
 
@@ -64,7 +65,8 @@ CREATE TABLE IF NOT EXISTS pending_invites (
   invite_nonce TEXT PRIMARY KEY, invite_secret_b64u TEXT NOT NULL DEFAULT '',
   target_device_id TEXT, expires_at INTEGER NOT NULL, share_history INTEGER NOT NULL DEFAULT 1,
   consumed_by TEXT, consumed_at INTEGER, key_delivered_at INTEGER, admission_epoch INTEGER,
-  admission_key_envelope_json TEXT, admission_event_json TEXT, revoked_at INTEGER);
+  admission_key_envelope_json TEXT, admission_event_json TEXT, revoked_at INTEGER,
+  issued_epoch INTEGER NOT NULL DEFAULT 0);
 CREATE TABLE IF NOT EXISTS pending_joins (
   room_id TEXT PRIMARY KEY, inviter_device_id TEXT NOT NULL, join_request_json TEXT NOT NULL,
   created_at INTEGER NOT NULL);
@@ -117,6 +119,12 @@ std::uint64_t at_least(std::int64_t least, std::int64_t number) {
   return static_cast<std::uint64_t>(std::max(least, number));
 }
 
+// Clocks may be wrong, but not by more than a day.
+HlcTimestamp latest_credible() {
+  constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
+  return {.physical_ms = static_cast<std::uint64_t>(unix_milliseconds() + kDay)};
+}
+
 MemberRecord member_in(Query& row) {
   const std::string role = row.text(4);
   MemberRecord member{.device_id = row.text(0),
@@ -167,7 +175,7 @@ void RoomJournal::add_missing_columns() {
   struct Column {
     std::string_view table, name, declaration;
   };
-  constexpr std::array<Column, 15> kColumns{{
+  constexpr std::array<Column, 16> kColumns{{
       {"mention_jobs", "claim", "TEXT"},
       {"mention_jobs", "lease_until", "INTEGER"},
       {"room_meta", "relay_generation", "TEXT"},
@@ -179,6 +187,7 @@ void RoomJournal::add_missing_columns() {
       {"pending_invites", "admission_key_envelope_json", "TEXT"},
       {"pending_invites", "admission_event_json", "TEXT"},
       {"pending_invites", "revoked_at", "INTEGER"},
+      {"pending_invites", "issued_epoch", "INTEGER NOT NULL DEFAULT 0"},
       {"pending_key_deliveries", "envelope_digest", "TEXT NOT NULL DEFAULT ''"},
       {"local_rotations", "rotation_seq", "INTEGER NOT NULL DEFAULT 0"},
       {"local_agent_grants", "role_preset", "TEXT"},
@@ -317,29 +326,34 @@ std::vector<EpochKeyEntry> RoomJournal::epoch_keys() {
   return keys;
 }
 
-bool RoomJournal::insert_event(const SignedRoomEnvelope& envelope,
-                               const RoomEventPayload& payload) {
+std::optional<SignedRoomEnvelope> RoomJournal::insert_event(const SignedRoomEnvelope& envelope,
+                                                            const RoomEventPayload& payload) {
   const std::string raw = write_record(envelope);
+  SignedRoomEnvelope here = envelope;
   for (Query row(database,
-                 "SELECT event_id, raw_envelope_json FROM events WHERE event_id = ?1 OR "
-                 "(sender_device_id = ?2 AND sender_seq = ?3) LIMIT 1",
+                 "SELECT event_id, raw_envelope_json, sender_device_id FROM events "
+                 "WHERE event_id = ?1 OR (sender_device_id = ?2 AND sender_seq = ?3)",
                  envelope.event_id, envelope.sender_device_id, envelope.sender_seq);
        row.next();) {
-    const std::string existing = row.text(0);
-    if (existing == envelope.event_id && row.text(1) == raw) return false;
+    if (row.text(1) == raw) return std::nullopt;
+    if (row.text(2) != envelope.sender_device_id) {
+      here.event_id = new_event_id();
+      continue;
+    }
     throw RoomError(RoomError::Kind::invalid_state,
                     "conflicting event for sender '" + envelope.sender_device_id + "' seq " +
-                        std::to_string(envelope.sender_seq) + " (existing=" + existing +
+                        std::to_string(envelope.sender_seq) + " (existing=" + row.text(0) +
                         ", incoming=" + envelope.event_id + ")");
   }
+  here.hlc = place_of(envelope);
   database.run(
       "INSERT INTO events (event_id, room_id, epoch, sender_device_id, sender_seq, hlc, "
       "prev_heads_json, raw_envelope_json, decrypted_payload_json, kind, thread_id, "
       "schema_version, received_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      envelope.event_id, envelope.room_id, envelope.epoch, envelope.sender_device_id,
-      envelope.sender_seq, envelope.hlc, texts_to(envelope.prev_heads), raw, write_record(payload),
-      payload.kind, payload.thread_id(), payload.schema_version, unix_seconds());
-  return true;
+      here.event_id, here.room_id, here.epoch, here.sender_device_id, here.sender_seq, here.hlc,
+      texts_to(here.prev_heads), raw, write_record(payload), payload.kind, payload.thread_id(),
+      payload.schema_version, unix_seconds());
+  return here;
 }
 
 // Those that this device sent before it has deleted the room count as well: others still have them.
@@ -352,15 +366,24 @@ std::uint64_t RoomJournal::next_sender_seq() {
   return at_least(0, last.value_or(0)) + 1;
 }
 
-std::string RoomJournal::next_hlc() {
+std::string RoomJournal::next_hlc(std::string_view sender) {
   std::optional<HlcTimestamp> latest;
-  for (Query row(database,
-                 "SELECT hlc FROM events WHERE instr(hlc, ':') = 14 ORDER BY hlc DESC LIMIT 1");
+  for (Query row(database, "SELECT hlc FROM events WHERE hlc < ? ORDER BY hlc DESC LIMIT 1",
+                 latest_credible().text());
        row.next();) {
     latest = HlcTimestamp::parse(row.text(0));
   }
-  return HlcTimestamp::next(latest, static_cast<std::uint64_t>(unix_milliseconds()), device_id())
-      .text();
+  return HlcTimestamp::next(latest, static_cast<std::uint64_t>(unix_milliseconds()), sender).text();
+}
+
+// An event from far ahead would stand behind all that is said in the room from then on, and take
+// every other clock along. It stands where it has come in.
+std::string RoomJournal::place_of(const SignedRoomEnvelope& envelope) {
+  constexpr std::uint16_t kMostInOneMoment = 0x7fff;
+  const HlcTimestamp time = HlcTimestamp::parse(envelope.hlc);
+  const bool is_credible = time.physical_ms < latest_credible().physical_ms &&
+                           time.logical <= kMostInOneMoment && is_id(time.node, 1, 64);
+  return is_credible ? time.text() : next_hlc(envelope.sender_device_id);
 }
 
 std::string RoomJournal::new_event_id() { return "evt_" + new_hex_id(); }
@@ -378,7 +401,7 @@ SignedRoomEnvelope RoomJournal::author(std::uint64_t epoch, const RoomEventPaylo
                                                        .epoch = epoch,
                                                        .event_id = std::move(event_id),
                                                        .sender_seq = next_sender_seq(),
-                                                       .hlc = next_hlc(),
+                                                       .hlc = next_hlc(device_id()),
                                                        .prev_heads = std::move(heads)},
                                                       payload);
   const std::string text = write_record(envelope);

@@ -46,8 +46,11 @@ class RoomJournal {
   void put_epoch_key(std::uint64_t epoch, const std::string& key, const std::string& creator);
   std::vector<EpochKeyEntry> epoch_keys();
 
-  // False when it was there already. RoomError when its place is taken by another.
-  bool insert_event(const SignedRoomEnvelope& envelope, const RoomEventPayload& payload);
+  // Gives the event as it stands here, or nothing when it was there already. RoomError when its
+  // sender has given its number to another one. Nobody can push aside what others say: an id that
+  // somebody else has used, and a time that can't be true, are replaced by our own.
+  std::optional<SignedRoomEnvelope> insert_event(const SignedRoomEnvelope& envelope,
+                                                 const RoomEventPayload& payload);
   // Makes an event of this device's own, and keeps it until the relay has it.
   SignedRoomEnvelope author(std::uint64_t epoch, const RoomEventPayload& payload,
                             std::string event_id = new_event_id());
@@ -60,7 +63,8 @@ class RoomJournal {
  private:
   void add_missing_columns();
   std::uint64_t next_sender_seq();
-  std::string next_hlc();
+  std::string next_hlc(std::string_view sender);
+  std::string place_of(const SignedRoomEnvelope& envelope);
 };
 
 }  // namespace brask

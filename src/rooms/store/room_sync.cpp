@@ -128,10 +128,20 @@ bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
       room.database.number("SELECT SUM(length(raw_envelope_json)) FROM deferred_envelopes");
   const std::string raw = write_record(envelope);
   if (size.value_or(0) + static_cast<std::int64_t>(raw.size()) > kMost) return false;
+  // Somebody may have used the same id to keep this event out.
+  std::string id = envelope.event_id;
+  if (room.database.number(
+          "SELECT 1 FROM deferred_envelopes WHERE event_id = ? AND raw_envelope_json <> ?", id,
+          raw)) {
+    if (room.database.number("SELECT 1 FROM deferred_envelopes WHERE raw_envelope_json = ?", raw)) {
+      return true;
+    }
+    id = RoomJournal::new_event_id();
+  }
   room.database.run(
       "INSERT OR IGNORE INTO deferred_envelopes "
       "(event_id, epoch, raw_envelope_json, spool_seq, received_at) VALUES (?, ?, ?, ?, ?)",
-      envelope.event_id, envelope.epoch, raw, spool_seq, unix_seconds());
+      id, envelope.epoch, raw, spool_seq, unix_seconds());
   return true;
 }
 

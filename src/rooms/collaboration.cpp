@@ -103,7 +103,8 @@ std::string Collaboration::answer(const MentionInvocation& invocation) {
                     .project = invocation.project,
                     .allow_project_memory_read = agent.allow_project_memory_read,
                     .prompt = std::move(prompt),
-                    .model = collab_agent_model_id(*config_.document(), agent.assistant_id)});
+                    .model = collab_agent_model_id(*config_.document(), agent.assistant_id),
+                    .rules = config_.config()->permission_rules.of(agent.assistant_id)});
 }
 
 void Collaboration::resume(const std::string& room_id) {

@@ -185,7 +185,7 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
   mode.extensions = {std::make_shared<ReadOnlyGuard>(),
                      room_memory_extension(turn.memory, remembered)};
   KernelSession session(directory, turn.session_id, std::move(mode), std::move(config),
-                        {.workspace = std::make_shared<SharedProject>(turn.project),
+                        {.workspace = std::make_shared<SharedProject>(turn.project, turn.rules),
                          .permissions = std::make_shared<DenyAllMutations>(),
                          .events = std::make_shared<RoomEvents>(turn, events)});
   const TurnOutcome outcome =

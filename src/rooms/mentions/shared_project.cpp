@@ -11,6 +11,7 @@
 #include "base/text/escaped.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/requests/permission_patterns.h"
 #include "search/files/glob.h"
 #include "search/text/matcher.h"
 #include "search/text/regex_parser.h"
@@ -73,8 +74,15 @@ bool is_shareable_name(std::string_view name) {
          std::ranges::none_of(kEnds, [&](auto it) { return lower.ends_with(it); });
 }
 
+SharedProject::SharedProject(std::string root, const std::vector<PermissionRule>& rules)
+    : root_(std::move(root)) {
+  if (root_.empty() || rules.empty()) return;
+  keeps_ = files_kept_by(rules, "Read", RealPaths(std::make_shared<SharedProject>(root_)), true);
+}
+
 confined::Entry SharedProject::entry(const std::string& relative) const {
   if (root_.empty()) deny();
+  if (auto keeps = keeps_; keeps && !relative.empty() && keeps(relative)) deny();
   const std::filesystem::path root(root_);
   return confined::Entry::authorized(root, relative.empty() ? root : root / relative);
 }

@@ -9,8 +9,10 @@
 #include <string_view>
 #include <vector>
 
+#include "agent/permission.h"
 #include "agent/workspace_port.h"
 #include "base/files/confined.h"
+#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -19,8 +21,9 @@ bool is_shareable_name(std::string_view name);
 
 class SharedProject final : public WorkspacePort {
  public:
-  // An empty path is no project at all.
-  explicit SharedProject(std::string root) : root_(std::move(root)) {}
+  // An empty path is no project at all. What the user's rules keep from agents is kept from others
+  // as well, and so is what he wants to be asked about: nobody is asked here.
+  explicit SharedProject(std::string root, const std::vector<PermissionRule>& rules = {});
 
   WorkingDirectory root() const override { return root_; }
   std::string read_file(const std::string& path) override;
@@ -42,6 +45,7 @@ class SharedProject final : public WorkspacePort {
   void walk(const std::string& start, const std::function<bool(const std::string&)>& visit) const;
 
   const std::string root_;
+  PermissionPort::FileTest keeps_;  // whoever calls it takes a copy
 };
 
 }  // namespace brask

@@ -58,6 +58,15 @@ TEST_F(SharedProjectTest, ShowsNothingElse) {
   EXPECT_FALSE(project.stat("nothing.md").exists);
 }
 
+TEST_F(SharedProjectTest, KeepsWhatTheUserKeepsFromAgents) {
+  for (const std::string& pattern : {std::string("notes"), (root / "notes").string()}) {
+    SharedProject kept(root, {{"read_path", pattern, PermissionEffect::deny}});
+    EXPECT_EQ(failure_of([&] { kept.read_file("notes/roses.md"); }), kDenied) << pattern;
+    EXPECT_THAT(kept.glob("**/*.md", {}, 100, {}), ElementsAre("plan.md"));
+    EXPECT_EQ(kept.grep("roses", {}, 100).matches.size(), 1U);
+  }
+}
+
 TEST_F(SharedProjectTest, LetsNobodyChangeAnything) {
   EXPECT_EQ(failure_of([&] { project.write_file("plan.md", ""); }), kDenied);
   EXPECT_EQ(failure_of([&] { project.remove_file("plan.md"); }), kDenied);

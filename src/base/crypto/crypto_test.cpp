@@ -150,7 +150,7 @@ TEST(SigningKey, IsAPointOfTheCurve) {
   EXPECT_FALSE(is_signing_key(zeros));
 }
 
-// The sixteenth case of the specification of GCM.
+// The sixteenth published case of GCM.
 TEST(Seal, IsThatOfTheStandardWithAGivenNonce) {
   const std::string key = hex("feffe9928665731c6d6a8f9467308308feffe9928665731c6d6a8f9467308308");
   const std::string nonce = hex("cafebabefacedbaddecaf888");

@@ -579,6 +579,7 @@ std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {
   auto alone = gates_.lock(session_id);
   if (const auto chat = find(session_id)) {
     chats_.lock()->erase(session_id);
+    chat->task = {};  // the last turn still tells its end
     chat->agent->release();
   }
   return std::make_shared<KeyedMutex<std::string>::Held>(std::move(alone));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <fstream>
@@ -60,9 +61,12 @@ struct AgentLauncherTest : testing::Test {
 TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
   machine.connect(ssh);
   std::filesystem::create_directory(files / "a place");
-  // It tells where it is and what it has, and doesn't care that nobody reads any more.
+  // It tells where it is and what it has, and doesn't care that nobody reads any more. Others on
+  // this machine may run the same test.
+  const std::string mark = std::to_string(::getpid());
   configure("mine", {.command = "sh",
-                     .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600; :"},
+                     .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600." +
+                                        mark + "; :"},
                      .env = {{"WORD", "it's mine"}}});
   for (const char* connection : {"", "c1"}) {
     const WorkingDirectory root((files / "a place").string(), *connection != '\0');
@@ -78,7 +82,7 @@ TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
     // Nothing of it stays there when we are gone.
     agent.output.close();
     agent.program->wait();
-    const Output left = ssh.target("c1").run("pgrep -f 'sleep 60[0]'");
+    const Output left = ssh.target("c1").run("pgrep -f 'sleep 60[0]." + mark + "'");
     EXPECT_EQ(left.text, "");
   }
   EXPECT_EQ(fault_of({"nobody", "s", {}, {}}), "Not found: ACP client not found: nobody");

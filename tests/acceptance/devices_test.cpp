@@ -98,6 +98,14 @@ TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
   EXPECT_EQ(prompt["content"], Json("Water the plants"));
   EXPECT_EQ(prompt["__marivexSourceDeviceId"], Json(laptop.id));
 
+  // The relay says something twice.
+  for (const std::string content : {"once", "then"}) {
+    relay("tell", {{"to", home.id},
+                   {"times", 2},
+                   {"command", {{"cmd", "execute_on_device"}, {"content", content}}}});
+    EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], content);
+  }
+
   // A question of 1 MB, which this host doesn't know an answer to.
   const Json answer = laptop.ask(home.id, {{"cmd", "host_invoke"},
                                            {"command", "delete_everything"},

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 constexpr auto kGathering = 75ms;  // for changes that come together
 constexpr auto kPlaceLimit = 10s;
 constexpr std::size_t kMostWork = 16;
+constexpr std::size_t kMostHeard = 20'000;
 
 // Two daemons can't be the same device at one relay. Nothing when that can't be arranged.
 std::optional<FileLock> take_place(const DeviceRecord& device, const std::string& relay_url) {
@@ -55,7 +56,8 @@ RelayLink::RelayLink(std::shared_ptr<AccountSession> account, const PeerHost& ho
       rejected_(std::move(rejected)),
       serves_(host.device.remote_control_allowed()),
       place_(serves_ ? take_place(host.device, account_->access().relay_url) : std::nullopt),
-      client_(account_->access(), serves_) {
+      client_(account_->access(), serves_),
+      heard_(BoundedLruMap<std::string, bool>(kMostHeard)) {
   const CancelShield outliving_the_caller;
   task_ = spawn([this] { run(); });
 }
@@ -150,11 +152,22 @@ void RelayLink::hear(const DeviceMessage& message) {
   }
   const std::string& source = message.source();
   try {
-    hear_event(source, parse_remote_command(
-                           account_->open(source, message.params(), AccountSession::Role::host)));
+    hear_event(source,
+               parse_remote_command(open(source, message.params(), AccountSession::Role::host)));
   } catch (const std::exception& error) {
     log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
   }
+}
+
+// The relay can't read what it carries, but it can say it again. A prompt must not run twice.
+std::string RelayLink::open(const std::string& source, const Json& params,
+                            AccountSession::Role role) {
+  std::string text = account_->open(source, params, role);
+  const std::string nonce(params["nonce"].text().value_or(""));
+  const auto heard = heard_.lock();
+  if (heard->find(nonce)) throw Failure("The message has come before");
+  heard->put(nonce, true);
+  return text;
 }
 
 void RelayLink::answer(const DeviceMessage& message) {
@@ -171,7 +184,7 @@ void RelayLink::answer(const DeviceMessage& message) {
   try {
     std::string text;
     try {
-      text = account_->open(source, params, AccountSession::Role::controller);
+      text = open(source, params, AccountSession::Role::controller);
     } catch (const Failure& failure) {
       accepts_encoding = false;
       throw Failure(std::string("failed to decrypt RPC request: ") + failure.what());

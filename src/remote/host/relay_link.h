@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/async/task.h"
+#include "base/containers/bounded_lru_map.h"
 #include "base/files/file_lock.h"
 #include "relay/account_session.h"
 #include "remote/host/host_commands.h"
@@ -48,6 +49,7 @@ class RelayLink {
   void run();
   void hear(const RelayEvent& event);
   void hear(const DeviceMessage& message);
+  std::string open(const std::string& source, const Json& params, AccountSession::Role role);
   void answer(const DeviceMessage& message);
   void hear_event(const std::string& source, const RemoteCommand& command);
   void take_settings(const std::string& source, const Json& payload);
@@ -66,6 +68,7 @@ class RelayLink {
   HostCatalogStream stream_;
   Guarded<std::vector<DevicePresenceEntry>> presence_;
   Published published_;
+  Guarded<BoundedLruMap<std::string, bool>> heard_;  // the nonces of the latest messages
   TaskGroup<> work_;
   Task<> task_;
 };

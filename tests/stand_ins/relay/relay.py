@@ -12,7 +12,8 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "ask", "to": ID, "command": {...}, "compressed": true}
               the device here asks another one, and gives its answer: {"answer", "compressed"}.
               With "text" it says exactly that; with "offload" the params go by the side entrance
-    {"do": "tell", "to": ID, "command": {...}}    the same as an event, without an answer
+    {"do": "tell", "to": ID, "command": {...}}    the same as an event, without an answer; the relay
+              passes it on so many "times"
     {"do": "answers", "answers": [...]}           what it answers to the next calls: {"ok": ...}
     {"do": "heard"}                               waits for the next that it was told or asked:
                                                   {"from", "command", "compressed"}
@@ -329,7 +330,8 @@ async def main():
             if order.get("offload"):
                 params = relay.store(json.dumps(params).encode())
             if do == "tell":
-                for link in [link for link in relay.links if link.device == order["to"]]:
+                links = [link for link in relay.links if link.device == order["to"]]
+                for link in links * order.get("times", 1):
                     await link.emit("ephemeral", {"type": "device-event", "params": params,
                                                   "sourceDeviceId": here.id})
                 return {}

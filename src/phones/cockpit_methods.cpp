@@ -140,7 +140,8 @@ MobileJobDetailResult background_job_detail(const PhoneCall& call, const std::st
 }  // namespace
 
 bool is_running_status(std::string_view status) {
-  constexpr std::string_view kRunning[] = {"queued", "active", "in_progress", "running", "pending"};
+  constexpr std::string_view kRunning[] = {"queued",  "active",   "in_progress", "running",
+                                           "pending", "starting", "working"};
   return std::ranges::find(kRunning, lower_case(status)) != std::end(kRunning);
 }
 

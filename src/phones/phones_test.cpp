@@ -228,7 +228,8 @@ TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
            {"turnId":"t2","userMessage":{"content":""},"modelRounds":[]},{"turnId":""}])")},
       {"brask_worker_read", parse_json(R"({"recentLines":[],"worker":{"lastMessage":"Done"}})")},
       {"brask_bg_job_read", nullptr},
-      {"brask_worker_list", parse_json(R"([{"id":"w","status":"Running"},{"status":"idle"}])")},
+      {"brask_worker_list", parse_json(R"([{"id":"w","status":"Running"},{"status":"idle"},
+           {"status":"working"}])")},
       {"brask_worker_send", nullptr}};
   pair("a");
 
@@ -269,7 +270,7 @@ TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
        R"("unreadCount":0}]})"},
       {"mobile.cockpit.overview", "{}",
        R"("missions":[{"missionId":"m","status":"unknown","title":"Mission","updatedAt":0}])"},
-      {"mobile.host.status", "{}", R"("runningJobs":1})"},
+      {"mobile.host.status", "{}", R"("runningJobs":2})"},
       {"mobile.job.detail", R"({"kind":"worker","id":"w","tailLines":5000})",
        R"({"id":"w","kind":"worker","logTail":["Done"],"status":"unknown","title":"w",)",
        R"("tail":2000)"},

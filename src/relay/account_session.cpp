@@ -1,5 +1,8 @@
 #include "relay/account_session.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/log/log.h"
 #include "relay/account_api.h"
 #include "relay/device_messages.h"
@@ -134,13 +137,19 @@ std::shared_ptr<RelayClient> AccountSession::controller() {
 
 // Devices that we control tell us when there is something new to read.
 void AccountSession::hear(RelayClient& client) {
+  std::set<std::string> online;
   hints_.send(std::nullopt);
   while (const auto event = client.events().take()) {
     if (std::holds_alternative<RelayConnected>(*event)) {
       forget_peers();
       hints_.send(std::nullopt);
-    } else if (std::holds_alternative<RelayPresence>(*event)) {
+    } else if (const auto* presence = std::get_if<RelayPresence>(&*event)) {
       forget_peers();
+      std::set<std::string> now;
+      for (const auto& device : presence->devices) now.insert(device.device_id);
+      // A device that was away doesn't know any more whom to tell.
+      if (!std::ranges::includes(online, now)) hints_.send(std::nullopt);
+      online = std::move(now);
     } else if (const auto* message = std::get_if<DeviceMessage>(&*event)) {
       if (message->is_request()) continue;
       try {

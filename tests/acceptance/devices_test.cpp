@@ -131,6 +131,9 @@ TEST(Devices, AnswerForEachOther) {
       phone.daemon->result("account_subscribe_session",
                            {{"target_device_id", home.id}, {"session_id", "@host/catalog"}});
   ASSERT_TRUE(news.text());
+  ::kill(home.daemon->id(), SIGKILL);
+  home.start();
+  phone.daemon->event("relay://session-gap");
 
   ModelServer model;
   home.daemon->result("set_config",

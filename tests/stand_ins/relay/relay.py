@@ -161,6 +161,9 @@ class Link:
             pings.cancel()
             for task in list(work):
                 task.cancel()
+            for answer in self.waiting.values():
+                if not answer.done():
+                    answer.set_result({"$relayError": "Device is gone"})
             if self in self.relay.links:
                 self.relay.links.remove(self)
                 await self.relay.tell_presence()

@@ -93,6 +93,7 @@ BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id) {
 }
 
 std::string BraskTurnQueueFile::insert(BraskTurnQueuePrompt prompt) {
+  if (prompt.is_delivery() && find(prompt.id)) return prompt.id;
   if (prompt.origin == kJobNote && prompt.mode == "queue") {
     for (BraskTurnQueuePrompt& other : prompts) {
       if (other.session_id != prompt.session_id || other.status != "pending" ||

@@ -77,8 +77,8 @@ struct BraskTurnQueueFile {
   // The one to start next in a session, unless another is being started.
   BraskTurnQueuePrompt* next(std::string_view session_id);
 
-  // Notes of background jobs that nobody has read yet become one. Gives the id under which the
-  // prompt waits.
+  // Notes of background jobs that nobody has read yet become one, and the same delivery stands here
+  // once. Gives the id under which the prompt waits.
   std::string insert(BraskTurnQueuePrompt prompt);
   // Before all others of its session that wait.
   void move_to_front(std::string_view id);

@@ -13,6 +13,7 @@ void ChiefSupervisor::look_after_the_dead() {
     if (!lost.interrupted.empty() || !lost.delegations.empty()) {
       desk_.tell(Json{{"reconciled", true}});
     }
+    desk_.runs.catch_up_on_reports();
   } catch (const Failure& failure) {
     log_warning("chief", std::string("Can't look after interrupted work: ") + failure.what());
   }

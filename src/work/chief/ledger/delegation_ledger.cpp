@@ -1,5 +1,6 @@
 #include "work/chief/ledger/delegation_ledger.h"
 
+#include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "work/chief/ledger/alert_ledger.h"
@@ -32,20 +33,23 @@ struct Group {
   std::string id;
   ChiefDeliveryTarget target;
   bool has_failed = false;
+  std::optional<std::string> open_delivery;  // that this delegation has claimed
 };
 
 std::optional<Group> find_group(Database& database, const std::string& delegation_id) {
   Query row(database,
             "SELECT COALESCE(m.workflow_id, m.id), d.status, json_extract(" + kMandate +
                 ", '$.chiefDelivery.sessionId'), json_extract(" + kMandate +
-                ", '$.chiefDelivery.workspaceId') FROM delegations AS d JOIN missions AS m ON "
+                ", '$.chiefDelivery.workspaceId'), json_extract(" + kMandate +
+                ", '$.chiefDeliveryOpen') FROM delegations AS d JOIN missions AS m ON "
                 "m.id = d.mission_id WHERE d.delegation_id = ? AND d.status IN ('completed', "
                 "'failed') AND m.delegated_by_chief != 0 AND m.status != 'cancelled'",
             delegation_id);
   if (!row.next() || row.type(2) != SqliteType::text || row.type(3) != SqliteType::text) {
     return std::nullopt;
   }
-  Group group{row.text(0), {row.text(2), row.text(3)}, row.text(1) == "failed"};
+  Group group{
+      row.text(0), {row.text(2), row.text(3)}, row.text(1) == "failed", row.optional_text(4)};
   if (is_blank(group.target.session_id) || is_blank(group.target.workspace_id)) return std::nullopt;
   return group;
 }
@@ -57,6 +61,18 @@ const std::string kInGroup =
     "?1)) AND json_extract(" +
     kMandate + ", '$.chiefDelivery.sessionId') = ?2 AND json_extract(" + kMandate +
     ", '$.chiefDelivery.workspaceId') = ?3 ";
+
+// Nobody has claimed it yet.
+bool is_due(Database& database, const Group& group) {
+  Query members(database,
+                "SELECT COUNT(*), SUM(json_type(" + kMandate +
+                    ", '$.chiefDeliveryClaimed') IS NOT NULL), SUM(d.status != 'completed' OR "
+                    "m.status != 'completed')" +
+                    kInGroup,
+                group.id, group.target.session_id, group.target.workspace_id);
+  return members.next() && members.integer(0) != 0 && members.integer(1) == 0 &&
+         (group.has_failed || members.integer(2) == 0);
+}
 
 }  // namespace
 
@@ -204,25 +220,41 @@ std::optional<ChiefDelivery> claim_chief_delivery(Database& database, const std:
   const auto group = find_group(database, id);
   if (!group) return std::nullopt;
   const ChiefDeliveryTarget& target = group->target;
-  Query members(database,
-                "SELECT COUNT(*), SUM(json_type(" + kMandate +
-                    ", '$.chiefDeliveryClaimed') IS NOT NULL), SUM(d.status != 'completed' OR "
-                    "m.status != 'completed')" +
-                    kInGroup,
-                group->id, target.session_id, target.workspace_id);
-  if (!members.next() || members.integer(0) == 0 || members.integer(1) != 0 ||
-      (!group->has_failed && members.integer(2) != 0)) {
-    return std::nullopt;
+  std::string delivery = group->open_delivery.value_or("");
+  if (delivery.empty()) {
+    if (!is_due(database, *group)) return std::nullopt;
+    delivery = new_uuid();
+    database.run(
+        "UPDATE delegations SET mandate_json = json_set(mandate_json, '$.chiefDeliveryClaimed', "
+        "json('true'), '$.chiefDeliveryOpen', ?) WHERE delegation_id = ?",
+        delivery, id);
   }
-  database.run(
-      "UPDATE delegations SET mandate_json = json_set(mandate_json, '$.chiefDeliveryClaimed', "
-      "json('true')) WHERE delegation_id = ?",
-      id);
   Query results(database,
                 "SELECT " + kDelegationColumns + kInGroup +
                     "AND d.status IN ('completed', 'failed') ORDER BY d.rowid",
                 group->id, target.session_id, target.workspace_id);
-  return ChiefDelivery{target, all_rows(results, read_delegation)};
+  return ChiefDelivery{delivery, target, all_rows(results, read_delegation)};
+}
+
+void settle_chief_delivery(Database& database, const std::string& id) {
+  database.run(
+      "UPDATE delegations SET mandate_json = json_remove(mandate_json, '$.chiefDeliveryOpen') "
+      "WHERE delegation_id = ?",
+      id);
+}
+
+std::vector<std::string> list_open_chief_deliveries(Database& database) {
+  Query ended(database,
+              "SELECT d.delegation_id FROM delegations AS d WHERE d.status IN ('completed', "
+              "'failed') AND json_type(" +
+                  kMandate +
+                  ", '$.chiefDelivery') = 'object' ORDER BY d.updated_at DESC LIMIT 200");
+  auto open = all_rows(ended, [](Query& row) { return row.text(0); });
+  std::erase_if(open, [&](const std::string& id) {
+    const auto group = find_group(database, id);
+    return !group || (!group->open_delivery && !is_due(database, *group));
+  });
+  return open;
 }
 
 std::optional<std::string> find_finished_companion(Database& database,

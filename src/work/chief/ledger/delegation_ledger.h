@@ -52,11 +52,17 @@ bool update_queued_execution(Database& database, const UpdateQueuedExecutionRequ
 // A delegation and all that belong to one workflow with it report to the Chief once: when one has
 // failed, or all are completed. Missions that were cancelled don't count.
 struct ChiefDelivery {
+  std::string id;  // the same each time it is claimed
   ChiefDeliveryTarget target;
   std::vector<DelegationRecord> results;  // the oldest first
 };
-// Nothing when it isn't time, or the Chief was told before.
+// Nothing when it isn't time, or another delegation has claimed it. Whoever has claimed it may do
+// so again until it is settled.
 std::optional<ChiefDelivery> claim_chief_delivery(Database& database, const std::string& id);
+// The Chief has been told, or can't be.
+void settle_chief_delivery(Database& database, const std::string& id);
+// Delegations of which the Chief should have been told by now, of the latest ones that have ended.
+std::vector<std::string> list_open_chief_deliveries(Database& database);
 // One of those that are finished and belong to the same workflow as a mission: what was held up by
 // the mission may now be due.
 std::optional<std::string> find_finished_companion(Database& database,

@@ -43,7 +43,7 @@ struct TestLedger {
   }
   // Of the Chief, for that conversation of his.
   void delegate(MissionRecord mission, const std::string& delegation, const std::string& workflow,
-                const std::string& chief = "chief-session") {
+                const std::string& chief = "chief-session", const std::string& workspace = "ws") {
     mission.delegated_by_chief = true;
     if (!workflow.empty()) mission.workflow_id = workflow;
     const DelegationRecord record{.delegation_id = delegation,
@@ -52,7 +52,7 @@ struct TestLedger {
                                   .status = DelegationStatus::queued,
                                   .title = mission.title,
                                   .created_at = mission.created_at};
-    const WorkerMandate mandate{.chief_delivery = ChiefDeliveryTarget{chief, "ws"},
+    const WorkerMandate mandate{.chief_delivery = ChiefDeliveryTarget{chief, workspace},
                                 .goal = mission.title};
     store.change(ledger::insert_mission, mission, std::vector<WorkerRunRecord>(),
                  std::optional(ledger::DelegationStart{record, mandate, store.epoch()}));

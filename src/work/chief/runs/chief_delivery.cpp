@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
@@ -34,7 +33,7 @@ BraskTurnQueuePrompt delivery_prompt(const ledger::ChiefDelivery& delivery,
                                      results.size() == 1 ? kReport : kReportOfMany)}});
   }
   return {
-      .id = new_uuid(),
+      .id = delivery.id,
       .session_id = delivery.target.session_id,
       .content =
           "[Brask Super-Agent Delegation Delivery]\nSummarize the results, important "
@@ -64,15 +63,18 @@ void deliver_to_chief(SuperAgentStore& store, SessionStore& sessions, TurnQueue&
       return log_delivery(log);
     }
     log.chief_session_id = delivery->target.session_id;
+    const auto settle = [&] { store.change(ledger::settle_chief_delivery, delegation_id); };
     try {
       require_delivery_target(sessions, delivery->target.session_id, delivery->target.workspace_id);
     } catch (const Failure&) {
       log.status = "skipped";
       log.reason = "missing_or_invalid_target";
+      settle();
       return log_delivery(log);
     }
     log.reason = "queue_rejected";
     const auto queued = queue.enqueue(delivery_prompt(*delivery, *settled));
+    settle();
     // What has become of one that was started at once, the queue has told.
     if (!queued.is_active()) return;
     log.status = queued.status;

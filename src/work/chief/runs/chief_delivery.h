@@ -10,7 +10,7 @@
 namespace brask {
 
 // After a delegation has ended. Does nothing unless the Chief is to be told now. Never fails: what
-// has become of it stands in the log.
+// has become of it stands in the log. What was cut short can be done again, and tells him once.
 void deliver_to_chief(SuperAgentStore& store, SessionStore& sessions, TurnQueue& queue,
                       const std::string& delegation_id);
 

@@ -38,11 +38,7 @@ ChiefRuns::ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees,
              start(it.delegation.delegation_id, "dlg_turn_",
                    [this, it](Live& live) { run_delegation(it, live); });
            },
-       .report =
-           [this](const std::string& delegation) {
-             tasks_.start(
-                 [this, delegation] { deliver_to_chief(store_, sessions_, queue_, delegation); });
-           },
+       .report = [this](const std::string& delegation) { report(delegation); },
        .active_wake_jobs =
            [this](const std::string& session) { return jobs_.active_wake_jobs(session); }});
   const auto settle = [this](const std::string& session, const std::optional<std::string>& job) {
@@ -129,6 +125,14 @@ void ChiefRuns::wait_for_end(const std::string& id) const {
   if (const LiveWork live = find_live(id)) {
     within(std::chrono::seconds(5), [&] { wait_for(live->ended.until(true)); });
   }
+}
+
+void ChiefRuns::report(const std::string& delegation) {
+  tasks_.start([this, delegation] { deliver_to_chief(store_, sessions_, queue_, delegation); });
+}
+
+void ChiefRuns::catch_up_on_reports() {
+  for (const std::string& id : store_.look(ledger::list_open_chief_deliveries)) report(id);
 }
 
 void ChiefRuns::close() {

@@ -38,6 +38,9 @@ class ChiefRuns : public OtherWorkers {
   void wait_for_end(const std::string& id) const;
   // Ends the turns of these, which the ledger has given up already, and removes what they leave.
   void tear_down(const std::vector<std::string>& ids);
+  // Tells the Chief of what has ended, and nobody has told him because a daemon died, or the queue
+  // couldn't be written.
+  void catch_up_on_reports();
   // Tells the application how a worker stands now.
   void tell(const std::string& id);
 
@@ -75,6 +78,8 @@ class ChiefRuns : public OtherWorkers {
 
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
   bool delegation_goes_on(const DelegationRecord& delegation);
+
+  void report(const std::string& delegation);
 
   TurnListener listener_for(const Live& live);
   void add_text(const std::string& id, std::string_view text);

@@ -2,6 +2,8 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "chat/queues/scripted_conversation.h"
+#include "work/chief/ledger/test_ledger.h"
 #include "work/chief/runs/assistants.h"
 #include "work/chief/runs/chief_delivery.h"
 #include "work/chief/runs/chief_runs.h"
@@ -11,6 +13,7 @@ namespace brask {
 namespace {
 
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::SizeIs;
 
 struct TestAssistants {
@@ -82,6 +85,40 @@ TEST(Delivery, TellsOfFailuresAndKeepsLongReportsShort) {
   const auto prompt = delivery_prompt({.target = {"s", "w"}, .results = results}, results[0]);
   EXPECT_EQ(prompt.composer_draft.value()["value"], "「协作异常」工作流（3 项任务）");
   EXPECT_THAT(prompt.content, HasSubstr("\"" + std::string(1600, 'x') + "\""));
+}
+
+TEST(Delivery, ReachesTheChiefOnceWheneverADaemonDies) {
+  TestAssistants test;
+  {
+    CatalogUpdate update = test.workspaces.begin_catalog_update();
+    update.catalog.workspaces[test.ann.id].tags = {"brask-chief"};
+    update.commit();
+  }
+  const SessionScope scope{.workspace_id = test.ann.id, .workspace_path = test.ann.root_path};
+  const EventBus events(32);
+  test.sessions.create_session(scope, {.session_id = "chat", .session_name = "Chat"}, events);
+  const auto chat = std::make_shared<ScriptedConversation>();
+  TurnQueue queue(test.directory / "queue.json",
+                  FindConversation([&](auto&, auto&) { return chat; }), events);
+
+  TestLedger ledger;
+  SuperAgentStore& store = ledger.store;
+  for (const std::string id : {"unclaimed", "unqueued", "unsettled"}) {
+    ledger.delegate(ledger.mission(id), id, "", "chat", test.ann.id);
+    store.change(ledger::claim_runnable_delegations, store.epoch());
+    store.change(ledger::transition_delegation, id, DelegationStatus::failed, "lost " + id);
+  }
+  store.change(ledger::claim_chief_delivery, "unqueued");
+  queue.enqueue(delivery_prompt(store.change(ledger::claim_chief_delivery, "unsettled").value(),
+                                store.read(ledger::find_delegation, "unsettled").value()));
+
+  const auto open = store.look(ledger::list_open_chief_deliveries);
+  EXPECT_THAT(open, SizeIs(3));
+  for (int round = 0; round < 2; ++round) {
+    for (const std::string& id : open) deliver_to_chief(store, test.sessions, queue, id);
+  }
+  EXPECT_THAT(store.look(ledger::list_open_chief_deliveries), IsEmpty());
+  EXPECT_THAT(queue.list("chat"), SizeIs(3));
 }
 
 }  // namespace

@@ -10,7 +10,6 @@
 #include "chat/live/permission_modes.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
-#include "external_agents/session_context.h"
 #include "external_agents/workspace_agent.h"
 #include "orchestration/agent_injection.h"
 
@@ -107,9 +106,9 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                [&all](const std::string& session, const SessionScope& scope) {
                  all.chats.permission_modes().restore(session, scope);
                },
-           .context = {[&all](const SessionMetadata& session, const AgentPlace& place,
-                              const AgentPrompt& prompt) {
-             return session_context(all.workspaces, all.memory, session, place, prompt.text);
+           .context = {[this, &all](const SessionMetadata& session, const AgentPlace& place,
+                                    const AgentPrompt& prompt) {
+             return session_context(all.workspaces, all.memory, session, place, prompt, duties);
            }}}),
       models(clients, sessions, all.models,
              all.roots.user_data_dir / "acp_model_catalog_cache.json"),

@@ -8,6 +8,7 @@
 #include "external_agents/account_commands.h"
 #include "external_agents/agents/agent_launcher.h"
 #include "external_agents/client_commands.h"
+#include "external_agents/session_context.h"
 #include "orchestration/tool_server.h"
 
 namespace brask {
@@ -20,6 +21,8 @@ struct ExternalAgentServices {
   // Where an agent finds the daemon's own tools, if it may have them. Set before the start.
   std::function<std::optional<McpEndpoint>(const AgentLaunch&)> tool_server =
       [](const AgentLaunch&) { return std::nullopt; };
+  // What an assistant is told of these tools. Set before the start.
+  AssistantDuties duties = [](const AssistantContext&) { return std::nullopt; };
 
   Services& services;
   AgentClients clients;

@@ -5,6 +5,8 @@
 #include "orchestration/orchestration_commands.h"
 #include "orchestration/session_tools.h"
 #include "orchestration/tool_families.h"
+#include "work/chief/chief_context.h"
+#include "work/chief/records/chief_prompt.h"
 
 namespace brask {
 
@@ -52,6 +54,11 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
   external_agents.tool_server = [this](const AgentLaunch& launch) {
     const auto root = launch.place.root.here();
     return root ? server.endpoint(to_utf8(root->native()), launch.session_id) : std::nullopt;
+  };
+  external_agents.duties = [this, &chief](const AssistantContext& assistant) {
+    if (!server.url()) return std::optional<std::string>();
+    return std::optional(assistant.is_chief ? chief_context(chief.desk)
+                                            : build_l1_subagent_delegation_prompt(assistant.id));
   };
 }
 

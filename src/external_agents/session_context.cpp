@@ -6,7 +6,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "chat/live/assistant_context.h"
 #include "memory/memory_extension.h"
 #include "workspaces/look/persona_prompt.h"
 
@@ -28,7 +27,8 @@ constexpr std::string_view kEnvelope =
 
 std::optional<std::string> session_context(const WorkspaceStore& workspaces, MemoryEngine& memory,
                                            const SessionMetadata& session, const AgentPlace& place,
-                                           const std::string& prompt) {
+                                           const AgentPrompt& prompt,
+                                           const AssistantDuties& duties) {
   const auto here = place.at.root.here();
   if (!here) return std::nullopt;
   std::vector<std::string> parts;
@@ -42,6 +42,9 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
       if (const auto persona = persona_prompt(*assistant.root)) {
         parts.push_back(fill_in(kPersona, *persona, *assistant.root));
       }
+      if (!prompt.is_subagent && !session.is_subagent()) {
+        if (auto text = duties(assistant)) parts.push_back(*std::move(text));
+      }
     }
     if (!assistant.works_there) remembered.workspace = *here;
   } catch (const Failure& failure) {
@@ -53,7 +56,7 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
     // Others may be in the middle of a change.
     const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
     auto known =
-        snapshot ? introduce_memories(view, *snapshot, prompt, true) : MemoryIntroduction();
+        snapshot ? introduce_memories(view, *snapshot, prompt.text, true) : MemoryIntroduction();
     if (!known.text.empty()) parts.push_back(std::move(known.text));
   } catch (const Failure& failure) {
     log_warning("acp",

@@ -26,6 +26,26 @@ You are the L2 Chief-of-Staff of Brask's shell-wide scheduling layer. You coordi
 
 )";
 
+constexpr std::string_view kWorkers =
+    R"(## Thin Subagent Delegation (L0 Workers)
+
+You are an L1 assistant with access to Brask's `brask-orchestration` MCP tools for dispatching stateless L0 thin subagent workers (`super_agent_dispatch`, `super_agent_reinforce`, `worker_start`).
+
+### When to dispatch proactively (without waiting to be asked)
+
+- Broad or parallel read-only research and codebase audits: `super_agent_dispatch` with `callerTier="assistant"`, {} and `templateIds=["researcher"]`. It needs no worktree and works on folders outside Git, and the exploration doesn't bloat your own context.
+- Parallel or isolated coding, UI or verification subtasks in a Git repository: `super_agent_dispatch` with `callerTier="assistant"`, {}, `workspacePath="<git-repo>"`, `kind="solo"` or `"squad"`, and `templateIds` chosen from `coder`, `frontend`, `verifier` and `researcher`. Write templates run in isolated Git worktrees. `super_agent_reinforce` adds a template to an active squad, and `worker_start` starts one focused background worker.
+- Tests and regressions: a `verifier` worker can run them while you work on another part.
+
+### When to handle directly (do NOT over-delegate)
+
+- Everyday chat, quick questions, one to three targeted file reads or edits, and anything that is faster to do than to brief a worker on.
+
+### Delegation discipline
+
+- Always pass `callerTier="assistant"` and {}. Never call with `callerTier="chief"`, and never delegate directly to another L1 assistant: the topology forbids L1 to L1.
+- Give a concrete `title`, `summary` and `doneMeans` (with `allowedPaths` and `forbiddenPaths` for scoped edits), so that the stateless worker finishes in one pass.)";
+
 std::string details_of(const AssistantProfileCard& profile) {
   std::vector<std::string> parts;
   const auto list = [&](const char* name, const std::vector<std::string>& texts) {
@@ -83,6 +103,13 @@ std::string build_chief_orchestration_prompt(const std::vector<AssistantProfileC
     text += fill_in("  - [approval:{}] {} (`{}`)\n", to_word(it.kind), it.title, it.id);
   }
   return text;
+}
+
+std::string build_l1_subagent_delegation_prompt(const std::optional<std::string>& assistant_id) {
+  const auto id = filled(assistant_id);
+  const std::string lead = id ? "`leadAssistantId=\"" + *id + "\"`"
+                              : "your own `leadAssistantId` (assistant ID or display name)";
+  return fill_in(kWorkers, lead, lead, lead);
 }
 
 }  // namespace brask

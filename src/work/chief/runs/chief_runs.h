@@ -103,7 +103,7 @@ struct DelegationSession {
   std::string id;
   std::optional<SessionMetadata> known;  // nothing for a new one
 };
-// Throws Failure when the user wants an old one, and none fits.
+// Throws Failure when the user wants an old one, and none fits, or it is somebody else's.
 DelegationSession choose_delegation_session(SessionStore& sessions, const SessionScope& scope,
                                             const DelegationRecord& delegation,
                                             const WorkerMandate& mandate);

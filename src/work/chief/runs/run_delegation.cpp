@@ -18,7 +18,14 @@ DelegationSession choose_delegation_session(SessionStore& sessions, const Sessio
   const auto policy = mandate.wish.session_policy;
   if (policy == SessionReusePolicy::fresh) return {fresh, {}};
   if (const auto target = filled(mandate.wish.target_session_id)) {
-    return {*target, sessions.find_metadata(*target, scope)};
+    auto known = sessions.find_metadata(*target, scope);
+    // He may not speak in the user's other conversations, nor with what these are allowed to do.
+    if (known && scope.workspace_id && known->workspace_id &&
+        known->workspace_id != scope.workspace_id) {
+      throw Failure(fill_in("Session {} doesn't belong to assistant '{}'", *target,
+                            delegation.target_assistant_id));
+    }
+    return {*target, std::move(known)};
   }
   if (!policy || !scope.names_workspace()) return {fresh, {}};
   std::vector<AssistantSessionSummary> known;

@@ -47,6 +47,11 @@ TEST(DelegationSession, IsTheOneOnTheSubjectWhenTheUserWantsThat) {
   EXPECT_EQ(choose(fresh, "Mend the login page", "s-T"), "brask-delegation-d");
   EXPECT_THAT(failure_of([&] { choose(reuse, "Paint the fence"); }),
               HasSubstr("No active reusable session found"));
+  const auto bob = create_assistant_workspace(test.workspaces, {.name = "Bob"}, "en-US");
+  test.sessions.create_session({.workspace_id = bob.id, .workspace_path = bob.root_path},
+                               {.session_id = "s-bob"}, events);
+  EXPECT_THAT(failure_of([&] { choose(automatic, "Mend the login page", "s-bob"); }),
+              HasSubstr("doesn't belong to assistant"));
 
   const auto listed =
       list_assistant_sessions(test.sessions, {.assistant_id = " Ann ", .query = "TAX", .limit = 0});

@@ -247,9 +247,8 @@ TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   EXPECT_EQ(end(), "Done");
   EXPECT_TRUE(std::filesystem::exists(workspace / "here.txt"));
   EXPECT_EQ(daemon->result("get_acp_session_options", request({}))["currentModelId"], "vendor/big");
-  begin("history");
-  EXPECT_THAT(end(), HasSubstr("`leadAssistantId=\"" +
-                               std::string(assistant["assistantId"].text().value()) + "\"`"));
+  begin("told leadAssistantId=\"" + std::string(assistant["assistantId"].text().value()) + "\"");
+  EXPECT_EQ(end(), "yes");
 }
 
 TEST_F(StubAgentTest, WorksOnAnotherMachine) {

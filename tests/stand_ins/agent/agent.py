@@ -14,6 +14,7 @@ Sessions stay in the folder, so that another process can load them. Each line of
   history             says what the prompts were      context         says the first 300 characters
   fail TEXT           answers with an error           die             ends at once
   usage USED SIZE     the context's size              stop REASON     ends the turn with that reason
+  told TEXT           says whether a prompt before had that text
   flood COUNT         as many pieces of text          steer SECONDS   says what it is told meanwhile
   tool NAME JSON      calls a tool of the first server that it was told of, and says the answer
 Other lines are passed over.
@@ -165,6 +166,8 @@ class Session:
             time.sleep(float(rest))
         elif word == "history":
             self.say(" | ".join(turn["prompt"] for turn in self.turns[:-1]))
+        elif word == "told":
+            self.say("yes" if any(rest in turn["prompt"] for turn in self.turns[:-1]) else "no")
         elif word == "context":
             self.say(self.turns[-1]["prompt"][:300])
         elif word == "fail":

@@ -29,6 +29,16 @@ int wait_for_others(void* patience, int calls) {
 
 int stop_when_cancelled(void*) { return CancelToken::current().cancelled(); }
 
+int refuse_ways_out(void*, int action, const char* first, const char* second, const char*,
+                    const char*) {
+  // VACUUM attaches a file without a name. With INTO it has one.
+  if (action == SQLITE_ATTACH) return first && *first == '\0' ? SQLITE_OK : SQLITE_DENY;
+  if (action != SQLITE_FUNCTION) return SQLITE_OK;
+  const std::string_view function = second ? second : "";
+  // The first one gives and takes addresses of code.
+  return function == "fts3_tokenizer" || function == "load_extension" ? SQLITE_DENY : SQLITE_OK;
+}
+
 }  // namespace
 
 bool SqliteError::damaged() const {
@@ -72,6 +82,12 @@ void Database::check(int result) {
     throw_if_cancelled();
   }
   throw SqliteError(result, sqlite3_errmsg(handle_));
+}
+
+void Database::confine(int most_bytes) {
+  check(sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr));
+  check(sqlite3_set_authorizer(handle_, refuse_ways_out, nullptr));
+  sqlite3_limit(handle_, SQLITE_LIMIT_LENGTH, most_bytes);
 }
 
 std::int64_t Database::changes() const { return sqlite3_changes64(handle_); }

@@ -60,6 +60,11 @@ class Database {
   // Runs several statements, without parameters.
   void run_script(const std::string& sql);
 
+  // For statements of somebody who isn't trusted. From now on they reach no other file and none of
+  // the program's memory, and can't damage what SQLite keeps for itself. No value is larger than
+  // `most_bytes`.
+  void confine(int most_bytes);
+
   // The rows that the last statement has changed.
   std::int64_t changes() const;
 

@@ -3,6 +3,7 @@
 #include "base/failure_of.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/text/fill_in.h"
 #include "sparks/store/spark_databases.h"
 #include "sparks/store/sql_filter.h"
 
@@ -52,6 +53,36 @@ TEST_F(SparkSql, RefusesBeforeAnythingHappens) {
   EXPECT_THAT(query("INSERT INTO t VALUES (1)"), HasSubstr("must be read-only"));
   EXPECT_THAT(query("SELECT a FROM t WHERE a = ?"), HasSubstr("Got 0, needed 1"));
   EXPECT_EQ(query("SELECT a FROM t"), "[]");
+}
+
+TEST_F(SparkSql, LeadsNowhereElse) {
+  execute("CREATE TABLE t (a)");
+  EXPECT_EQ(execute("VACUUM"), "0");
+  const std::string copy = directory / "copy";
+  EXPECT_THAT(execute("VACUUM main INTO ?", {value("text", copy)}),
+              HasSubstr("authorization denied"));
+  EXPECT_FALSE(std::filesystem::exists(copy));
+  const Json name = value("text", "simple");
+  EXPECT_THAT(query("SELECT fts3_tokenizer(?)", {name}), HasSubstr("not authorized"))
+      << "it tells where code lies, and takes any address for it";
+  EXPECT_THAT(query("SELECT \"fts3_tokenizer\"(?, ?)", {name, value("blob", "4141414141414141")}),
+              HasSubstr("not authorized"));
+  EXPECT_EQ(execute("CREATE VIRTUAL TABLE words USING fts5(text)"), "0");
+  EXPECT_THAT(execute("UPDATE words_data SET block = NULL"), HasSubstr("may not be modified"));
+  EXPECT_THAT(query("SELECT length(zeroblob(900000000))"), HasSubstr("too big"));
+}
+
+TEST_F(SparkSql, KeepsViewsFromGoingTooDeep) {
+  execute("CREATE TABLE v0 (a)");
+  std::string fault;
+  int views = 0;
+  while (fault.empty() || fault == "0") {
+    fault = execute(fill_in("CREATE VIEW v{} AS SELECT a FROM v{}", views + 1, views));
+    ++views;
+  }
+  EXPECT_THAT(fault, HasSubstr("more than 500"));
+  EXPECT_EQ(query(fill_in("SELECT a FROM v{}", views - 1)), "[]");
+  EXPECT_EQ(execute(fill_in("DROP VIEW v{}", views - 1)), "0");
 }
 
 TEST_F(SparkSql, CutsLongAnswers) {

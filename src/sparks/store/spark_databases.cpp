@@ -23,6 +23,8 @@ constexpr std::size_t kMostRows = 1000;
 constexpr std::size_t kMostColumns = 64;
 constexpr std::size_t kMostValueBytes = 256 * 1024;
 constexpr std::size_t kMostResultBytes = 4 * 1024 * 1024;
+constexpr int kMostStoredBytes = 64 * 1024 * 1024;  // in one value
+constexpr std::int64_t kMostNames = 500;            // of tables, views, triggers and indexes
 constexpr auto kTimeLimit = std::chrono::seconds(30);
 
 void prepare(Database& database, const std::optional<LegacyDatabase>& legacy) {
@@ -62,6 +64,15 @@ void bind(Query& query, const JsonArray& values) {
   }
   for (std::size_t at = 0; at < values.size(); ++at) {
     bind_sql_value(query, static_cast<int>(at) + 1, values[at], kMostValueBytes);
+  }
+}
+
+// SQLite goes into views of views as deep as there are any, and so to the end of the stack.
+void check_names(Database& database, std::string_view sql) {
+  const auto names = database.number("SELECT count(*) FROM sqlite_schema").value_or(0);
+  const bool adds = equal_ignoring_case(trim(sql).substr(0, 6), "create");
+  if (names > kMostNames || (adds && names == kMostNames)) {
+    throw Failure(fill_in("spark database has more than {} tables and views", kMostNames));
   }
 }
 
@@ -118,6 +129,7 @@ bool changes_rows(std::string_view sql) {
 Json SparkDatabases::query(const fs::path& spark, const std::string& sql, const JsonArray& values) {
   return run_statement(sql, [&] {
     const auto database = open(spark);
+    check_names(*database, sql);
     Query query(*database, sql);
     if (!query.only_reads()) {
       throw Failure("spark sql policy rejected the statement: query must be read-only");
@@ -131,6 +143,7 @@ std::int64_t SparkDatabases::execute(const fs::path& spark, const std::string& s
                                      const JsonArray& values) {
   return run_statement(sql, [&]() -> std::int64_t {
     const auto database = open(spark);
+    check_names(*database, sql);
     Query query(*database, sql);
     bind(query, values);
     // Its changes would stay although the call fails.
@@ -166,6 +179,7 @@ std::shared_ptr<Database> SparkDatabases::open(const fs::path& spark) {
   auto database = std::make_shared<Database>(spark / kFile, Opening::existing);
   if (entry == SparkEntry::file) check_whole(*database, spark / kFile);
   prepare(*database, legacy);
+  database->confine(kMostStoredBytes);
   open_.lock()->put(spark.string(), database);
   return database;
 }

@@ -1,5 +1,6 @@
 #include "sparks/page/compile_page.h"
 
+#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -108,6 +109,32 @@ std::size_t find_head(const std::string& page) {
   return page.npos;
 }
 
+// Takes the tag from the beginning of the text, if it is there. Whether that is easy to read.
+bool take_tag(std::string_view& text, std::string_view name) {
+  text = trim_start(text);
+  if (!equal_ignoring_case(text.substr(0, name.size()), name)) return true;
+  text.remove_prefix(name.size());
+  while (!text.starts_with('>')) {
+    const std::string_view attribute = trim_start(text);
+    const std::size_t end = attribute.find_first_not_of("abcdefghijklmnopqrstuvwxyz-");
+    if (attribute.size() == text.size() || end == attribute.npos) return false;
+    if (end == 0 && !attribute.starts_with('>')) return false;
+    text = attribute.substr(end);
+    if (!text.starts_with("=\"")) continue;
+    const std::size_t quote = text.find('"', 2);
+    if (quote == text.npos) return false;
+    text.remove_prefix(quote + 1);
+  }
+  text.remove_prefix(1);
+  return true;
+}
+
+// Whether a page that begins like this has run no script yet, and is in its head.
+bool is_plain_beginning(std::string_view text) {
+  return take_tag(text, "<!doctype") && take_tag(text, "<html") && take_tag(text, "<head") &&
+         is_blank(text);
+}
+
 std::string assemble(const std::string& html, const std::string& appearance,
                      const std::string& head, const std::string& module) {
   if (is_blank(html)) {
@@ -149,10 +176,12 @@ std::string compile_page(const SparkSource& source, const SparkPermissions& perm
       source.ui_js.empty()
           ? ""
           : fill_in("<script type=\"module\">\n{}\n</script>", escape_script_body(source.ui_js));
-  const std::string page = assemble(source.html, appearance,
-                                    head_of(source, settings, is_reviewed ? "" : policy), module);
-  if (!is_reviewed) return page;
+  const std::string head = head_of(source, settings, is_reviewed ? "" : policy);
+  const std::string page = assemble(source.html, appearance, head, module);
   // Nothing that the Spark brings along may stand before the policy.
+  const bool is_closed =
+      !is_reviewed && is_plain_beginning(std::string_view(page).substr(0, page.find(head)));
+  if (is_closed) return page;
   std::string_view rest = trim_start(page);
   if (rest.starts_with(kDoctype) || rest.starts_with("<!doctype html>")) {
     rest.remove_prefix(kDoctype.size());

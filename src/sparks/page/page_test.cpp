@@ -57,6 +57,23 @@ TEST(SparkPage, PutsItsPartsWhereTheyBelong) {
             "Invalid HTML: <html> not properly opened");
 }
 
+TEST(SparkPage, HasItsPolicyBeforeAnyScript) {
+  const auto starts_with_policy = [](const char* html) {
+    return page_of({.html = html}).starts_with("<!DOCTYPE html>\n<meta http-equiv=\"Content-Sec");
+  };
+  for (const auto html : {"<p>", "<!doctype html>\n<html lang=\"en\"><head><title>", "<html><body>",
+                          "<HTML><HEAD>"}) {
+    EXPECT_FALSE(starts_with_policy(html)) << html;
+  }
+  for (const auto html :
+       {"<html><script>run()</script><head></head>", "<!-- <head> --><script>run()</script>",
+        "<html a='\"' b=\"><head>\"><script>run()</script>",
+        "<p a=\"<head>\"><script>run()</script>", "<htmls><head>",
+        "<script>run()</script><html>"}) {
+    EXPECT_TRUE(starts_with_policy(html)) << html;
+  }
+}
+
 TEST(SparkPage, OfAReviewedSparkIsClosedBeforeAnythingOfItsOwn) {
   const SparkPermissions no_node = {.node = NodePermissions{.enabled = false}};
   const auto compile = [&](const SparkSource& source, const SparkPermissions& permissions) {

@@ -66,6 +66,20 @@ TEST_F(BuiltInsTest, WhatTheUserHasChangedIsHis) {
   EXPECT_FALSE(load_customization(directory)->available_builtin_update);
 }
 
+TEST_F(BuiltInsTest, ASparkOfTheSameNameIsNotReplaced) {
+  install_built_in(store, notes);
+  const SparkRecord ours = store.load(id);
+  std::filesystem::remove_all(directory);
+  SparkRecord imported = ours;
+  imported.source.html = "<p>mine</p>";
+  store.save(imported);
+  EXPECT_FALSE(install_built_in(store, notes));
+  EXPECT_EQ(store.load(id).source.html, "<p>mine</p>");
+
+  store.save(ours);  // and then we were killed
+  EXPECT_TRUE(install_built_in(store, notes));
+}
+
 TEST_F(BuiltInsTest, WhatNobodyCanReadIsLeftAlone) {
   for (const char* file : {".customization.json", "spark.json"}) {
     install_built_in(store, notes);

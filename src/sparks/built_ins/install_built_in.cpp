@@ -47,6 +47,19 @@ bool is_installed(const fs::path& directory, const BuiltInSpark& built_in,
   }
 }
 
+// Whether the user has put a Spark of his own there, such as a copy from another machine. One of
+// ours without its marker is as we have made it: somebody was killed in the middle.
+bool is_of_others(const SparkStore& store, const BuiltInSpark& built_in) {
+  const fs::path directory = store.directory(built_in.id);
+  const auto is_there = [&](std::string_view name) {
+    return inspect_spark_entry(directory, name) != SparkEntry::missing;
+  };
+  if (is_there(kBuiltInMarker) || !(is_there("spark.json") || is_there("meta.json"))) return false;
+  const SparkSource source = store.load(std::string(built_in.id)).source;
+  return source.html != built_in.html || source.css != built_in.css ||
+         source.ui_js != built_in.ui_js || source.worker_js != built_in.worker_js;
+}
+
 void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const std::string& hash,
                   SparkCustomization state) {
   const SparkRecord spark = store.load(std::string(built_in.id));
@@ -89,6 +102,7 @@ bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in) {
   const std::string hash = hash_of(built_in);
   if (is_installed(directory, built_in, hash)) return false;
   const auto state = load_customization(directory);
+  if (!state && is_of_others(store, built_in)) return false;
   const bool is_users = state && state->local_override;
   if (is_users) {
     offer_update(store, built_in, hash, *state);

@@ -1,6 +1,7 @@
 // "fs.readFile" and its like.
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -106,7 +107,11 @@ class FileCalls {
 
   void copy(const std::string& from, const std::string& to) const {
     const Descriptor source = entry(from).open_regular_file(O_RDONLY);
-    const Descriptor target = changed_entry(to).open_regular_file(O_WRONLY | O_CREAT | O_TRUNC);
+    const Descriptor target = changed_entry(to).open_regular_file(O_WRONLY | O_CREAT);
+    if (is_same_file(source, target)) return;
+    if (::ftruncate(target.get(), 0) != 0) {
+      throw std::system_error(errno, std::generic_category());
+    }
     std::array<char, 64 * 1024> piece;
     while (const std::size_t length = read_some(source.get(), piece)) {
       write_all(target.get(), {piece.data(), length});
@@ -160,9 +165,17 @@ class FileCalls {
     if (is_kept) throw Failure("Filesystem path not allowed");
   }
   void refuse_if_of_others(const std::string& path) const {
-    if (is_within(path, caller_.sparks_root) && !is_within(path, caller_.directory)) {
+    const fs::path target = to_lower(path);
+    if (is_within(target, to_lower(caller_.sparks_root.string())) &&
+        !is_within(path, caller_.directory)) {
       throw Failure("Filesystem path not allowed");
     }
+  }
+
+  static bool is_same_file(const Descriptor& one, const Descriptor& other) {
+    struct stat first, second;
+    return ::fstat(one.get(), &first) == 0 && ::fstat(other.get(), &second) == 0 &&
+           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
   }
 
   static std::string read_all(const Descriptor& file) {

@@ -49,6 +49,7 @@ TEST_F(HostCalls, WorkOnFilesOfTheSpark) {
   EXPECT_EQ(call("fs.appendFile", {{"path", at("a/b/x.txt")}, {"data", " two"}}), "null");
   EXPECT_EQ(call("fs.rename", {{"oldPath", at("a/b/x.txt")}, {"newPath", at("y.txt")}}), "null");
   EXPECT_EQ(call("fs.copyFile", {{"src", at("y.txt")}, {"dst", at("z.txt")}}), "null");
+  EXPECT_EQ(call("fs.copyFile", {{"src", at("z.txt")}, {"dst", at("z.txt")}}), "null");
   EXPECT_EQ(call("fs.readFile", {{"p", at("z.txt")}}), "\"one two\"");
   EXPECT_EQ(call("fs.readFile", {{"path", at("z.txt")}, {"encoding", "base64"}}),
             "\"b25lIHR3bw==\"");

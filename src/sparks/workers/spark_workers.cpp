@@ -188,6 +188,7 @@ bool SparkWorkers::install_missing(Runtime& runtime, const SparkWorkerSpec& spec
 }
 
 PackageInstall SparkWorkers::install(const SparkWorkerSpec& spec) {
+  check_may_work(spec);  // packages bring programs that run when they are installed
   const Running running = runtime();
   const auto turn = installing_.lock(spec.id);
   PackageInstall result = install_packages(running->js, spec.host.directory);

@@ -126,6 +126,7 @@ TEST_F(Workers, DoNothingForSparksThatMayNot) {
       read_permissions(parse_json(R"({"node":{"enabled":false,"timeout_ms":"x"}})"));
   EXPECT_EQ(failure_of([&] { workers.call(it, "count", {}); }),
             "Node worker permission is disabled");
+  EXPECT_EQ(failure_of([&] { workers.install(it); }), "Node worker permission is disabled");
   it.host.permissions = {};
   it.host.is_isolated = true;
   EXPECT_EQ(failure_of([&] { workers.call(it, "os.info", {}); }),

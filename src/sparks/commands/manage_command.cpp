@@ -14,6 +14,7 @@
 #include "sparks/records/names.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_drafts.h"
+#include "sparks/store/spark_files.h"
 
 namespace brask {
 
@@ -197,9 +198,11 @@ Json decline_update(const Manager& on, const Call& call) {
   return to_json(*state);
 }
 
-std::optional<std::string> read_imported(const fs::path& file) {
+// Never by a link: the page would get to see what lies at its end.
+std::optional<std::string> read_imported(const fs::path& folder, std::string_view name) {
+  if (inspect_spark_entry(folder, name) != SparkEntry::file) return std::nullopt;
+  const fs::path file = folder / name;
   std::error_code error;
-  if (!fs::is_regular_file(file, error)) return std::nullopt;
   if (fs::file_size(file, error) > kMostImported) {
     throw Failure(fill_in("Spark file is too large: '{}'", to_utf8(file.string())));
   }
@@ -211,7 +214,7 @@ SparkRecord read_folder(const std::string& path) {
   const fs::path folder(path);
   std::optional<std::string> stored;
   try {
-    stored = read_imported(folder / "spark.json");
+    stored = read_imported(folder, "spark.json");
   } catch (const std::system_error& error) {
     throw Failure("Failed to read spark.json: " + error.code().message());
   }
@@ -232,8 +235,8 @@ SparkRecord read_folder(const std::string& path) {
   }
   for (const SourceText& text : kSourceTexts) {
     if (!(spark.source.*text.text).empty()) continue;
-    auto found = read_imported(folder / "source" / text.file);
-    if (!found) found = read_imported(folder / text.file);
+    auto found = read_imported(folder, fill_in("source/{}", text.file));
+    if (!found) found = read_imported(folder, text.file);
     if (found && is_utf8(*found)) spark.source.*text.text = *std::move(found);
   }
   return spark;

@@ -77,7 +77,7 @@ std::optional<fs::path> shipped_host_script() {
 SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
                             const std::optional<std::string>& workspace) {
   const std::string version = std::to_string(spark.version);
-  const std::string_view root = trim(workspace.value_or(""));
+  const std::string_view root = workspace ? trim(*workspace) : "";
   return {.key = spark.id,
           .id = spark.id,
           .name = spark.name,

@@ -101,6 +101,13 @@ TEST_F(Workers, AreReplacedWhenTheyHaveFinished) {
   EXPECT_EQ(slow.join(), Json("done"));
 }
 
+TEST_F(Workers, KnowTheWorkspace) {
+  const std::string workspace = " /home/somebody/projects/a long name ";
+  spec("a");
+  EXPECT_EQ(worker_spec(store, store.load("a"), workspace).host.workspace,
+            "/home/somebody/projects/a long name");
+}
+
 TEST_F(Workers, ShareTheStorageAndTellEvents) {
   const SparkWorkerSpec it = spec("a");
   save_app_storage(store.directory("a"), "x", Json(7));

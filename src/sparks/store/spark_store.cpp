@@ -1,5 +1,7 @@
 #include "sparks/store/spark_store.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 
 #include "base/files/json_file.h"
@@ -89,6 +91,18 @@ void mark_as_customized(const fs::path& directory, const std::string& id) {
 }  // namespace
 
 SparkStore::SparkStore(const fs::path& root) : root_(real_path(root)) {}
+
+SparkStore::Held SparkStore::lock(const std::string& id) const {
+  Held held = {turns_.lock(id), std::nullopt};
+  if (!is_valid_spark_id(id)) return held;
+  const fs::path directory = root_ / id;
+  do {
+    Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!opened) return held;  // whoever uses the Spark will say why
+    held.directory = FileLock::acquire(std::move(opened), FileLockMode::exclusive);
+  } while (!held.directory->is_at(directory));  // somebody has deleted it, and it may be back
+  return held;
+}
 
 fs::path SparkStore::directory(std::string_view id) const {
   if (!is_valid_spark_id(id)) throw Failure(fill_in("Invalid spark id: '{}'", id));

@@ -6,10 +6,12 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/files/file_lock.h"
 #include "sparks/records/spark.h"
 
 namespace brask {
@@ -29,8 +31,11 @@ class SparkStore {
  public:
   explicit SparkStore(const std::filesystem::path& root);
 
-  using Held = KeyedMutex<std::string>::Held;
-  [[nodiscard]] Held lock(const std::string& id) const { return turns_.lock(id); }
+  struct Held {
+    KeyedMutex<std::string>::Held turn;
+    std::optional<FileLock> directory;  // against other daemons, when the Spark is there
+  };
+  [[nodiscard]] Held lock(const std::string& id) const;
 
   const std::filesystem::path& root() const { return root_; }
   // Where the Spark lies, if there is one.

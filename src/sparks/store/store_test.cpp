@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/async/deadline.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -117,6 +118,20 @@ TEST_F(Store, KeepsTheStorageOfASpark) {
   write("a/storage.json", "[");
   EXPECT_THAT(failure_of([&] { save_app_storage(spark, "x", Json(1)); }), HasSubstr("parse"));
   EXPECT_EQ(*read_file(spark / "storage.json"), "[") << "what can't be read stays";
+}
+
+TEST_F(Store, KeepsOtherDaemonsOut) {
+  store.save(new_spark("a"));
+  const SparkStore other{directory.path()};
+  {
+    const auto turn = store.lock("a");
+    EXPECT_FALSE(within(std::chrono::milliseconds(50), [&] { auto held = other.lock("a"); }));
+    fs::remove_all(store.root() / "a");
+  }
+  store.save(new_spark("a"));
+  const auto turn = other.lock("a");
+  EXPECT_FALSE(within(std::chrono::milliseconds(50), [&] { auto held = store.lock("a"); }))
+      << "the new one is locked, not what was deleted";
 }
 
 }  // namespace

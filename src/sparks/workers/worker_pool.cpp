@@ -63,9 +63,13 @@ void WorkerPool::remove(const std::string& key, const Worker& worker) {
 
 bool WorkerPool::make_room() {
   Worker oldest;
+  Entries ended;  // go when nothing is locked: they wait for their last lines
   {
     const auto entries = entries_.lock();
-    std::erase_if(*entries, [](const auto& entry) { return !entry.second.worker->is_running(); });
+    for (auto at = entries->begin(); at != entries->end();) {
+      const auto entry = at++;
+      if (!entry->second.worker->is_running()) ended.insert(entries->extract(entry));
+    }
     if (entries->size() < kMostWorkers) return true;
     auto chosen = entries->end();
     for (auto at = entries->begin(); at != entries->end(); ++at) {

@@ -127,6 +127,13 @@ TEST_F(Workers, MakeRoomForOthers) {
   EXPECT_EQ(failure_of([&] { workers.call(spec("a"), "count", {}); }), "Worker stopped");
 }
 
+TEST_F(Workers, LeaveRoomWhenTheyEndByThemselves) {
+  workers.call(spec("a", "exports.end = () => { setTimeout(() => process.exit(), 1); }"), "end",
+               {});
+  while (!workers.running().empty()) sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(workers.call(spec("b"), "count", {}), Json(1));
+}
+
 TEST_F(Workers, DoNothingForSparksThatMayNot) {
   SparkWorkerSpec it = spec("a");
   it.host.permissions =

@@ -1,5 +1,6 @@
 #include "sparks/commands/spark_commands.h"
 
+#include "base/crypto/random.h"
 #include "base/json/elements.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -120,9 +121,15 @@ Json update(const SparkStore& store, SparkWorkers& workers, const Call& call) {
 
 void remove(const SparkStore& store, const std::string& id) {
   const fs::path directory = store.directory(id);
-  std::error_code error;
-  fs::remove_all(directory, error);
-  if (error) throw Failure(fill_in("Failed to delete spark '{}': {}", id, error.message()));
+  const fs::path removed = store.root() / (std::string(kDeletedSpark) + new_uuid());
+  std::error_code error, ignored;
+  // Whoever still writes finds it gone, and half of it is never seen.
+  fs::rename(directory, removed, error);
+  if (error == std::errc::no_such_file_or_directory) return;
+  if (!error) fs::remove_all(removed, error);
+  if (!error) return;
+  fs::rename(removed, directory, ignored);
+  throw Failure(fill_in("Failed to delete spark '{}': {}", id, error.message()));
 }
 
 }  // namespace

@@ -196,7 +196,8 @@ void SparkBundles::tidy() const {
   std::error_code error;
   for (fs::directory_iterator at(store_.root(), error), end; !error && at != end;
        at.increment(error)) {
-    if (!at->path().filename().string().starts_with(kStaging)) continue;
+    const std::string name = at->path().filename();
+    if (!name.starts_with(kStaging) && !name.starts_with(kDeletedSpark)) continue;
     std::error_code ignored;
     // Another daemon may be at it.
     const auto age = fs::file_time_type::clock::now() - at->last_write_time(ignored);

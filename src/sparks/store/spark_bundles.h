@@ -69,7 +69,7 @@ class SparkBundles {
   // Installs what the review has shown, and never more. A review serves once.
   Json install(const std::string& review, const std::vector<SparkPermission>& approved);
 
-  // Removes what installations have left that were killed.
+  // Removes what is left of installations and deletions that were killed.
   void tidy() const;
 
  private:

@@ -19,6 +19,9 @@ namespace brask {
 // The file that says which of ours a Spark is. Those of others have none.
 inline constexpr std::string_view kBuiltInMarker = ".builtin-manifest.json";
 
+// How the directory of one begins that is being deleted.
+inline constexpr std::string_view kDeletedSpark = ".spark-deleted-";
+
 struct InstalledSpark {
   std::string id;  // the name of its directory
   std::filesystem::path directory;

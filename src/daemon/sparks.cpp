@@ -40,6 +40,7 @@ void SparkServices::prepare() const {
 
 void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_commands(router, store, workers, [this](const std::string& id) {
+    ai.cancel_all(id);
     agents.forget(id);
     bus.forget(id);
     databases.close(store.directory(id));

@@ -169,6 +169,20 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
             "AI rate limit exceeded: max 3 requests/minute");
 }
 
+TEST_F(SparksTest, ADeletedSparkAsksNoModel) {
+  ModelServer model;
+  daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(9'000)}}});
+  create("", {{"ai", {{"enabled", true}}}});
+  model.reply(stall());
+  result("brask_spark_ai", {{"sparkId", "counter"},
+                            {"op", "chat"},
+                            {"streamId", "s"},
+                            {"messages", JsonArray{{{"role", "user"}, {"content", "a"}}}}});
+  model.request();
+  daemon->call("brask_spark_delete", {{"sparkId", "counter"}});
+  EXPECT_EQ(daemon->event("spark://ai-stream")["data"]["cancelled"], Json(true));
+}
+
 TEST_F(SparksTest, AnAgentSeesOnlyWhatThePageHandsOver) {
   ModelServer model;
   daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(90'000)}}});

@@ -109,11 +109,14 @@ TEST_F(Bundles, CarryASparkToAnotherMachine) {
             "Spark bundle requires unapproved permission: Db");
   const std::string review(*bundles.inspect(archive)["reviewId"].text());
   replace_file(archive, "changed since");
+  fs::create_directories(other.root() / "a");
+  save_app_storage(other.root() / "a", "late", Json(1));  // by the page of one that was deleted
   bundles.install(review, {SparkPermission::db, SparkPermission::shell});
   const SparkRecord spark = other.load("a");
   EXPECT_TRUE(spark.is_isolated());
   EXPECT_EQ(spark.source.html, "<p>one</p>");
   EXPECT_THAT(other.granted("a"), ElementsAre(SparkPermission::db));
+  EXPECT_TRUE(load_app_storage(other.root() / "a").empty());
   EXPECT_EQ(read_file(other.root() / "a" / "assets" / "logo.svg"), "<svg/>");
   EXPECT_THAT(failure_of([&] { bundles.install(review, {}); }), HasSubstr("not found or expired"));
   EXPECT_EQ(std::distance(fs::directory_iterator(other.root()), {}), 1) << "nothing else is left";

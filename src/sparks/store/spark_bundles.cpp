@@ -78,6 +78,18 @@ SparkRecord spark_from(const ReviewedBundle& bundle, const fs::path& directory) 
   return spark;
 }
 
+// A page may have stored something after its Spark was deleted. Nobody sees that, and it would keep
+// the Spark from coming back.
+void remove_late_storage(const fs::path& directory) {
+  constexpr std::string_view kNames[] = {"storage.json", "storage.json.lock"};
+  if (!fs::is_directory(fs::symlink_status(directory))) return;
+  for (const fs::directory_entry& entry : fs::directory_iterator(directory)) {
+    if (std::ranges::find(kNames, entry.path().filename().string()) == std::end(kNames)) return;
+  }
+  for (const std::string_view name : kNames) fs::remove(directory / name);
+  fs::remove(directory);
+}
+
 // A directory for one installation, which goes with it.
 struct Staging {
   explicit Staging(const fs::path& root) : path(root / (std::string(kStaging) + new_uuid())) {
@@ -161,6 +173,7 @@ Json SparkBundles::install(const std::string& review,
   }
   const fs::path directory = store_.directory(id);
   const std::string installed = fill_in("Spark '{}' is already installed", id);
+  remove_late_storage(directory);
   if (fs::symlink_status(directory).type() != fs::file_type::not_found) throw Failure(installed);
 
   const SparkRecord spark = spark_from(bundle, directory);

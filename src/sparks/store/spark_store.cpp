@@ -1,7 +1,5 @@
 #include "sparks/store/spark_store.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 
 #include "base/files/json_file.h"
@@ -97,10 +95,10 @@ SparkStore::Held SparkStore::lock(const std::string& id) const {
   if (!is_valid_spark_id(id)) return held;
   const fs::path directory = root_ / id;
   do {
-    Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!opened) return held;  // whoever uses the Spark will say why
-    held.directory = FileLock::acquire(std::move(opened), FileLockMode::exclusive);
-  } while (!held.directory->is_at(directory));  // somebody has deleted it, and it may be back
+    // Not for ever: a Spark that keeps the lock could never be deleted.
+    held.directory = lock_directory(directory);
+    // Somebody may have deleted it meanwhile, and it may be back.
+  } while (held.directory && !held.directory->is_at(directory));
   return held;
 }
 

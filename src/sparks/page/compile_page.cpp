@@ -109,7 +109,8 @@ std::size_t find_head(const std::string& page) {
   return page.npos;
 }
 
-// Takes the tag from the beginning of the text, if it is there. Whether that is easy to read.
+// Takes the tag from the beginning of the text, if it is there. False when its attributes are
+// written in a way that a browser may read otherwise than we do.
 bool take_tag(std::string_view& text, std::string_view name) {
   text = trim_start(text);
   if (!equal_ignoring_case(text.substr(0, name.size()), name)) return true;

@@ -80,7 +80,7 @@ TEST_F(SparkSql, KeepsViewsFromGoingTooDeep) {
     fault = execute(fill_in("CREATE VIEW v{} AS SELECT a FROM v{}", views + 1, views));
     ++views;
   }
-  EXPECT_THAT(fault, HasSubstr("more than 500"));
+  EXPECT_THAT(fault, HasSubstr("more than 1000"));
   EXPECT_EQ(query(fill_in("SELECT a FROM v{}", views - 1)), "[]");
   EXPECT_EQ(execute(fill_in("DROP VIEW v{}", views - 1)), "0");
 }

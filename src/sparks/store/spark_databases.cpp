@@ -24,7 +24,7 @@ constexpr std::size_t kMostColumns = 64;
 constexpr std::size_t kMostValueBytes = 256 * 1024;
 constexpr std::size_t kMostResultBytes = 4 * 1024 * 1024;
 constexpr int kMostStoredBytes = 64 * 1024 * 1024;  // in one value
-constexpr std::int64_t kMostNames = 500;            // of tables, views, triggers and indexes
+constexpr std::int64_t kMostNames = 1000;           // of tables, views, triggers and indexes
 constexpr auto kTimeLimit = std::chrono::seconds(30);
 
 void prepare(Database& database, const std::optional<LegacyDatabase>& legacy) {

@@ -56,8 +56,8 @@ void Collaboration::changed(const std::string& room_id, bool presence_changed) {
 }
 
 void Collaboration::delete_room(const std::string& room_id) {
-  mentions.cancel(room_id);
   links.disconnect(room_id);
+  mentions.stop(room_id);
   try {
     for (const std::string& session : rooms.in(room_id, agent_sessions)) turns.forget(session);
   } catch (const RoomError& error) {

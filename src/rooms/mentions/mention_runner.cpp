@@ -30,8 +30,7 @@ void MentionRunner::dispatch(const std::string& room_id) {
   // Each takes a thread or two, and anybody in the room can make thousands of them.
   constexpr std::ptrdiff_t kMost = 16;
   const auto is_full = [&] {
-    const auto runs = runs_.lock();
-    return std::ranges::count(*runs, room_id, &Run::room_id) >= kMost;
+    return std::ranges::count(runs_.get(), room_id, &Run::room_id) >= kMost;
   };
   try {
     for (;;) {
@@ -63,7 +62,7 @@ void MentionRunner::look_again_later(const std::string& room_id) {
 std::size_t MentionRunner::cancel(const std::string& room_id,
                                   const std::optional<std::string>& room_agent_id) {
   std::vector<CancelToken> tokens;
-  for (const auto runs = runs_.lock(); const Run& run : *runs) {
+  for (const Run& run : runs_.get()) {
     if (run.room_id == room_id && (!room_agent_id || run.room_agent_id == *room_agent_id)) {
       tokens.push_back(run.token);
     }
@@ -75,17 +74,26 @@ std::size_t MentionRunner::cancel(const std::string& room_id,
   return tokens.size() + pending;
 }
 
+void MentionRunner::stop(const std::string& room_id) {
+  cancel(room_id);
+  const auto none = [&](const std::vector<Run>& runs) {
+    return std::ranges::find(runs, room_id, &Run::room_id) == runs.end();
+  };
+  wait_any(runs_.until(none), at(after(5s)));
+}
+
 void MentionRunner::start(MentionLease lease) {
   const Run run{++last_id_, lease.mention.room_id, lease.mention.agent.room_agent_id,
                 CancelToken().child()};
-  runs_.lock()->push_back(run);
+  runs_.update([&](auto& runs) { runs.push_back(run); });
   tasks_.start(run.token, [this, run, lease = std::move(lease)] {
     {
       const struct Entry {
-        Guarded<std::vector<Run>>& runs;
+        Watched<std::vector<Run>>& runs;
         std::uint64_t id;
         ~Entry() {
-          std::erase_if(*runs.lock(), [&](const Run& it) { return it.id == id; });
+          runs.update(
+              [&](auto& all) { std::erase_if(all, [&](const Run& it) { return it.id == id; }); });
         }
       } entry{runs_, run.id};
       try {

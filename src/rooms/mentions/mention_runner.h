@@ -46,6 +46,8 @@ class MentionRunner {
   // Ends the work of an agent in the room, or of all. Gives how much that was.
   std::size_t cancel(const std::string& room_id,
                      const std::optional<std::string>& room_agent_id = {});
+  // The same with all in the room, and waits for a moment until nobody writes there any more.
+  void stop(const std::string& room_id);
 
   void close() { tasks_.close(); }
 
@@ -64,7 +66,7 @@ class MentionRunner {
             const std::optional<std::string>& error = {}) const;
 
   const Host host_;
-  Guarded<std::vector<Run>> runs_;
+  Watched<std::vector<Run>> runs_;
   Guarded<std::set<std::string>> held_back_;  // rooms with more jobs than we take at once
   Guarded<std::set<std::string>> waiting_;  // rooms in which somebody else's lease has to end first
   std::atomic<std::uint64_t> last_id_ = 0;

@@ -85,6 +85,7 @@ TEST_F(RoomMembers, ChangeOnlyWhatTheyMay) {
          {change(eve, updated, member, {cat}), begin},
          {change(bob, updated, member, {cat}),
           "Garden, Bob member with Cat, Eve member, Founder owner"},
+         {change(bob, updated, member, std::vector(1000, cat)), begin},
          {change(bob, updated, member), begin}});
 
   ingest_envelope(bob.rooms, room, ann.claim(room, change(bob, updated, admin)), true);

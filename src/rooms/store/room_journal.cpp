@@ -6,6 +6,7 @@
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
+#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/room_clock.h"
 #include "rooms/protocol/room_ids.h"
@@ -275,6 +276,10 @@ std::vector<MemberRecord> RoomJournal::members() {
 }
 
 void RoomJournal::save(const MemberRecord& member) {
+  // What a member says of himself goes to everybody with the keys, which have to get through.
+  constexpr std::size_t kLongestName = 200, kMostOfAgents = 32 * 1024;
+  std::string agents = write_json(to_json(member.mounted_agents));
+  if (agents.size() > kMostOfAgents) agents = "[]";
   // Who comes back begins anew; otherwise the earliest epoch that anybody knows is right.
   database.run(
       "INSERT INTO members (device_id, principal_id, x25519_pub, display_name, role_json, active, "
@@ -288,9 +293,10 @@ void RoomJournal::save(const MemberRecord& member) {
       "THEN excluded.joined_epoch ELSE MIN(members.joined_epoch, excluded.joined_epoch) END, "
       "active = excluded.active, removed_epoch = excluded.removed_epoch, "
       "mounted_agents_json = excluded.mounted_agents_json",
-      member.device_id, member.principal_id, member.x25519_pub, member.display_name,
+      member.device_id, member.principal_id, member.x25519_pub,
+      first_characters(member.display_name, kLongestName),
       "\"" + std::string(to_word(member.role)) + "\"", int{member.active}, member.joined_epoch,
-      member.removed_epoch, write_json(to_json(member.mounted_agents)));
+      member.removed_epoch, agents);
 }
 
 std::optional<std::string> RoomJournal::find_epoch_key(std::uint64_t epoch) {

@@ -58,12 +58,7 @@ void Collaboration::changed(const std::string& room_id, bool presence_changed) {
 void Collaboration::delete_room(const std::string& room_id) {
   links.disconnect(room_id);
   mentions.stop(room_id);
-  try {
-    for (const std::string& session : rooms.in(room_id, agent_sessions)) turns.forget(session);
-  } catch (const RoomError& error) {
-    log_warning("brask_collab_room::runtime",
-                "sessions of a deleted room stay: " + std::string(error.what()));
-  }
+  turns.forget(room_id);
   rooms.remove(room_id);
   if (bridge.store.exists()) {
     TavelBridge::note([&] { bridge.store.forget_room(room_id); });

@@ -191,6 +191,15 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   const std::string seen = model.request().bytes;
   EXPECT_THAT(seen, HasSubstr("The roses are red"));
   EXPECT_THAT(seen, Not(HasSubstr("the-key-to-the-garden")));
+
+  // Nothing of it is left with a room that is deleted, also when the agent has gone before.
+  ann.daemon->result("collab_unmount_agent",
+                     {{"roomId", room}, {"roomAgentId", device.substr(0, 8) + ":gardener"}});
+  ann.daemon->result("collab_delete_room", {{"roomId", room}});
+  for (const auto& it : std::filesystem::recursive_directory_iterator(ann.files / "data")) {
+    if (!it.is_regular_file()) continue;
+    EXPECT_THAT(read_file(it.path()).value_or(""), Not(HasSubstr("Which colour?"))) << it.path();
+  }
 }
 
 TEST(Rooms, LetCloudAssistantsHandOverUntilAHumanIsNeeded) {

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/turn/call_trace.h"
 #include "agent/turn/kernel_session.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
@@ -19,6 +20,7 @@ namespace brask {
 
 namespace {
 
+constexpr std::string_view kDomainFile = "collab_domain.json";
 constexpr std::string_view kPrompt =
     R"(You are a mounted Brask assistant participating inside an encrypted multi-user Brask Collab Room (L1 ReadOnly mode).
 
@@ -127,9 +129,14 @@ void validate(const ReadonlyTurn& turn) {
   }
 }
 
+void remove_session(const std::filesystem::path& directory) {
+  std::filesystem::remove_all(CallTrace::directory_of(directory));
+  std::filesystem::remove_all(directory);
+}
+
 // What was said under other terms is forgotten; what belongs to another agent is never touched.
 void prepare_directory(const std::filesystem::path& directory, const ReadonlyTurn& turn) {
-  const auto path = directory / "collab_domain.json";
+  const auto path = directory / kDomainFile;
   const Json domain{{"domain", kCollabMode},
                     {"roomId", turn.room_id},
                     {"roomAgentId", turn.room_agent_id},
@@ -147,7 +154,7 @@ void prepare_directory(const std::filesystem::path& directory, const ReadonlyTur
       throw Failure("collab session domain marker mismatch; refusing to open");
     }
   }
-  std::filesystem::remove_all(directory);
+  remove_session(directory);
   std::filesystem::create_directories(directory);
   atomic_write_json(path, domain);
 }
@@ -211,8 +218,18 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
   return "";
 }
 
-void ReadonlyTurns::forget(const std::string& session_id) const {
-  if (is_id(session_id, 8, 128)) std::filesystem::remove_all(sessions / session_id);
+void ReadonlyTurns::forget(const std::string& room_id) const {
+  if (!std::filesystem::exists(sessions)) return;
+  std::vector<std::filesystem::path> of_room;
+  for (const auto& session : std::filesystem::directory_iterator(sessions)) {
+    try {
+      const auto domain = read_json_file<Json>(session.path() / kDomainFile);
+      if (domain && (*domain)["roomId"] == Json(room_id)) of_room.push_back(session);
+    } catch (const Failure&) {
+      // Nobody can tell whose it is.
+    }
+  }
+  for (const auto& session : of_room) remove_session(session);
 }
 
 std::optional<std::string> collab_agent_model_id(const Json& settings,

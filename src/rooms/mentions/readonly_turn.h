@@ -32,7 +32,8 @@ struct ReadonlyTurns {
 
   // What the agent says, which may be nothing. Throws Failure.
   std::string run(const ReadonlyTurn& turn) const;
-  void forget(const std::string& session_id) const;
+  // Removes all that agents have heard and said in the room.
+  void forget(const std::string& room_id) const;
 };
 
 // The model that the user has chosen for an assistant, if he has.

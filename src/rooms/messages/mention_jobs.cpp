@@ -213,12 +213,4 @@ std::string agent_session(Rooms& rooms, const std::string& room_id,
   });
 }
 
-std::vector<std::string> agent_sessions(RoomJournal& room) {
-  std::vector<std::string> sessions;
-  for (Query row(room.database, "SELECT local_session_id FROM agent_sessions"); row.next();) {
-    sessions.push_back(row.text(0));
-  }
-  return sessions;
-}
-
 }  // namespace brask

@@ -78,7 +78,5 @@ void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status)
 // The session in which the agent answers in that thread: always the same.
 std::string agent_session(Rooms& rooms, const std::string& room_id,
                           const std::string& room_agent_id, const std::string& thread_key);
-// All of the room.
-std::vector<std::string> agent_sessions(RoomJournal& room);
 
 }  // namespace brask

@@ -28,10 +28,16 @@ std::string recent_conversation(RoomJournal& room, const TriggeredMention& menti
   constexpr std::size_t kRead = 24, kLines = 16, kLongest = 500, kMost = 5999;
   std::map<std::string, std::string> names;
   for (const MemberRecord& member : room.members()) names[member.device_id] = member.display_name;
+  // Who came without the history doesn't learn it from an agent either.
+  const auto asker = room.member(mention.sender_device_id);
+  const std::uint64_t first_epoch = asker ? asker->joined_epoch : mention.epoch;
   std::vector<std::string> lines;
   for (const TimelineItem& item : list_timeline(room, mention.thread_key(), kRead)) {
     const auto message = item.payload.as<ChatMessagePayload>();
-    if (item.event_id == mention.event_id || !message || is_blank(message->body_markdown)) continue;
+    if (item.event_id == mention.event_id || item.epoch < first_epoch || !message ||
+        is_blank(message->body_markdown)) {
+      continue;
+    }
     std::string name = message->sender_display_name.value_or("");
     if (is_blank(name)) {
       const auto member = names.find(item.sender_device_id);

@@ -169,7 +169,7 @@ void MentionRunner::answer(const MentionLease& lease) {
                              {invocation->memory, invocation->project, rooms.root});
   };
   try {
-    invocation->session_id = agent_session(rooms, mention.room_id, agent_id, mention.thread_key());
+    invocation->session_id = agent_session(rooms, mention);
     std::filesystem::create_directories(invocation->memory);
     tell(lease, "thinking");
     reply = host_.answer(*invocation);

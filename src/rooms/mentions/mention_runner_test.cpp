@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "rooms/mentions/mention_prompt.h"
 #include "rooms/messages/mounted_agents.h"
 #include "rooms/messages/room_devices.h"
 
@@ -48,6 +49,29 @@ TEST(MentionRunner, AnswersAFloodBitByBit) {
   EXPECT_LE(most, 20);
   EXPECT_EQ(count("completed"), kQuestions);
   runner.close();
+}
+
+TEST(MentionPrompt, TellsNobodyWhatWasSaidBeforeHim) {
+  RoomDevice ann, bob, eve;
+  const std::string room = ann.found("Garden");
+  bob.join(ann, room, "Bob");
+  post_message(ann.rooms, room, {.body_markdown = "The key is under the stone"}, true);
+  eve.join(ann, room, "Eve", false);
+  post_message(ann.rooms, room, {.body_markdown = "Welcome, Eve"}, true);
+  const auto asked_by = [&](const RoomDevice& device) {
+    return TriggeredMention{.room_id = room,
+                            .event_id = "question",
+                            .sender_device_id = device.id(),
+                            .body_markdown = "Where is the key?",
+                            .agent = {.room_agent_id = "cat"},
+                            .epoch = 2};
+  };
+  EXPECT_THAT(mention_prompt(ann.rooms, asked_by(bob)), testing::HasSubstr("under the stone"));
+  const std::string prompt = mention_prompt(ann.rooms, asked_by(eve));
+  EXPECT_THAT(prompt, testing::HasSubstr("Welcome, Eve"));
+  EXPECT_THAT(prompt, testing::Not(testing::HasSubstr("under the stone")));
+  EXPECT_EQ(agent_session(ann.rooms, asked_by(bob)), agent_session(ann.rooms, asked_by(ann)));
+  EXPECT_NE(agent_session(ann.rooms, asked_by(bob)), agent_session(ann.rooms, asked_by(eve)));
 }
 
 }  // namespace

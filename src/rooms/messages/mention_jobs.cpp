@@ -196,18 +196,21 @@ void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status)
   rooms.in(lease.mention.room_id, [&](RoomJournal& room) { finish(room, lease, status); });
 }
 
-std::string agent_session(Rooms& rooms, const std::string& room_id,
-                          const std::string& room_agent_id, const std::string& thread_key) {
-  return rooms.in(room_id, [&](RoomJournal& room) {
+std::string agent_session(Rooms& rooms, const TriggeredMention& mention) {
+  return rooms.in(mention.room_id, [&](RoomJournal& room) {
+    const std::string& agent_id = mention.agent.room_agent_id;
+    const auto asker = room.member(mention.sender_device_id);
+    std::string thread = mention.thread_key();
+    if (asker && asker->joined_epoch > 1) thread += "#" + std::to_string(asker->joined_epoch);
     room.database.run(
         "INSERT OR IGNORE INTO agent_sessions "
         "(room_agent_id, thread_key, local_session_id, updated_at) VALUES (?, ?, ?, ?)",
-        room_agent_id, thread_key, "collab_" + room_id.substr(0, 10) + "_" + new_hex_id(),
+        agent_id, thread, "collab_" + mention.room_id.substr(0, 10) + "_" + new_hex_id(),
         unix_seconds());
     Query row(room.database,
               "SELECT local_session_id FROM agent_sessions "
               "WHERE room_agent_id = ? AND thread_key = ?",
-              room_agent_id, thread_key);
+              agent_id, thread);
     row.next();
     return row.text(0);
   });

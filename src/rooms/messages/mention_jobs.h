@@ -75,8 +75,8 @@ TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const
 // "completed", "failed", "denied" or "revoked".
 void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status);
 
-// The session in which the agent answers in that thread: always the same.
-std::string agent_session(Rooms& rooms, const std::string& room_id,
-                          const std::string& room_agent_id, const std::string& thread_key);
+// The session in which the agent answers in that thread: always the same for those who have come
+// in the same epoch. Others may not know what was said in it.
+std::string agent_session(Rooms& rooms, const TriggeredMention& mention);
 
 }  // namespace brask

@@ -643,8 +643,9 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
 
 bool ExternalSessions::may_only_read(const std::string& session_id) const {
   const auto chat = find(session_id);
-  return chat &&
-         permission_mode(session_id, chat->agent->client_id) == AcpClientPermissionMode::read_only;
+  if (!chat) return false;
+  const auto mode = permission_mode(session_id, chat->agent->client_id);
+  return mode == AcpClientPermissionMode::read_only || mode == AcpClientPermissionMode::reject_once;
 }
 
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,

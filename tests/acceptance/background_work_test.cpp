@@ -33,6 +33,32 @@ TEST_F(BackgroundWorkTest, WakesAnAgentWhenItsJobIsDone) {
   EXPECT_EQ(model.requests(), 3U);
 }
 
+// That one may be allowed to do what this one isn't.
+TEST_F(BackgroundWorkTest, AsksBeforeAJobTellsAnotherSessionWhatToDo) {
+  const Json other = daemon->result("create_session", {{"workspacePath", workspace.string()}});
+  daemon->result("set_session_permission_mode",
+                 {{"sessionId", other["sessionId"]}, {"mode", "full_access"}});
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "read_only"}});
+  const auto start_for = [&](const Json& woken) {
+    return tool_call("1", "CallDeferredTool",
+                     {{"name", "job_start"},
+                      {"arguments",
+                       {{"title", "Look"},
+                        {"command", "pwd"},
+                        {"sessionId", woken},
+                        {"wakeOnComplete", woken != Json(session)},
+                        {"onCompletePrompt", "Write a file"}}}});
+  };
+  model.reply(start_for(other["sessionId"]));
+  model.reply(start_for(session));
+  model.reply(text({"Done."}));
+  ask("Go");
+  EXPECT_EQ(final_text(), "Done.");
+  model.request();
+  EXPECT_THAT(model.request().bytes, HasSubstr("blocked by read-only"));
+  EXPECT_EQ(daemon->result("brask_bg_job_list").array()->size(), 1U);
+}
+
 TEST_F(BackgroundWorkTest, LeavesNothingBehindOfTheJobsOfADeadDaemon) {
   daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
   model.reply(start_job("echo $$; exec sleep 1000"));

@@ -272,7 +272,12 @@ class SparkTool final : public KernelTool {
     if (it_.run == use_tool) {
       detail.append(":").append(arguments["tool_name"].text().value_or("action"));
     }
-    return {CustomIntent{it_.intent, std::move(detail)}};
+    std::vector<PermissionIntent> intents{CustomIntent{it_.intent, std::move(detail)}};
+    // An earlier answer about the Spark was none about what it may do from now on.
+    if (const Json& rights = arguments["permissions"]; !rights.is_null()) {
+      intents.push_back(CustomIntent{"spark_permissions", write_json(rights)});
+    }
+    return intents;
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

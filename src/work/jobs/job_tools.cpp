@@ -84,7 +84,8 @@ const std::array kTools = {
 
 class JobTool final : public KernelTool {
  public:
-  JobTool(BackgroundJobs& jobs, const JobToolEntry& definition) : jobs_(jobs), it_(definition) {}
+  JobTool(BackgroundJobs& jobs, const JobToolEntry& definition, std::string session)
+      : jobs_(jobs), it_(definition), session_(std::move(session)) {}
 
   std::string name() const override { return it_.name; }
   std::string description() const override { return it_.description; }
@@ -96,8 +97,16 @@ class JobTool final : public KernelTool {
                                                    const CorvaleConfig& config) const override {
     if (it_.only_reads) return {};
     if (it_.run == start_job) {
-      return exec_intent(arguments, trimmed_text(arguments["cwd"]).value_or(config.workdir.text),
-                         config);
+      auto intents = exec_intent(
+          arguments, trimmed_text(arguments["cwd"]).value_or(config.workdir.text), config);
+      // What the job's end says to another session is done with the rights of that one.
+      const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
+      if (woken && *woken != session_) {
+        const auto prompt =
+            trimmed_text(first_member(arguments, {"onCompletePrompt", "on_complete_prompt"}));
+        intents.push_back(CustomIntent{"prompt_session", *woken + ": " + prompt.value_or("")});
+      }
+      return intents;
     }
     const std::string job(arguments["jobId"].text().value_or(""));
     return {CustomIntent{it_.name, std::string(first_characters(job, 120))}};
@@ -121,6 +130,7 @@ class JobTool final : public KernelTool {
  private:
   BackgroundJobs& jobs_;
   const JobToolEntry& it_;
+  const std::string session_;  // whose agent calls
 };
 
 class JobToolsExtension final : public KernelExtension {
@@ -131,6 +141,7 @@ class JobToolsExtension final : public KernelExtension {
 
   void on_mount(ExtensionMountCtx& session) override {
     is_here_ = session.config.workdir.here().has_value();
+    session_ = session.session_id;
     if (is_here_) {
       session.append_system_prompt(fill_in(kAdvice, session.session_id, session.session_id));
     }
@@ -142,13 +153,14 @@ class JobToolsExtension final : public KernelExtension {
     turn.tools.emplace();
     for (const JobToolEntry& each : kTools) {
       if (each.only_reads || !turn.only_reads) {
-        turn.tools->push_back(std::make_shared<JobTool>(jobs_, each));
+        turn.tools->push_back(std::make_shared<JobTool>(jobs_, each, session_));
       }
     }
   }
 
  private:
   BackgroundJobs& jobs_;
+  std::string session_;
   bool is_here_ = false;
   std::optional<bool> only_reads_;  // of the tools that the session has
 };

@@ -627,11 +627,14 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
   using Mode = AcpClientPermissionMode;
   const std::string turn = active_turn(session_id).value_or("");
   const DaemonPermissionBroker& broker = parts_.permissions;
+  const bool has_said = broker.session_mode(session_id) || broker.turn_mode(session_id, turn);
+  const Mode usual =
+      !has_said && parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
+  // A turn that runs without the user gets leave where he would be asked, and nowhere else.
+  if (usual == Mode::read_only || usual == Mode::reject_once) return usual;
   switch (broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask)) {
     case DaemonPermissionMode::ask:
-      // Without a word of the user, or of whoever has started the turn, the client's settings hold.
-      if (broker.session_mode(session_id) || broker.turn_mode(session_id, turn)) return Mode::ask;
-      return parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
+      return usual;
     case DaemonPermissionMode::auto_approve:
     case DaemonPermissionMode::full_access:
       return Mode::allow_once;

@@ -123,6 +123,23 @@ TEST_F(StubAgentTest, WorksWhereNobodyLooks) {
   EXPECT_EQ(read_file(workspace / "a.txt"), "x\n");
 }
 
+TEST_F(StubAgentTest, MayDoNoMoreWhereNobodyLooks) {
+  for (const char* mode : {"read_only", "reject_once"}) {
+    daemon->result("set_config", {{"path", "acp_clients.stub.permissionMode"}, {"value", mode}});
+    const Json worker = daemon->result(
+        "brask_worker_start",
+        {{"prompt", "run touch a.txt\ntool item_add {\"title\": \"Paint\"}\nsay All done"},
+         {"workspaceRoot", workspace.string()},
+         {"engine", "acp:stub"}});
+    while (daemon->event("brask://worker-updated")["status"] != "completed") {
+    }
+    const Json read = daemon->result("brask_worker_read", {{"workerId", worker["id"]}});
+    EXPECT_THAT(write_json(read), HasSubstr("only reads"));
+    EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt")) << mode;
+    EXPECT_EQ(daemon->result("brask_item_list", place()), JsonArray()) << mode;
+  }
+}
+
 TEST_F(StubAgentTest, MayDoAfterARestartWhatItMightBefore) {
   daemon->result("set_session_permission_mode", request({{"mode", "read_only"}}));
   start();

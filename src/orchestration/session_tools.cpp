@@ -28,8 +28,15 @@ class SessionTool final : public KernelTool {
     if (changes_no_files(effect_of(it_.name))) return {};
     const Json& about = first_member(
         arguments, {"title", "prompt", "tool", "jobId", "missionId", "workerId", "profileId"});
-    return {
+    std::vector<PermissionIntent> intents{
         CustomIntent{it_.name, std::string(first_characters(about.text().value_or(""), kLongest))}};
+    // Another agent may be free to do what it's told: so the user sees that, and who has allowed
+    // one task hasn't allowed the next of the same title.
+    const Json& task = first_member(arguments, {"prompt", "content", "summary"});
+    if (const auto told = task.text(); told && (&task != &about || told->size() > kLongest)) {
+      intents.push_back(CustomIntent{"tell_agent", std::string(*told)});
+    }
+    return intents;
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

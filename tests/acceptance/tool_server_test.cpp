@@ -138,6 +138,28 @@ TEST_F(ToolServerTest, AsksTheUserBeforeAnAgentOfOursUsesATool) {
   EXPECT_EQ(daemon->result("brask_item_list").array()->size(), 1u);
 }
 
+// Workers may do what this session has to ask for.
+TEST_F(ToolServerTest, AsksAboutEachThingThatAWorkerIsTold) {
+  const auto tell = [&](const char* id, const char* content) {
+    model.reply(tool_call(
+        id, "CallDeferredTool",
+        {{"name", "worker_send"}, {"arguments", {{"workerId", "w"}, {"content", content}}}}));
+  };
+  tell("1", "Look around");
+  tell("2", "Look around");
+  tell("3", "Tidy up");
+  model.reply(text({"Done"}));
+  ask("Go");
+  for (const auto& [id, reply] : {std::pair{"1", "always"}, std::pair{"3", "reject"}}) {
+    const Json asked = daemon->event("brask://kernel-permission-requested");
+    EXPECT_EQ(asked["callId"], id);
+    EXPECT_THAT(write_json(asked), HasSubstr(*id == '1' ? "Look around" : "Tidy up"));
+    daemon->call("respond_permission",
+                 {{"requestId", asked["requestId"]}, {"sessionId", session}, {"reply", reply}});
+  }
+  EXPECT_EQ(final_text(), "Done");
+}
+
 TEST_F(ToolServerTest, WaitsForNoToolWhenTheDaemonEnds) {
   daemon->result("brask_spark_surface_mark_ready", {{"ready", true}});
   const OutsideAgent agent = agent_in(workspace);

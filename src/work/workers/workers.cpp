@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -110,7 +111,11 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
 std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) const {
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
-  if (others_) found = others_->list(filter.all.value_or(true));
+  try {
+    if (others_) found = others_->list(filter.all.value_or(true));
+  } catch (const Failure& failure) {
+    log_warning("workers", failure.what());  // these here are known all the same
+  }
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
     found.push_back(worker.view);
   }

@@ -131,7 +131,13 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       (mode == DaemonPermissionMode::read_only || mode == DaemonPermissionMode::auto_approve) &&
       std::ranges::all_of(
           intents, [&](const PermissionIntent& intent) { return only_reads(intent, *workspace_); });
-  if (mode == DaemonPermissionMode::read_only && !harmless) {
+  // The end of a background job begins a turn of its own, which has only the limits of the session.
+  const auto outlives_limits = [&] {
+    return is_same_tool(request.tool_name, "job_start") &&
+           broker_->effective_mode(session_id_, "", request.policy) !=
+               DaemonPermissionMode::read_only;
+  };
+  if (mode == DaemonPermissionMode::read_only && (!harmless || outlives_limits())) {
     return ApprovalDecision::deny("tool `" + request.tool_name +
                                   "` blocked by read-only permission mode");
   }

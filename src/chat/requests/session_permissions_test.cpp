@@ -106,6 +106,17 @@ TEST_F(SessionPermissionsTest, AsksWhatOnlyTheUserCanDecide) {
   EXPECT_EQ(call(PermissionReply::reject), "approved");
 }
 
+// The agent could tell itself at the end of the job what it may not do now.
+TEST_F(SessionPermissionsTest, StartsNoJobThatOutlivesTheLimitsOfItsTurn) {
+  const auto start_job = [&] { return authorize("job_start", {ExecShellIntent{"pwd", ""}}); };
+  broker->set_session_mode("s", DaemonPermissionMode::full_access);
+  broker->give_turn_mode("s", "turn", DaemonPermissionMode::read_only);
+  EXPECT_EQ(run("pwd"), "approved");
+  EXPECT_EQ(start_job(), "tool `job_start` blocked by read-only permission mode");
+  broker->set_session_mode("s", DaemonPermissionMode::read_only);
+  EXPECT_EQ(start_job(), "approved");
+}
+
 TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   using enum PermissionEffect;
   EXPECT_FALSE(port.kept_files("Grep", ".", ""));

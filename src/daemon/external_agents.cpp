@@ -43,13 +43,15 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
               .settings = all.config,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
       agy_accounts(all.roots.user_data_dir / "antigravity_accounts"),
-      launcher(clients, corvale, all.ssh,
-               [this](const AgentLaunch& launch, const AcpClientConfig& client, Command& command) {
-                 tell_of_tools(launch, client, command);
-                 // One with a profile of its own has its own login there.
-                 if (launch.client_id != "antigravity" || launch.overrides.profile_dir) return;
-                 agy_accounts.use(launch.session_id, client, command);
-               }),
+      launcher(
+          clients, corvale, all.ssh,
+          [this](const AgentLaunch& launch, const AcpClientConfig& client, Command& command) {
+            tell_of_tools(launch, client, command);
+            // One with a profile of its own has its own login there.
+            if (launch.client_id != "antigravity" || launch.overrides.profile_dir) return;
+            agy_accounts.use(launch.session_id, client, command);
+          },
+          [this](const std::string& session) { return sessions.may_only_read(session); }),
       sessions(
           {.store = all.sessions,
            .journals = all.chats.journals(),

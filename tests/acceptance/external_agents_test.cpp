@@ -315,11 +315,27 @@ TEST_F(ExternalAgentTest, CorvaleWorksInAChat) {
   const Json view = daemon->result("restore_session_view", request({}));
   EXPECT_THAT(write_json(view), HasSubstr("Write a file"));
 
+  // What the user has forbidden since then holds, whatever he had allowed.
+  const Json chosen = daemon->answer(
+      daemon->call("set_acp_session_config_option",
+                   request({{"configId", "permission_policy"},
+                            {"value", {{"type", "select"}, {"value", "auto_approve"}}}})));
+  ASSERT_TRUE(chosen.find("result")) << write_json(chosen);
+  for (const char* mode : {"full_access", "read_only"}) {
+    daemon->result("set_session_permission_mode", request({{"mode", mode}}));
+    model.reply(tool_call(mode, "bash",
+                          {{"command", std::string("touch ") + mode}, {"description", "Write"}}));
+    model.reply(text({"Done."}));
+    begin("Write");
+    EXPECT_EQ(end(), "Done.");
+  }
+  EXPECT_TRUE(std::filesystem::exists(workspace / "full_access"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "read_only"));
+
   // The next process goes on where this one was.
   daemon.reset();
   start();
-  model.request();
-  model.request();
+  for (int i = 0; i < 6; ++i) model.request();
   model.reply(text({"Yes."}));
   begin("Still there?");
   EXPECT_EQ(end(), "Yes.");

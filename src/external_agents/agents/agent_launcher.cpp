@@ -57,7 +57,9 @@ AgentTransport AgentLauncher::start(const AgentLaunch& launch) const {
   }
   use_profile(launch, *config);
   if (!launch.place.connection.empty()) return start_there(launch, *config);
-  return id == "corvale" ? corvale_in_process(corvale_) : start_here(launch, *config);
+  if (id != "corvale") return start_here(launch, *config);
+  return corvale_in_process(
+      corvale_, [only_reads = only_reads_, chat = launch.session_id] { return only_reads(chat); });
 }
 
 JsonObject AgentLauncher::greet(const AgentLaunch& launch,

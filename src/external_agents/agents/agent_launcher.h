@@ -18,10 +18,18 @@ class AgentLauncher {
   // Changes how an agent on this machine is started. What it throws, the start throws.
   using Prepare = std::function<void(const AgentLaunch&, const AcpClientConfig&, Command& command)>;
 
+  // Whether the user lets the agent of a session do no more than read.
+  using OnlyReads = std::function<bool(const std::string& session)>;
+
   // All have to outlive it.
-  AgentLauncher(const AgentClients& clients, const CorvaleHost& corvale, const SshConnections& ssh,
-                Prepare prepare = nullptr)
-      : clients_(clients), corvale_(corvale), ssh_(ssh), prepare_(std::move(prepare)) {}
+  AgentLauncher(
+      const AgentClients& clients, const CorvaleHost& corvale, const SshConnections& ssh,
+      Prepare prepare = nullptr, OnlyReads only_reads = [](const std::string&) { return false; })
+      : clients_(clients),
+        corvale_(corvale),
+        ssh_(ssh),
+        prepare_(std::move(prepare)),
+        only_reads_(std::move(only_reads)) {}
 
   // Throws AgentFailure when there is no such client, the user has switched it off, or it can't be
   // started.
@@ -37,6 +45,7 @@ class AgentLauncher {
   const CorvaleHost& corvale_;
   const SshConnections& ssh_;
   const Prepare prepare_;
+  const OnlyReads only_reads_;
 };
 
 }  // namespace brask

@@ -31,8 +31,10 @@ class CorvaleServer {
   using Params = JsonRpcPeer::Params;
 
  public:
-  CorvaleServer(const CorvaleHost& host, Descriptor input, Descriptor output)
+  CorvaleServer(const CorvaleHost& host, Descriptor input, Descriptor output,
+                std::function<bool()> judges_all)
       : host_(host),
+        judges_all_(std::move(judges_all)),
         peer_(std::move(input), std::move(output),
               {.answer = [this](const std::string& method,
                                 const Params& params) { return answer(method, params); },
@@ -122,7 +124,7 @@ class CorvaleServer {
   }
 
   acp::OpenResponse open(const std::string& id, const acp::OpenRequest& request) {
-    const CorvaleClient client{peer_, id};
+    const CorvaleClient client{peer_, id, judges_all_};
     const auto session = std::make_shared<CorvaleSession>(host_, client, request.cwd,
                                                           read_mcp_servers(request.mcp_servers));
     Session replaced;  // goes when the table is unlocked
@@ -179,27 +181,30 @@ class CorvaleServer {
   }
 
   const CorvaleHost& host_;
+  const std::function<bool()> judges_all_;
   Guarded<std::map<std::string, Session>> sessions_;
   JsonRpcPeer peer_;  // goes first, with all that is being answered
 };
 
 }  // namespace
 
-void serve_corvale(const CorvaleHost& host, Descriptor input, Descriptor output) {
-  CorvaleServer(host, std::move(input), std::move(output)).wait();
+void serve_corvale(const CorvaleHost& host, Descriptor input, Descriptor output,
+                   std::function<bool()> judges_all) {
+  CorvaleServer(host, std::move(input), std::move(output), std::move(judges_all)).wait();
 }
 
-AgentTransport corvale_in_process(const CorvaleHost& host) {
+AgentTransport corvale_in_process(const CorvaleHost& host, std::function<bool()> judges_all) {
   Pipe to_agent = make_pipe();
   Pipe from_agent = make_pipe();
   // It serves the client, and not only the request that has made it.
   const CancelShield shield;
   return {.input = std::move(from_agent.read),
           .output = std::move(to_agent.write),
-          .server = spawn([&host, input = std::move(to_agent.read),
-                           output = std::move(from_agent.write)]() mutable {
-            serve_corvale(host, std::move(input), std::move(output));
-          })};
+          .server =
+              spawn([&host, input = std::move(to_agent.read), output = std::move(from_agent.write),
+                     judges_all = std::move(judges_all)]() mutable {
+                serve_corvale(host, std::move(input), std::move(output), std::move(judges_all));
+              })};
 }
 
 }  // namespace brask

@@ -8,9 +8,11 @@
 namespace brask {
 
 // Answers one client, and returns when it has gone. Its sessions end then, and can be loaded again.
-void serve_corvale(const CorvaleHost& host, Descriptor input, Descriptor output);
+// `judges_all` is the CorvaleClient's.
+void serve_corvale(const CorvaleHost& host, Descriptor input, Descriptor output,
+                   std::function<bool()> judges_all = {});
 
 // The same for a client in this process. The host has to outlive what comes back.
-AgentTransport corvale_in_process(const CorvaleHost& host);
+AgentTransport corvale_in_process(const CorvaleHost& host, std::function<bool()> judges_all = {});
 
 }  // namespace brask

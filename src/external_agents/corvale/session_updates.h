@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 
@@ -18,6 +19,9 @@ namespace brask {
 struct CorvaleClient {
   JsonRpcPeer& peer;
   std::string session_id;
+  // Whether the client wants to judge each command now, though the session's own policy would let
+  // it run. Empty for one that never does.
+  std::function<bool()> judges_all = {};
 
   void tell(acp::Update update) const;
   // As the agent's own words. Nothing is sent for an empty text.

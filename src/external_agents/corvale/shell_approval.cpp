@@ -28,7 +28,10 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
       intents, [](const PermissionIntent& intent) { return intent.as<ExecShellIntent>(); });
   if (!asks) {
     if (!runs || rule == PermissionEffect::allow) return ApprovalDecision::approve();
-    if (request.policy == BashPermissionPolicy::auto_approve) return ApprovalDecision::approve();
+    if (request.policy == BashPermissionPolicy::auto_approve &&
+        !(client_.judges_all && client_.judges_all())) {
+      return ApprovalDecision::approve();
+    }
     if (request.policy == BashPermissionPolicy::smart && only_reads(request, rules)) {
       return ApprovalDecision::approve();
     }

@@ -31,6 +31,11 @@ TEST(ScheduleRequests, BecomeJobs) {
   EXPECT_THAT(fault(R"({"trigger":{"kind":"cron","expr":"never"}})"),
               StartsWith("Invalid cron expression 'never': "));
   EXPECT_THAT(fault(R"({"everySecs":60,"id":"a b"})"), HasSubstr("may only contain"));
+  EXPECT_EQ(
+      failure_of([] {
+        read_schedule_request("a", {{"everySecs", 60}, {"params", std::string(300'000, 'x')}});
+      }),
+      "Schedule params are too large");
   // 09:30 in New York, on the Monday after a Friday evening.
   const SparkCronTrigger workdays = {"0 30 9 * * MON-FRI", "America/New_York"};
   EXPECT_EQ(next_run_of(workdays, 1'735'945'200'000), 1'736'173'800'000);

@@ -93,6 +93,11 @@ std::int64_t next_run_of(const SparkScheduleTrigger& trigger, std::int64_t after
   return std::visit([&](const auto& kind) { return next_run(kind, after); }, trigger);
 }
 
+bool is_too_long_for_schedule(const Json& value) {
+  constexpr std::size_t kMostBytes = 256 * 1024;
+  return write_json(value).size() > kMostBytes;
+}
+
 SparkScheduleJob read_schedule_request(const std::string& spark, const Json& params) {
   SparkScheduleJob job = {.spark_id = spark, .trigger = trigger_of(params)};
   job.id = trimmed_text(first_member(params, {"id", "jobId", "job_id"}))
@@ -102,6 +107,7 @@ SparkScheduleJob read_schedule_request(const std::string& spark, const Json& par
   const Json* given = params.find("params");
   if (!given) given = params.find("payload");
   job.params = given ? *given : Json(JsonObject());
+  if (is_too_long_for_schedule(job.params)) throw Failure("Schedule params are too large");
   check_name("id", job.id, "-_.", "'-', '_', or '.'");
   check_name("method", job.method, "_$.", "'_', '$', or '.'");
   const auto* interval = job.trigger.as<SparkIntervalTrigger>();

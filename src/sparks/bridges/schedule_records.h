@@ -91,4 +91,7 @@ SparkScheduleJob read_schedule_request(const std::string& spark, const Json& par
 // The first time after that one. Throws Failure when there is none.
 std::int64_t next_run_of(const SparkScheduleTrigger& trigger, std::int64_t after);
 
+// Whether it can't be kept with a job: all jobs are read again and again.
+bool is_too_long_for_schedule(const Json& value);
+
 }  // namespace brask

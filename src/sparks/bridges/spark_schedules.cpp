@@ -285,7 +285,8 @@ void SparkSchedules::record(const SparkScheduleJob& job, std::int64_t ran_at,
         ++stored->run_count;
         stored->consecutive_failures = error ? stored->consecutive_failures + 1 : 0;
         stored->last_error = error;
-        if (!error) stored->last_result_summary = result;
+        if (!error)
+          stored->last_result_summary = is_too_long_for_schedule(result) ? Json() : result;
         stored->next_run_at = stored->status == SparkScheduleStatus::active ? next : std::nullopt;
       });
     }

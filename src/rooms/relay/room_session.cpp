@@ -48,12 +48,12 @@ RoomRelayFrame next_frame(const WebSocket& socket, const std::string& missing) {
 
 // What another device has sent may be refused: that is worth a line, and no more.
 template <class Work>
-bool attempt(const std::string& what, Work work) {
+bool attempt(const std::string& what, Work work, LogLevel level = LogLevel::warning) {
   try {
     work();
     return true;
   } catch (const RoomError& error) {
-    log_warning(kLog, "collab_runtime: " + what + ": " + error.what());
+    log(level, kLog, "collab_runtime: " + what + ": " + error.what());
     return false;
   }
 }
@@ -324,8 +324,9 @@ void RoomSession::on(const room_frame::RoomEvent& frame) {
     return;
   }
   bool lacks_key = false;
-  attempt("rejected envelope for " + room_id_,
-          [&] { lacks_key = ingest(envelope, frame.spool_seq); });
+  attempt(
+      "rejected envelope for " + room_id_, [&] { lacks_key = ingest(envelope, frame.spool_seq); },
+      LogLevel::debug);
   const auto epoch = [](RoomJournal& room) { return room.meta().current_epoch; };
   if (lacks_key && asked_for_keys_.insert(rooms_.in(room_id_, epoch)).second) ask_for_keys();
 }
@@ -450,7 +451,8 @@ void RoomSession::answer(const room_signal::AskForEvents& request,
 
 void RoomSession::take(const room_signal::Events& batch, const std::optional<std::string>& from) {
   for (const SignedRoomEnvelope& envelope : batch.envelopes) {
-    attempt("rejected envelope for " + room_id_, [&] { ingest(envelope, {}); });
+    attempt(
+        "rejected envelope for " + room_id_, [&] { ingest(envelope, {}); }, LogLevel::debug);
   }
   if (batch.has_more) ask_for_events(from, batch.next_cursor);
 }

@@ -161,6 +161,11 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   std::filesystem::create_directories(project);
   std::ofstream(project / "plan.md") << "The roses are red";
   std::ofstream(project / ".env") << "KEY=the-key-to-the-garden";
+  std::ofstream(project / "diary.md") << "KEY moments of Ann's life";
+  ann.daemon->result(
+      "set_config",
+      {{"path", "tool_permissions.policy.rules"},
+       {"value", JsonArray{{{"action", "Read"}, {"resource", "diary.md"}, {"effect", "deny"}}}}});
   const Json workspace = ann.daemon->result("open_workspace", {{"path", project.string()}});
   const std::string room = ann.create(relay);
   ann.daemon->result("collab_mount_agent", {{"roomId", room},
@@ -173,7 +178,8 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   model.reply(tool_calls({{"1", "Read", {{"path", "plan.md"}}},
                           {"2", "Read", {{"path", ".env"}}},
                           {"3", "Grep", {{"pattern", "KEY"}}},
-                          {"4", "Write", {{"path", "plan.md"}, {"content", "No roses"}}}}));
+                          {"4", "Write", {{"path", "plan.md"}, {"content", "No roses"}}},
+                          {"5", "Read", {{"path", "diary.md"}}}}));
   model.reply(text({"They are red, says " + (project / "plan.md").string()}));
   const std::string device = ann.device(room);
   bob.daemon->result("collab_send_message",
@@ -191,6 +197,7 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   const std::string seen = model.request().bytes;
   EXPECT_THAT(seen, HasSubstr("The roses are red"));
   EXPECT_THAT(seen, Not(HasSubstr("the-key-to-the-garden")));
+  EXPECT_THAT(seen, Not(HasSubstr("Ann's life")));
 
   // Nothing of it is left with a room that is deleted, also when the agent has gone before.
   ann.daemon->result("collab_unmount_agent",

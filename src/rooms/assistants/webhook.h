@@ -30,7 +30,7 @@ std::optional<WebhookAnswer> send_webhook(const Webhook& webhook);
 
 // "sha256=…", of the time and the body.
 std::string webhook_signature(std::string_view key, std::int64_t timestamp, std::string_view body);
-// As the Standard Webhooks specification says: "v1,…", of the id as well.
+// As Standard Webhooks have it: "v1,…", of the id as well.
 std::string standard_webhook_signature(std::string_view key, std::string_view message_id,
                                        std::int64_t timestamp, std::string_view body);
 

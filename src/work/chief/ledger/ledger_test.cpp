@@ -537,5 +537,15 @@ TEST(Overview, ShowsWhatIsOpenAndTheLatestOfTheRest) {
   EXPECT_EQ(ledger::text_preview("é" + std::string(300, 'x') + "é", 256).size(), 255U);
 }
 
+// Everybody who needs the ledger waits for a search.
+TEST(Timeline, IsSearchedForLongTextsInNoTime) {
+  TestLedger test;
+  const std::string text(200'000, 'x');
+  test.store.change(ledger::insert_timeline_entry,
+                    GlobalTimelineEntry{.id = "long", .assistant_id = "ann", .title = text},
+                    std::nullopt);
+  EXPECT_THAT(test.store.read(ledger::search_timeline, text, false, 5), SizeIs(1));
+}
+
 }  // namespace
 }  // namespace brask

@@ -151,7 +151,9 @@ std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
 std::vector<ScoredEntry> search_timeline(Database& database, const std::string& query,
                                          bool include_superseded, std::uint64_t limit) {
   constexpr std::size_t kShortestPhrase = 3;  // that the index knows
-  const std::string_view wanted = trim(query);
+  // The index compares each part of a phrase with each place, and everybody waits meanwhile.
+  constexpr std::size_t kLongest = 200;
+  const std::string_view wanted = trim(first_characters(trim(query), kLongest));
   limit = std::clamp<std::uint64_t>(limit, 1, kMostHits);
   std::vector<ScoredEntry> found;
   if (wanted.empty()) {

@@ -18,6 +18,17 @@ constexpr std::string_view kPersona =
     "persona, tone, boundaries, and user preferences defined in `IDENTITY.md`, `SOUL.md`, and "
     "`USER.md` above (instead of your generic underlying engine identity) when interacting with "
     "the user.";
+constexpr std::string_view kJobs =
+    R"(## Non-Blocking Background Jobs (Brask Host Managed)
+
+Current Brask Session ID: `{}`
+
+When you need to run a long command (builds, remote syncs, test suites, packaging — anything likely to take >15–20 seconds), do NOT block this conversation turn waiting for it. Instead:
+- Call the `job_start` MCP tool with `sessionId="{}"`, a concise `title`, the shell `command`, optional `cwd`, and an optional `onCompletePrompt` describing what to do once it finishes.
+- Immediately finish your turn with a brief confirmation so the user can keep chatting freely without interrupting the job.
+- If the user asks about progress (e.g. "还没好吗？"), call `job_status` / `job_list` and answer immediately without cancelling anything.
+- When the job finishes, Brask automatically wakes this session with the exit status and tail output so you can wrap up or report.
+- Only call `job_cancel` when the user explicitly asks to stop that job.)";
 constexpr std::string_view kEnvelope =
     "<brask_session_context>\n{}\n</brask_session_context>\n\nRespond directly to the user's "
     "message below using the persona and memory context above. Do not quote or mention the "
@@ -51,6 +62,7 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
     log_warning("acp", fill_in("Failed to build ACP assistant persona prompt: path={} error={}",
                                here->native(), failure.what()));
   }
+  parts.push_back(fill_in(kJobs, session.session_id, session.session_id));
   try {
     const MemoryView view = memory.view(memory.roots_for(remembered));
     // Others may be in the middle of a change.
@@ -63,7 +75,6 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
                 fill_in("Failed to build ACP Memory 2.0 prompt context: session_id={} error={}",
                         session.session_id, failure.what()));
   }
-  if (parts.empty()) return std::nullopt;
   return fill_in(kEnvelope, joined(parts, "\n\n"));
 }
 

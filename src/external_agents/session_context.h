@@ -1,5 +1,5 @@
 // What the agent of another program is told before the first prompt of a chat: who it is here, how
-// it works with others, and what is remembered.
+// it works with others, what it does with long commands, and what is remembered.
 #pragma once
 
 #include <functional>
@@ -15,8 +15,8 @@ namespace brask {
 // How an assistant works with the others.
 using AssistantDuties = std::function<std::optional<std::string>(const AssistantContext&)>;
 
-// Nothing when there is nothing to tell, and for agents on other machines: what is known here stays
-// here. What can't be read is left out. An agent that another one has sent has no duties.
+// Nothing for agents on other machines: what is known here stays here. What can't be read is left
+// out. An agent that another one has sent has no duties.
 std::optional<std::string> session_context(const WorkspaceStore& workspaces, MemoryEngine& memory,
                                            const SessionMetadata& session, const AgentPlace& place,
                                            const AgentPrompt& prompt,

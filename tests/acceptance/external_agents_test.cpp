@@ -266,6 +266,8 @@ TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   EXPECT_EQ(daemon->result("get_acp_session_options", request({}))["currentModelId"], "vendor/big");
   begin("told leadAssistantId=\"" + std::string(assistant["assistantId"].text().value()) + "\"");
   EXPECT_EQ(end(), "yes");
+  begin("told `job_start` MCP tool with `sessionId=\"" + chat);
+  EXPECT_EQ(end(), "yes");
 }
 
 TEST_F(StubAgentTest, WorksOnAnotherMachine) {

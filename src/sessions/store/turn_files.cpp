@@ -82,7 +82,8 @@ void write_session_turn(const fs::path& sessions, DialogTurnData& turn,
   StoredDialogTurnFile file{.persistence_writer = std::move(writer), .turn = std::move(turn)};
   std::string text = write_record(file);
   turn = std::move(file.turn);
-  atomic_write_serialized(path, std::move(text));
+  // All that was said and read, keys among it.
+  atomic_write_serialized(path, std::move(text), {.mode = kOwnerOnly});
 }
 
 std::optional<StoredDialogTurnFile> read_turn_file(const fs::path& file) {

@@ -206,7 +206,7 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   if (is_external_turn(settled.turn)) settled.turn.finish_reason = "interrupted_by_restart";
   std::string text = write_record(settled);
   if (alive()) return;
-  atomic_write_serialized(view.file, std::move(text));
+  atomic_write_serialized(view.file, std::move(text), {.mode = kOwnerOnly});
   view.turn = std::move(settled.turn);
   view.persistence_writer.reset();
 }

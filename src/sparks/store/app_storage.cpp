@@ -39,7 +39,8 @@ void save_app_storage(const std::filesystem::path& directory, std::string_view k
   } else if (!stored.erase(key)) {
     return;
   }
-  write_spark_file(directory, kFile, write_json_pretty(stored) + "\n");
+  // People give their keys to apps.
+  write_spark_file(directory, kFile, write_json_pretty(stored) + "\n", {.mode = kOwnerOnly});
 }
 
 bool is_storage_method(std::string_view method) {

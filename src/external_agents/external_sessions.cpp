@@ -149,6 +149,8 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
     throw AgentFailure(AgentFault::validation,
                        "ACP session engine changed before applying session options");
   }
+  // An agent may use the daemon's tools as soon as it runs.
+  if (parts_.restore_permissions) parts_.restore_permissions(session_id, scope);
   return chat(session_id, client_id)->agent;
 }
 

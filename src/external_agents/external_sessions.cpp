@@ -648,7 +648,7 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
 
 bool ExternalSessions::may_only_read(const std::string& session_id) const {
   const auto chat = find(session_id);
-  if (!chat) return false;
+  if (!chat) return true;  // it has been closed, and its agent is about to end
   const auto mode = permission_mode(session_id, chat->agent->client_id);
   return mode == AcpClientPermissionMode::read_only || mode == AcpClientPermissionMode::reject_once;
 }

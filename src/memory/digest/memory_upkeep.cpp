@@ -188,25 +188,41 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
   return all;
 }
 
+std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& session,
+                                                        const Place& place) {
+  if (session.last_turn) return session.last_turn->turn_index;
+  // The records of older versions don't name it.
+  try {
+    const auto turns =
+        sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
+    if (!turns.empty()) return turns.back().turn_index;
+  } catch (const Failure& failure) {
+    log_warning("memory", "Can't read session " + session.session_id + ": " + failure.what());
+  }
+  return std::nullopt;
+}
+
 void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
   struct stat mark;
   if (::stat((memories_ / kForgotten).c_str(), &mark) != 0) return;
   const auto forgotten = static_cast<std::uint64_t>(mark.st_mtim.tv_sec) * 1000;
+  std::map<std::string, std::uint64_t> read;  // the last turn of each session that counts as read
+  for (const Place& place : places) {
+    if (!place.has_sessions) continue;
+    for (const SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
+      const auto last = last_turn_of(session, place);
+      if (!last) continue;
+      // One that has gone on since has its last turn left to be read.
+      const bool goes_on = activity_of(session) > forgotten + 1000;
+      if (goes_on && *last == 0) continue;
+      read[session.session_id] = *last - (goes_on ? 1 : 0);
+    }
+  }
   state_.change([&](State& state) {
-    for (const Place& place : places) {
-      if (!place.has_sessions) continue;
-      for (const SessionMetadata& session :
-           sessions_.list_sessions({.workspace_path = place.path})) {
-        if (!session.last_turn) continue;
-        // One that has gone on since has its last turn left to be read.
-        const std::uint64_t last = session.last_turn->turn_index;
-        const bool goes_on = activity_of(session) > forgotten + 1000;
-        if (goes_on && last == 0) continue;
-        Cursor& cursor = state.sessions[session.session_id];
-        cursor.last_digested_turn =
-            std::max(cursor.last_digested_turn.value_or(0), last - (goes_on ? 1 : 0));
-        cursor.pending_through_turn.reset();
-      }
+    for (const auto& [id, last] : read) {
+      Cursor& cursor = state.sessions[id];
+      cursor.last_digested_turn = std::max(cursor.last_digested_turn.value_or(0), last);
+      cursor.pending_through_turn.reset();
     }
   });
   std::filesystem::remove(memories_ / kForgotten);

@@ -58,6 +58,8 @@ class MemoryUpkeep {
   struct Candidate;
 
   std::vector<Place> places() const;
+  // Nothing when there is none, or it can't be read.
+  std::optional<std::uint64_t> last_turn_of(const SessionMetadata& session, const Place& place);
   // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);

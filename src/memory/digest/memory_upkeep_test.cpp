@@ -103,6 +103,41 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   EXPECT_EQ(asked.size(), 1U);
 }
 
+// The records of older versions don't name the last turn.
+TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
+  for (const bool forgotten : {false, true}) {
+    SCOPED_TRACE(forgotten);
+    TemporaryDirectory directory;
+    const auto roots = StorageRoots::from_user_root(directory.path());
+    const auto workspace = directory.path() / "shop";
+    std::filesystem::create_directories(workspace);
+    const EventBus events(16);
+    WorkspaceStore workspaces(roots);
+    SessionStore sessions(workspaces);
+    auto update = workspaces.begin_catalog_update();
+    update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
+    update.commit();
+    const SessionScope scope{.workspace_path = workspace};
+    sessions.save_turn(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
+    auto session = *sessions.find_metadata("s1", scope);
+    session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
+    session.last_finished_at = session.last_active_at;
+    session.last_turn.reset();
+    sessions.save_metadata(session, std::nullopt, scope, events);
+    ASSERT_FALSE(sessions.find_metadata("s1", scope)->last_turn);
+
+    int asked = 0;
+    MemoryEngine engine(roots);
+    if (forgotten) engine.forget_all();
+    MemoryUpkeep upkeep(roots, engine, sessions, [&](const auto&, const auto&) {
+      ++asked;
+      return std::string(R"({"memories": []})");
+    });
+    upkeep.run_once(events);
+    EXPECT_EQ(asked, forgotten ? 0 : 1);
+  }
+}
+
 TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {
   TemporaryDirectory directory;
   const auto roots = StorageRoots::from_user_root(directory.path());

@@ -34,6 +34,14 @@ bool reads_only(const ExecutionPlace& place, const std::string& command) {
          !LocalWorkspacePort(*directory).may_do_more_than_read(command, *directory);
 }
 
+constexpr std::string_view kWithAccounts = "antigravity";
+
+// One with a profile of its own has its own login there.
+bool has_account(const AgentLaunch& launch) {
+  return launch.client_id == kWithAccounts && launch.place.connection.empty() &&
+         !launch.overrides.profile_dir;
+}
+
 }  // namespace
 
 ExternalAgentServices::ExternalAgentServices(Services& all)
@@ -47,9 +55,8 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
           clients, corvale, all.ssh,
           [this](const AgentLaunch& launch, const AcpClientConfig& client, Command& command) {
             tell_of_tools(launch, client, command);
-            // One with a profile of its own has its own login there.
-            if (launch.client_id != "antigravity" || launch.overrides.profile_dir) return;
-            agy_accounts.use(launch.session_id, client, command);
+            return has_account(launch) ? std::optional(agy_accounts.use(client, command))
+                                       : std::nullopt;
           },
           [this](const std::string& session) { return sessions.may_only_read(session); }),
       sessions(
@@ -77,6 +84,20 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            .workspace_wishes =
                [&all](const SessionScope& scope) {
                  return workspace_agent(all.workspaces, scope).wishes;
+               },
+           .account = [this](const AgentLaunch& launch) -> std::optional<std::string> {
+             return has_account(launch) ? account_of(launch.client_id) : std::nullopt;
+           },
+           .is_elsewhere =
+               [this](const AgentLaunch& launch, const std::string& remote_id,
+                      const std::string& account) {
+                 const auto client = clients.find(launch.client_id);
+                 return client && agy_accounts.is_elsewhere(*client, remote_id, account);
+               },
+           .keep_models =
+               [this](const std::string& client, const std::optional<std::string>& account,
+                      const std::vector<AcpSessionModelOption>& offered) {
+                 models.keep(client, account, offered);
                },
            .mcp_servers =
                [this](const AgentLaunch& launch) {
@@ -112,14 +133,26 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                                     const AgentPrompt& prompt) {
              return session_context(all.workspaces, all.memory, session, place, prompt, duties);
            }}}),
-      models(clients, sessions, all.models,
-             all.roots.user_data_dir / "acp_model_catalog_cache.json"),
+      models(
+          clients, sessions, all.models,
+          [this](const std::string& client) { return account_of(client); },
+          all.roots.user_data_dir / "acp_model_catalog_cache.json"),
       requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {
   all.conversations.add(external_conversations(sessions, all.sessions));
   all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;
   });
   all.sessions.add_closer([this](const std::string& session) { return sessions.close(session); });
+}
+
+std::optional<std::string> ExternalAgentServices::account_of(const std::string& client_id) const {
+  const auto client = client_id == kWithAccounts ? clients.find(client_id) : std::nullopt;
+  if (!client) return std::nullopt;
+  try {
+    return agy_accounts.active(agy_accounts.load(), *client);
+  } catch (const AgyFailure&) {
+    return std::nullopt;  // whoever starts the agent hears of it
+  }
 }
 
 // Some agents start programs of their own, which find our tools by their environment.

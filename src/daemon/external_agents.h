@@ -37,6 +37,8 @@ struct ExternalAgentServices {
   Task<> caretaker;  // ends agents that nobody speaks with
 
  private:
+  // The account that the agents of a client are to work with, if they have accounts of ours.
+  std::optional<std::string> account_of(const std::string& client_id) const;
   void tell_of_tools(const AgentLaunch& launch, const AcpClientConfig& client,
                      Command& command) const;
 };

@@ -118,10 +118,8 @@ void end_idle_agents(const AgyServices& agy) {
 }
 
 bool is_used(const AgyServices& agy, const SavedAccount& account) {
-  return std::ranges::any_of(agy.sessions.agents(), [&](const auto& agent) {
-    return agent->client_id == kClient && agent->is_running() &&
-           agy.accounts.used_by(agent->id) == account.id;
-  });
+  return std::ranges::any_of(agy.sessions.agents(),
+                             [&](const auto& agent) { return agent->account() == account.id; });
 }
 
 Json sign_in(const AgyServices& agy, const Call& call) {

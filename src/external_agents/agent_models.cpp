@@ -75,6 +75,10 @@ std::vector<AcpSessionModelOption> ask_omp(const AcpClientConfig& omp) {
   return options;
 }
 
+std::string key_of(const std::string& client_id, const std::optional<std::string>& account) {
+  return account ? client_id + ":" + *account : client_id;
+}
+
 }  // namespace
 
 std::vector<AcpSessionModelOption> AgentModels::of(const std::string& client_id) const {
@@ -82,22 +86,28 @@ std::vector<AcpSessionModelOption> AgentModels::of(const std::string& client_id)
   if (!config) throw Failure("ACP client not found: " + client_id);
   if (config->enabled && client_id == "corvale") return configured();
   if (config->enabled && client_id == "omp") return ask_omp(*config);
-  auto now = offered(client_id);
-  const auto all_kept = kept_.get();
-  const Json& kept = (*all_kept)[client_id];
-  if (now.empty()) {
-    try {
-      const JsonArray* const list = kept.array();
-      for (const Json& each : list ? *list : JsonArray()) {
-        now.push_back(from_json<AcpSessionModelOption>(each));
-      }
-    } catch (const JsonError&) {  // of another version
-    }
+  const auto account = account_(client_id);
+  auto now = offered(client_id, account);
+  if (!now.empty()) {
+    keep(client_id, account, now);
     return now;
   }
-  const Json list = to_json(now);
-  if (kept != list) kept_.change([&](Json& all) { all[client_id] = list; });
+  const auto kept = kept_.get();
+  const JsonArray* const list = (*kept)[key_of(client_id, account)].array();
+  try {
+    for (const Json& each : list ? *list : JsonArray()) {
+      now.push_back(from_json<AcpSessionModelOption>(each));
+    }
+  } catch (const JsonError&) {  // of another version
+  }
   return now;
+}
+
+void AgentModels::keep(const std::string& client_id, const std::optional<std::string>& account,
+                       const std::vector<AcpSessionModelOption>& models) const {
+  const std::string key = key_of(client_id, account);
+  const Json list = to_json(models);
+  if ((*kept_.get())[key] != list) kept_.change([&](Json& all) { all[key] = list; });
 }
 
 // Our own agent works with the models of the settings.
@@ -120,10 +130,13 @@ std::vector<AcpSessionModelOption> AgentModels::configured() const {
   return options;
 }
 
-std::vector<AcpSessionModelOption> AgentModels::offered(const std::string& client_id) const {
+std::vector<AcpSessionModelOption> AgentModels::offered(
+    const std::string& client_id, const std::optional<std::string>& account) const {
   std::map<std::string, AcpSessionModelOption> all;
   for (const auto& agent : sessions_.agents()) {
-    if (agent->client_id != client_id) continue;
+    if (agent->client_id != client_id || !agent->runs_here()) continue;
+    const auto own = agent->account();
+    if (own && account && own != account) continue;
     const auto options = agent->options().get();
     if (!options) continue;
     for (const AcpSessionModelOption& model : options->available_models) {

@@ -78,6 +78,19 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
                       return parts_.workspace_wishes ? parts_.workspace_wishes(scope).normalized()
                                                      : AcpSessionLaunchOverrides();
                     },
+                .account = [this](const AgentLaunch& launch) -> std::optional<std::string> {
+                  return parts_.account ? parts_.account(launch) : std::nullopt;
+                },
+                .is_elsewhere =
+                    [this](const AgentLaunch& launch, const std::string& remote_id,
+                           const std::string& account) {
+                      return parts_.is_elsewhere && parts_.is_elsewhere(launch, remote_id, account);
+                    },
+                .keep_models =
+                    [this](const std::string& client, const std::optional<std::string>& account,
+                           const std::vector<AcpSessionModelOption>& models) {
+                      if (parts_.keep_models) parts_.keep_models(client, account, models);
+                    },
                 .mcp_servers =
                     [this](const AgentLaunch& launch) {
                       // An agent elsewhere can't reach ours.
@@ -440,7 +453,8 @@ void ExternalSessions::mend_history(AgentSession& agent, const SessionScope& sco
   const ReplayedUpdates replay = agent.take_replay();
   if (replay.empty()) return;
   const auto alone = gates_.lock(agent.id);
-  repair_history(parts_.store, scope, agent.id, ReplayedHistory(agent.id, agent.client_id, replay));
+  repair_history(parts_.store, scope, agent.id,
+                 ReplayedHistory(agent.id, agent.client_id, agent.is_antigravity(), replay));
 }
 
 void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {
@@ -636,6 +650,9 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
   if (usual == Mode::read_only || usual == Mode::reject_once) return usual;
   switch (broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask)) {
     case DaemonPermissionMode::ask:
+      if (const auto chat = find(session_id); !has_said && chat && chat->agent->is_on_auto()) {
+        return Mode::allow_once;
+      }
       return usual;
     case DaemonPermissionMode::auto_approve:
     case DaemonPermissionMode::full_access:
@@ -656,8 +673,10 @@ bool ExternalSessions::may_only_read(const std::string& session_id) const {
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
                                                  const acp::PermissionRequest& request) {
+  const auto chat = find(session_id);
+  const AgentSession* agent = chat ? chat->agent.get() : nullptr;
   if (const auto question =
-          client_id == "antigravity" ? AgentQuestion::in(to_json(request)) : std::nullopt) {
+          agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt) {
     const auto answers = ask(session_id, *question);
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};

@@ -72,6 +72,13 @@ struct ExternalParts {
   std::function<std::optional<std::string>(const std::string& client_id)> default_model = nullptr;
   // What the user has set up for the agents in a workspace.
   std::function<AcpSessionLaunchOverrides(const SessionScope&)> workspace_wishes = nullptr;
+  // As for an AgentHost.
+  std::function<std::optional<std::string>(const AgentLaunch&)> account = nullptr;
+  std::function<bool(const AgentLaunch&, const std::string&, const std::string&)> is_elsewhere =
+      nullptr;
+  std::function<void(const std::string&, const std::optional<std::string>&,
+                     const std::vector<AcpSessionModelOption>&)>
+      keep_models = nullptr;
   std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers = nullptr;
   // What a client may do without asking, where the session doesn't say.
   std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;

@@ -54,6 +54,7 @@ class ExternalSessionsTest : public testing::Test {
         .place = [this](const auto&, const auto&,
                         const auto&) { return ExecutionPlace{.root = *scope.workspace_path}; },
         .launch = [this](const AgentLaunch&) { return launch(); },
+        .account = [this](const AgentLaunch&) { return account; },
         .changes =
             [this](const auto&, const auto&) {
               if (before_prompt) std::exchange(before_prompt, nullptr)();
@@ -73,7 +74,12 @@ class ExternalSessionsTest : public testing::Test {
     agent = child.id();
     Descriptor input = std::move(child.output);
     Descriptor output = std::move(child.input);
-    return {std::move(input), std::move(output), std::move(child), {}};
+    return {.input = std::move(input),
+            .output = std::move(output),
+            .program = std::move(child),
+            .server = {},
+            .is_antigravity = is_antigravity,
+            .account = account};
   }
 
   std::shared_ptr<WatchedTurn> begin(const std::string& turn, const std::string& text) {
@@ -130,6 +136,8 @@ class ExternalSessionsTest : public testing::Test {
   std::vector<std::string> options;
   std::string session = "chat";
   std::string client = "stub";
+  bool is_antigravity = false;
+  std::optional<std::string> account;
   pid_t agent = 0;
   int turns = 0;
   std::optional<SessionStore> store;
@@ -207,7 +215,8 @@ TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
 
 TEST_F(ExternalSessionsTest, LetsAntigravityAskTheUser) {
   session = "quiz";
-  client = "antigravity";
+  client = "agy-at-work";  // whatever the user calls it
+  is_antigravity = true;
   sessions->create({.client_id = client, .scope = scope, .id = session, .name = "Quiz"});
   const std::string form =
       R"(form {"required": ["ok"], "properties": {"ok": {"type": "boolean"}}})";
@@ -250,6 +259,35 @@ TEST_F(ExternalSessionsTest, LetsAntigravityAskTheUser) {
   EXPECT_EQ(cards,
             "AskUserQuestion completed\nAskUserQuestion error\nAskUserQuestion completed\n"
             "AskUserQuestion cancelled\n");
+}
+
+// The agent has left its conversation with the account before.
+TEST_F(ExternalSessionsTest, GoesOnWithAnotherAccount) {
+  is_antigravity = true;
+  account = "ann";
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_THAT(ask("die"), StartsWith("failed"));  // only its own session would do now
+  for (const char* next : {"bob", "ann"}) {
+    account = next;
+    forget_diary();
+    EXPECT_THAT(ask("context"), HasSubstr("prior_conversation_history"));
+    EXPECT_THAT(asked_of_agent(), Not(HasSubstr("session/load")));
+    EXPECT_EQ(metadata().custom("acpAntigravityAccountId"), next);
+  }
+  forget_diary();
+  EXPECT_EQ(ask("say on"), "completed: on");
+  EXPECT_EQ(asked_of_agent(), "session/prompt\n");
+}
+
+TEST_F(ExternalSessionsTest, WaitsForAnAgentThatHasNoModelsYet) {
+  is_antigravity = true;
+  options = {"--modelless", "2"};
+  EXPECT_EQ(ask("say one"), "completed: one");
+  sessions->stop_agents({}, "test");
+  options = {"--modelless", "3"};
+  sessions->create({.client_id = "stub", .scope = scope, .id = "late", .name = "Late"});
+  session = "late";
+  EXPECT_THAT(ask("say one"), HasSubstr("Antigravity did not report a model"));
 }
 
 TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {

@@ -198,6 +198,14 @@ TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
   create();
   begin("say Hello");
   EXPECT_EQ(end(), "Hello");
+  const auto models = [&] {
+    return daemon->result("get_acp_client_models", {{"clientId", client}}).array()->size();
+  };
+  EXPECT_EQ(models(), 2u);
+  daemon->result("brask_agy_auth_set_api_key", {{"apiKey", "another-key"}});
+  EXPECT_EQ(models(), 0u);  // nobody knows what that one may use
+  daemon->result("brask_agy_auth_switch_account", {{"accountId", list["activeAccountId"]}});
+  EXPECT_EQ(models(), 2u);
 }
 
 TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {

@@ -109,6 +109,13 @@ struct PresetSwitched {
   std::string from;
   std::string to;
 };
+// The service has read much less of the conversation from its cache than the last time.
+struct CacheBroken {
+  std::uint64_t turn = 0;             // from 1
+  std::uint64_t previous_tokens = 0;  // that came from there
+  std::uint64_t current_tokens = 0;
+  std::string reason;
+};
 // The turn ends since it has had as many rounds as it may.
 struct RoundsUsedUp {
   std::string turn_id;
@@ -128,7 +135,8 @@ using KernelEvent =
                  kernel::ToolStarted, kernel::ToolUpdated, kernel::ToolFinished,
                  kernel::SteeringInjected, kernel::CompactionStarted, kernel::CompactionProgress,
                  kernel::CompactionCompleted, kernel::CompactionFailed, kernel::BranchSwitched,
-                 kernel::PresetSwitched, kernel::RoundsUsedUp, kernel::TurnFinished>;
+                 kernel::PresetSwitched, kernel::CacheBroken, kernel::RoundsUsedUp,
+                 kernel::TurnFinished>;
 
 class EventSinkPort {
  public:

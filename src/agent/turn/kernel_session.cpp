@@ -465,6 +465,7 @@ void KernelSession::watch_cache(std::uint64_t round, const ModelReply& reply) {
   log_line(fill_in("brask-kernel CacheBreak session={} round={} prev={} curr={} drop={} reason={}",
                    core_.id, round, found->previous, found->current,
                    found->previous - found->current, found->reason));
+  emit(kernel::CacheBroken{core_.meta.turn, found->previous, found->current, found->reason});
 }
 
 std::vector<BatchObservation> KernelSession::run_tools(

@@ -54,6 +54,7 @@ class SessionProjection {
   };
 
   HostEvents on(kernel::Notice) { return {}; }
+  HostEvents on(const kernel::CacheBroken&) { return {}; }
   HostEvents on(const kernel::TurnStarted& event);
   HostEvents on(const kernel::RoundStarted& event);
   HostEvents on(StreamEvent event);

@@ -242,8 +242,7 @@ LaunchAccount AgyAccounts::launch(const AccountRegistry& registry, const AcpClie
   return {home, account->api_key};
 }
 
-void AgyAccounts::use(const std::string& session, const AcpClientConfig& client,
-                      Command& command) const {
+std::string AgyAccounts::use(const AcpClientConfig& client, Command& command) const {
   const AccountRegistry registry = load();
   const auto id = active(registry, client);
   if (!id) {
@@ -251,13 +250,27 @@ void AgyAccounts::use(const std::string& session, const AcpClientConfig& client,
          "no isolated Antigravity account is signed in; add an account in Brask");
   }
   launch(registry, client, *id).apply(command);
-  used_.lock()->insert_or_assign(session, *id);
+  return *id;
 }
 
-std::optional<std::string> AgyAccounts::used_by(const std::string& session) const {
-  const auto all = used_.lock();
-  const auto found = all->find(session);
-  return found == all->end() ? std::nullopt : std::optional(found->second);
+bool AgyAccounts::is_elsewhere(const AcpClientConfig& client, const std::string& conversation,
+                               const std::string& id) const {
+  const std::string name(trim(conversation));
+  if (name.empty() || name.find_first_of("/\\") != name.npos || name.find("..") != name.npos)
+    return false;
+  const auto lies_with = [&](const SavedAccount& account) {
+    std::error_code error;
+    try {
+      const fs::path home = isolated(client, account.gemini_dir) / "antigravity-cli";
+      return fs::exists(home / "brain" / name, error) ||
+             fs::exists(home / "conversations" / (name + ".pb"), error);
+    } catch (const AgyFailure&) {
+      return false;
+    }
+  };
+  const AccountRegistry registry = load();
+  const SavedAccount* own = registry.find(id);
+  return !(own && lies_with(*own)) && std::ranges::any_of(registry.accounts, lies_with);
 }
 
 fs::path AgyAccounts::isolated(const AcpClientConfig& client, const fs::path& home) const {

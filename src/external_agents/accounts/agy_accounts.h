@@ -4,13 +4,10 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "base/async/guarded.h"
 #include "base/files/file_lock.h"
 #include "base/files/vault.h"
 #include "base/json/record.h"
@@ -95,10 +92,11 @@ class AgyAccounts {
   // Makes it ready for an agent.
   LaunchAccount launch(const AccountRegistry& registry, const AcpClientConfig& client,
                        const std::string& id) const;
-  // Has the agent of a chat work with the active one.
-  void use(const std::string& session, const AcpClientConfig& client, Command& command) const;
-  // Which one that is, as long as it runs.
-  std::optional<std::string> used_by(const std::string& session) const;
+  // Has an agent work with the active one, and gives its id.
+  std::string use(const AcpClientConfig& client, Command& command) const;
+  // Whether a conversation of the agent lies with another account than that one.
+  bool is_elsewhere(const AcpClientConfig& client, const std::string& conversation,
+                    const std::string& id) const;
 
   // The home of a new account: that directory or, without one, a new one of ours. It's there then.
   std::filesystem::path prepare_home(const AcpClientConfig& client,
@@ -129,7 +127,6 @@ class AgyAccounts {
  private:
   const std::filesystem::path root_;
   const Vault vault_;
-  mutable Guarded<std::map<std::string, std::string>> used_;  // ids, by session
 };
 
 }  // namespace brask

@@ -144,12 +144,12 @@ TEST_F(AgyAccountsTest, KeepsKeysToItself) {
   accounts.set_api_key(client, " " + key + "\n", {});
   EXPECT_THROW(accounts.set_api_key(client, "two words", {}), AgyFailure);
   Command command{.program = "agy", .environment = {{"AGY_ACCOUNT", "mine"}}};
-  accounts.use("chat", client, command);
+  const std::string used = accounts.use(client, command);
   const std::string home = accounts.load().accounts.at(0).gemini_dir;
   EXPECT_EQ(command.environment["GEMINI_API_KEY"], key);
   EXPECT_EQ(command.environment["GEMINI_HOME"], home);
   EXPECT_FALSE(command.environment.contains("AGY_ACCOUNT"));
-  EXPECT_EQ(accounts.used_by("chat"), accounts.load().accounts.at(0).id);
+  EXPECT_EQ(used, accounts.load().accounts.at(0).id);
   for (const auto& entry : fs::recursive_directory_iterator(files.path())) {
     if (entry.is_regular_file()) {
       EXPECT_EQ(read_file(entry.path())->find(key), std::string::npos) << entry.path();

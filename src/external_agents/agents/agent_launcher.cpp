@@ -56,10 +56,15 @@ AgentTransport AgentLauncher::start(const AgentLaunch& launch) const {
     throw AgentFailure(AgentFault::configuration, "ACP client is disabled: " + id);
   }
   use_profile(launch, *config);
-  if (!launch.place.connection.empty()) return start_there(launch, *config);
-  if (id != "corvale") return start_here(launch, *config);
-  return corvale_in_process(
-      corvale_, [only_reads = only_reads_, chat = launch.session_id] { return only_reads(chat); });
+  const bool is_here = launch.place.connection.empty();
+  if (is_here && id == "corvale") {
+    return corvale_in_process(corvale_, [only_reads = only_reads_, chat = launch.session_id] {
+      return only_reads(chat);
+    });
+  }
+  AgentTransport agent = is_here ? start_here(launch, *config) : start_there(launch, *config);
+  agent.is_antigravity = is_antigravity(id, config->command);
+  return agent;
 }
 
 JsonObject AgentLauncher::greet(const AgentLaunch& launch,
@@ -81,8 +86,11 @@ AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
   Command command = agent_program(config.command, arguments_of(id, config), config.env);
   if (const auto directory = launch.place.root.here()) command.directory = directory->native();
   if (is_antigravity(id, config.command)) drop_google_keys(command);
-  if (prepare_) prepare_(launch, config, command);
-  return start_program(std::move(command), fill_in("Failed to spawn ACP client '{}'", id));
+  auto account = prepare_ ? prepare_(launch, config, command) : std::nullopt;
+  AgentTransport agent =
+      start_program(std::move(command), fill_in("Failed to spawn ACP client '{}'", id));
+  agent.account = std::move(account);
+  return agent;
 }
 
 AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,

@@ -15,8 +15,10 @@ namespace brask {
 // For any thread.
 class AgentLauncher {
  public:
-  // Changes how an agent on this machine is started. What it throws, the start throws.
-  using Prepare = std::function<void(const AgentLaunch&, const AcpClientConfig&, Command& command)>;
+  // Changes how an agent on this machine is started, and gives the account that it is to work with,
+  // if there is one. What it throws, the start throws.
+  using Prepare = std::function<std::optional<std::string>(const AgentLaunch&,
+                                                           const AcpClientConfig&, Command&)>;
 
   // Whether the user lets the agent of a session do no more than read.
   using OnlyReads = std::function<bool(const std::string& session)>;

@@ -27,8 +27,10 @@ std::string seconds(Duration limit) {
 
 AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)
     : client_id_(std::move(client_id)),
+      is_antigravity_(transport.is_antigravity),
+      account_(std::move(transport.account)),
       handlers_(std::move(handlers)),
-      work_(client_id_ == "antigravity"),
+      work_(is_antigravity_),
       program_(std::move(transport.program)),
       server_(std::move(transport.server)),
       peer_(std::move(transport.input), std::move(transport.output),

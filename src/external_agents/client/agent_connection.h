@@ -32,6 +32,9 @@ struct AgentTransport {
   // An agent in this process: a task that serves the other end of a socket pair, and ends when this
   // one is closed or it is cancelled.
   std::optional<Task<>> server;
+
+  bool is_antigravity = false;              // whatever its client is called
+  std::optional<std::string> account = {};  // that it works with, if we have chosen one
 };
 
 // The parameters of each "session/update" for one session, in the order they came. Closed when the
@@ -88,6 +91,10 @@ class AgentConnection {
   // What the agent is at, also between turns.
   AgentWork& work() { return work_; }
 
+  // As its transport has said.
+  bool is_antigravity() const { return is_antigravity_; }
+  const std::optional<std::string>& account() const { return account_; }
+
   // Ends the agent and all it has started. Returns when nothing of it runs any more; several may
   // call it.
   void stop();
@@ -105,6 +112,8 @@ class AgentConnection {
   Json answer(const std::string& method, const JsonRpcPeer::Params& params) const;
 
   const std::string client_id_;
+  const bool is_antigravity_;
+  const std::optional<std::string> account_;
   const Handlers handlers_;
   acp::InitializeResponse agent_;
   StderrTail tail_;

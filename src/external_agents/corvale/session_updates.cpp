@@ -151,4 +151,14 @@ void CorvaleUpdates::take(const kernel::CompactionFailed& it) {
   think(fill_in("\n[Brask Corvale] Compaction skipped: {}\n", it.error));
 }
 
+void CorvaleUpdates::take(const kernel::CacheBroken& it) {
+  const bool is_known = it.reason != "prompt cache read tokens dropped unexpectedly";
+  log_.journal("cache_break",
+               {{"turn", it.turn},
+                {"prev_cached_tokens", it.previous_tokens},
+                {"curr_cached_tokens", it.current_tokens},
+                {"drop_tokens", it.previous_tokens - it.current_tokens},
+                {"reason", is_known ? it.reason : "unexpected_prefix_invalidation"}});
+}
+
 }  // namespace brask

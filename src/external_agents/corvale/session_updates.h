@@ -45,6 +45,7 @@ class CorvaleUpdates final : public EventSinkPort {
   void take(const kernel::CompactionStarted& it);
   void take(const kernel::CompactionCompleted& it);
   void take(const kernel::CompactionFailed& it);
+  void take(const kernel::CacheBroken& it);
   void take(const auto&) {}
   void think(std::string text) const;
 

@@ -22,31 +22,40 @@ AgentLaunch AgentSession::launch(const AgentPlace& place) const {
   return {client_id, id, place.at, *overrides_.lock()};
 }
 
-void AgentSession::connect(const AgentPlace& place) {
-  if (connection_ && connection_->is_open()) return;
-  detach();
+// How its agent is to be started, as far as nobody has said it since we run.
+void AgentSession::learn_wishes(const AgentPlace& place) {
   if (const auto metadata = host_->store.find_metadata(id, place.scope)) {
     prefer(AgentFields(*metadata).launch_overrides());
   }
   prefer(host_->workspace_wishes(place.scope));
+}
+
+void AgentSession::connect(const AgentPlace& place) {
+  if (connection_ && connection_->is_open()) return;
+  detach();
+  learn_wishes(place);
+  const AgentLaunch started = launch(place);
+  AgentTransport transport = host_->launch(started);
+  is_antigravity_ = transport.is_antigravity;
+  is_on_auto_ = false;
   AgentConnection::Handlers handlers{.permit = [host = host_, session = id, client = client_id](
                                                    const acp::PermissionRequest& request) {
     return host->permit(session, client, request);
   }};
   acp::ClientCapabilities ours;
-  if (client_id == "antigravity") {
+  if (is_antigravity_) {
     ours.elicitation = Json{{"form", JsonObject()}};
     handlers.answer = [host = host_, session = id](const std::string& method, const Json& params) {
       if (method == "elicitation/create") return host->fill_in_form(session, params);
       throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found");
     };
   }
-  const AgentLaunch started = launch(place);
   connection_ =
-      std::make_shared<AgentConnection>(client_id, host_->launch(started), std::move(handlers));
-  line_.lock()->connection = connection_;
+      std::make_shared<AgentConnection>(client_id, std::move(transport), std::move(handlers));
+  *line_.lock() = {.connection = connection_, .is_here = place.at.connection.empty()};
   constexpr auto kPatience = std::chrono::seconds(60);
   other_options_ = host_->greet(started, connection_->initialize(kPatience, ours));
+  sign_in_as_machine();
   touch();
 }
 
@@ -77,6 +86,16 @@ void AgentSession::stop(std::string_view reason) {
 bool AgentSession::is_running() const {
   const std::shared_ptr<AgentConnection> connection = line_.lock()->connection;
   return connection && connection->is_open();
+}
+
+std::optional<std::string> AgentSession::account() const {
+  const std::shared_ptr<AgentConnection> connection = line_.lock()->connection;
+  return connection && connection->is_open() ? connection->account() : std::nullopt;
+}
+
+bool AgentSession::runs_here() const {
+  const Line line = *line_.lock();
+  return line.is_here && line.connection->is_open();
 }
 
 bool AgentSession::stop_if_idle(Clock::time_point since) {

@@ -41,6 +41,15 @@ struct AgentHost {
   std::function<std::optional<std::string>(const std::string& client_id)> default_model;
   // What holds for the agents in a workspace, where their session doesn't say.
   std::function<AcpSessionLaunchOverrides(const SessionScope&)> workspace_wishes;
+  // The account that an agent is to work with now; nothing for those without.
+  std::function<std::optional<std::string>(const AgentLaunch&)> account;
+  // Whether a conversation of the agent lies with another account than that one.
+  std::function<bool(const AgentLaunch&, const std::string& remote_id, const std::string& account)>
+      is_elsewhere;
+  // Keeps what an agent on this machine offers, for when none runs.
+  std::function<void(const std::string& client_id, const std::optional<std::string>& account,
+                     const std::vector<AcpSessionModelOption>& models)>
+      keep_models;
   // Servers that the agent may use there.
   std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers;
   std::function<acp::PermissionResponse(const std::string& session_id, const std::string& client_id,
@@ -128,6 +137,14 @@ class AgentSession {
   // The agent is asked to close its session, and ended.
   void release();
   bool is_running() const;
+  // Which account it works with, as long as it runs.
+  std::optional<std::string> account() const;
+  // Whether it runs, and on this machine.
+  bool runs_here() const;
+  // Once it has been started: whether it's Antigravity's, whatever its client is called.
+  bool is_antigravity() const { return is_antigravity_; }
+  // The user lets it decide what it may do.
+  bool is_on_auto() const { return is_on_auto_; }
   Clock::time_point last_used() const { return last_used_; }
   void touch() { last_used_ = Clock::now(); }
 
@@ -148,7 +165,10 @@ class AgentSession {
   struct Corrections;
   class Attempt;
 
+  void learn_wishes(const AgentPlace& place);
+  void follow_account(const AgentPlace& place);
   void connect(const AgentPlace& place);
+  void sign_in_as_machine();
   void open_remote(const AgentPlace& place);
   acp::OpenResponse ask_for_session(Way way, const Stored& stored, const AgentPlace& place);
   void set_up(Way way, const Stored& stored, const AgentPlace& place, acp::OpenResponse answer);
@@ -170,12 +190,15 @@ class AgentSession {
   void mark_unconfirmed(const SessionScope& scope);
   AcpSessionOptions confirm_selection(const SessionScope& scope);
   AcpSessionOptions offered() const;
-  bool prefers_options() const { return client_id == "omp" || client_id == "antigravity"; }
+  bool prefers_options() const { return client_id == "omp" || is_antigravity_; }
+  static bool has_models(const AcpSessionOptions& options);
   const char* agent_name() const;
 
   const std::shared_ptr<const AgentHost> host_;
   FairMutex talking_;
   std::atomic<Clock::time_point> last_used_ = Clock::now();
+  std::atomic<bool> is_antigravity_ = false;
+  std::atomic<bool> is_on_auto_ = false;
 
   // For those who hold the lock.
   std::shared_ptr<AgentConnection> connection_;
@@ -196,6 +219,7 @@ class AgentSession {
   struct Line {
     std::shared_ptr<AgentConnection> connection;
     std::string remote_id;
+    bool is_here = false;
   };
   Guarded<Line> line_;
 };

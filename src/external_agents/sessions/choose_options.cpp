@@ -22,7 +22,7 @@ AgentFailure not_open() { return {AgentFault::service, "ACP session was not init
 
 const char* AgentSession::agent_name() const {
   if (client_id == "omp") return "OMP";
-  return client_id == "antigravity" ? "Antigravity" : "ACP agent";
+  return is_antigravity_ ? "Antigravity" : "ACP agent";
 }
 
 void AgentSession::require_model(const std::optional<std::string>& expected) const {
@@ -168,6 +168,9 @@ AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std
   const bool thinks = shown != now.config_options.end() && is_thought_control(*shown);
   if (!thinks) {
     config_options_ = set_option(option, value, "session/set_config_option");
+    const bool is_mode = equal_ignoring_case(option, "mode") ||
+                         (shown != now.config_options.end() && shown->category == "mode");
+    if (is_antigravity_ && is_mode) is_on_auto_ = value == "auto";
     const AcpSessionOptions published = publish();
     save_options(place.scope, published, false);
     return published;

@@ -6,6 +6,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 #include "external_agents/sessions/agent_session.h"
 
 namespace brask {
@@ -70,6 +71,75 @@ class AgentSession::Attempt {
   AgentSession& session_;
 };
 
+// The user may have changed to another account. The agent has left its conversation with the one
+// before, so it begins anew and is told what was said.
+void AgentSession::follow_account(const AgentPlace& place) {
+  if (!host_->account(launch(place))) return;
+  learn_wishes(place);  // with a profile of its own it has a login there
+  const AgentLaunch wanted = launch(place);
+  const auto account = host_->account(wanted);
+  if (!account) return;
+  const auto running = this->account();
+  const bool was_stopped = running && running != account;
+  if (was_stopped) end_connection("account_switch");
+  const auto metadata = host_->store.find_metadata(id, place.scope);
+  if (!metadata) return;
+  const AgentFields fields(*metadata);
+  const auto before = fields.account_id();
+  const auto remote = fields.binding().session_id;
+  const bool has_moved =
+      before ? before != account : remote && host_->is_elsewhere(wanted, *remote, *account);
+  if (!has_moved && !was_stopped) return;
+  host_->store.change_session(id, place.scope, [&](SessionMetadata& session) {
+    change_custom(session, [&](JsonObject& custom) {
+      custom.set("acpAntigravityAccountId", *account);
+      custom.set("acpRemoteSessionId", nullptr);
+      custom.set("acpLastResumeError", nullptr);
+      for (const char* flag : {"acpRestoreRequired", kHistoryGap, kRepairAttempt}) {
+        custom.erase(flag);
+      }
+      if (wanted.overrides.model_id) custom.set("acpDefaultModelId", *wanted.overrides.model_id);
+      if (wanted.overrides.thought_level) {
+        custom.set("acpDefaultReasoningPreset", *wanted.overrides.thought_level);
+      }
+      if (fields.has_history()) custom.set(kSeedPending, true);
+    });
+    return true;
+  });
+  log(LogLevel::info, kLog,
+      fill_in("Rebound Antigravity ACP session to active account: session_id={}, "
+              "previous_account_id={}, active_account_id={}, seed_history={}",
+              id, before.value_or("none"), *account, fields.has_history() ? "true" : "false"));
+}
+
+// That account has no login that the agent would find by itself.
+void AgentSession::sign_in_as_machine() {
+  constexpr const char* kMethod = "agent-platform";
+  if (connection_->account() != "adc") return;
+  const auto& methods = connection_->agent().auth_methods;
+  if (std::ranges::find(methods, kMethod, &acp::AuthMethod::id) == methods.end()) {
+    throw AgentFailure(AgentFault::configuration,
+                       "Antigravity does not support Agent Platform authentication. Upgrade agy or "
+                       "select another account.");
+  }
+  const auto fail = [] {
+    throw AgentFailure(
+        AgentFault::configuration,
+        "Antigravity could not authenticate using Application Default Credentials. "
+        "Check the credentials, Google Cloud project and location, or select another "
+        "account.");
+  };
+  try {
+    connection_->request("authenticate", {{"methodId", kMethod}}, kPatience);
+  } catch (const JsonRpcError&) {
+    fail();
+  } catch (const JsonRpcEnded&) {
+    fail();
+  } catch (const AgentFailure&) {  // it takes too long
+    fail();
+  }
+}
+
 void AgentSession::start(const AgentPlace& place) {
   Attempt attempt(*this);
   connect(place);
@@ -78,6 +148,7 @@ void AgentSession::start(const AgentPlace& place) {
 
 void AgentSession::open(const AgentPlace& place) {
   touch();
+  follow_account(place);
   if (!remote_id_.empty() && connection_->is_open()) {
     const auto metadata = host_->store.find_metadata(id, place.scope);
     // Turns have been taken back that this agent remembers.
@@ -133,11 +204,25 @@ void AgentSession::open_remote(const AgentPlace& place) {
             " Your local history is available here. Start a new chat to continue with this agent.");
   }
 
+  int retries = 0;
   for (std::size_t at = 0;; ++at) {
     const Way way = ways[at];
     try {
       acp::OpenResponse answer = ask_for_session(way, stored, place);
-      return set_up(way, stored, place, std::move(answer));
+      try {
+        return set_up(way, stored, place, std::move(answer));
+      } catch (const AgentFailure&) {
+        // Right after its start such an agent may not know its models yet.
+        constexpr int kMostRetries = 2;
+        const bool knows_none = !remote_id_.empty() && prefers_options() && !has_models(offered());
+        if (way != Way::create || !knows_none || retries == kMostRetries) throw;
+        log_warning(kLog, fill_in("Antigravity started a session without models, retrying creation "
+                                  "({}/{}): client_id={}",
+                                  ++retries, kMostRetries, client_id));
+      }
+      connection_->forget(std::exchange(remote_id_, ""));
+      sleep_for(std::chrono::seconds(1));
+      ways.push_back(Way::create);
     } catch (const JsonRpcError& error) {
       const AgentFailure failure = protocol_failure(error);
       const Refusal refusal(error, way == Way::resume);
@@ -221,15 +306,22 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
 
   Corrections corrections;
   if (way == Way::create) corrections = begin_with_preferences(stored);
-  const AcpSessionOptions now = offered();
-  if (prefers_options() && now.available_models.empty() && !now.current_model_id) {
+  if (prefers_options() && !has_models(offered())) {
     throw AgentFailure(
         AgentFault::service,
         fill_in("{} did not report a model for this session. Retry the connection.", agent_name()));
   }
   require_open();
   if (stored.exists) record_binding(way, stored, corrections, place.scope);
-  save_options(place.scope, publish(), false);
+  const AcpSessionOptions now = publish();
+  if (runs_here() && !now.available_models.empty()) {
+    host_->keep_models(client_id, account(), now.available_models);
+  }
+  save_options(place.scope, now, false);
+}
+
+bool AgentSession::has_models(const AcpSessionOptions& options) {
+  return !options.available_models.empty() || !is_blank(options.current_model_id.value_or(""));
 }
 
 AgentSession::Corrections AgentSession::begin_with_preferences(const Stored& stored) {
@@ -312,6 +404,9 @@ void AgentSession::record_binding(Way way, const Stored& stored, const Correctio
       custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(way)]);
       custom.set("acpLastResumeError",
                  stored.last_failure.empty() ? Json() : Json(stored.last_failure));
+      if (const auto account = connection_->account()) {
+        custom.set("acpAntigravityAccountId", *account);
+      }
       if (way == Way::create && stored.seed) {
         custom.set(kSeedPending, true);
         custom.erase(kHistoryGap);

@@ -75,7 +75,7 @@ TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
     }
 
     const std::string shown = testing::PrintToString(stored) + testing::PrintToString(told);
-    const ReplayedHistory history("chat", "stub", replay(told));
+    const ReplayedHistory history("chat", "stub", false, replay(told));
     EXPECT_EQ(repair_history(store, scope, "chat", history), outcome) << shown;
     std::string now;
     for (const DialogTurnData& turn : store.load_whole_turns("chat", scope)) {

@@ -27,6 +27,7 @@ PromptTurn::Outcome PromptTurn::run() {
     const UseToken use(setup);
     alone.emplace(session.talking().lock());
     session.open(place);
+    if (session.is_antigravity()) stream.expect_antigravity();
     if (session.selection_unconfirmed()) {
       throw AgentFailure(AgentFault::service,
                          "ACP reasoning is unconfirmed; select a model or reasoning value before "
@@ -68,7 +69,10 @@ PromptTurn::Outcome PromptTurn::run() {
       return {.cancelled = true, .answer = response};
     }
     if (session.client_id == "omp" && is_compaction()) take_compaction();
-    if (const auto words = stream.last_words()) refuse_told_failure(*words, session.client_id);
+    refuse_missing_model();
+    if (const auto words = stream.last_words()) {
+      refuse_told_failure(*words, session.is_antigravity() ? "antigravity" : session.client_id);
+    }
     return {.answer = response};
   } catch (const JsonRpcError& error) {
     running.settle();
@@ -170,9 +174,22 @@ void PromptTurn::take_update(const Json& params) {
     throw protocol_failure(error.what());
   }
   if (!update) return;
+  const auto* said = update->update.as<acp::MessageChunk>();
+  const auto* words = said ? said->content.as<acp::TextContent>() : nullptr;
+  lacks_model |= words && words->text.find("plan model not specified") != std::string::npos;
   session.apply(update->update);
   stream.take(update->update);
   progress();
+}
+
+// Such a session won't get one any more.
+void PromptTurn::refuse_missing_model() {
+  if (!lacks_model || !session.is_antigravity()) return;
+  session.stop("no_plan_model");
+  throw AgentFailure(
+      AgentFault::service,
+      "Antigravity failed to start this turn because no plan model was configured by "
+      "the agent. Retry the connection.");
 }
 
 // Some agents answer before they have said everything.

@@ -31,6 +31,8 @@ struct PromptTurn {
   // The turn has come on, so that it is worth storing.
   std::function<void()> progress;
 
+  bool lacks_model = false;  // as Antigravity's agent may say in the middle of a turn
+
   struct Outcome {
     bool cancelled = false;
     std::optional<acp::PromptResponse> answer = {};
@@ -44,6 +46,7 @@ struct PromptTurn {
   void take_compaction();
   acp::PromptResponse hear(JsonRpcPeer::Request& answer, Deadline deadline);
   void take_update(const Json& params);
+  void refuse_missing_model();
   void hear_rest();
   [[noreturn]] void lose(const char* why);
 };

@@ -47,8 +47,8 @@ bool merge_tools(std::vector<ToolItemData>& items, const std::vector<ToolItemDat
 }  // namespace
 
 ReplayedHistory::ReplayedHistory(const std::string& session_id, const std::string& client_id,
-                                 const std::vector<Json>& updates)
-    : session_id_(session_id), client_id_(client_id) {
+                                 bool is_antigravity, const std::vector<Json>& updates)
+    : session_id_(session_id), client_id_(client_id), is_antigravity_(is_antigravity) {
   for (const Json& params : updates) {
     const auto update = acp::read_session_update(params);
     if (!update) continue;
@@ -72,7 +72,7 @@ void ReplayedHistory::add_user_chunk(const acp::UserChunk& chunk) {
               .ends = {text.size()}};
     if (chunk.message_id) next.turn.user_message.id = *chunk.message_id;
     turns_.push_back(std::move(next));
-    calls_ = {.antigravity_names = client_id_ == "antigravity"};
+    calls_ = {.antigravity_names = is_antigravity_};
     had_tools_ = false;
     return;
   }

@@ -16,7 +16,7 @@ namespace brask {
 class ReplayedHistory {
  public:
   // `updates` are the parameters of all "session/update" that came before the answer.
-  ReplayedHistory(const std::string& session_id, const std::string& client_id,
+  ReplayedHistory(const std::string& session_id, const std::string& client_id, bool is_antigravity,
                   const std::vector<Json>& updates);
 
   struct Turn {
@@ -34,6 +34,7 @@ class ReplayedHistory {
 
   const std::string session_id_;
   const std::string client_id_;
+  const bool is_antigravity_;
   std::vector<Turn> turns_;
   ToolCalls calls_;
   bool had_tools_ = false;  // in the last round

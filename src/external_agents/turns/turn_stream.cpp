@@ -45,8 +45,7 @@ TurnStream::TurnStream(DialogTurnData turn, std::string client_id,
       client_id_(std::move(client_id)),
       journal_(std::move(journal)),
       events_(std::move(events)),
-      see_tool_(std::move(see_tool)),
-      calls_{.antigravity_names = client_id_ == "antigravity"} {}
+      see_tool_(std::move(see_tool)) {}
 
 Json TurnStream::payload(JsonObject members) const {
   members.set("sessionId", turn_.session_id);

@@ -26,6 +26,8 @@ class TurnStream {
   TurnStream(DialogTurnData turn, std::string client_id,
              std::shared_ptr<SessionEventJournal> journal, EventBus events, SeeTool see_tool);
 
+  // Once it's known whose agent it is, which has names of its own.
+  void expect_antigravity() { calls_.antigravity_names = true; }
   void take(const acp::Update& update);
 
   // The turn as far as it has come. Whoever stores it may change its place and its reason.

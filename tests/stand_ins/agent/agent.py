@@ -2,9 +2,10 @@
 """An agent that speaks the Agent Client Protocol and does what the words of its prompts say.
 
   agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
-           [--diary FILE] [--die] [--deaf] [--name NAME]
+           [--diary FILE] [--die] [--deaf] [--name NAME] [--modelless COUNT]
 
-Sessions stay in the folder, so that another process can load them. Each line of a prompt is a step:
+Sessions stay in the folder, so that another process can load them. The first
+COUNT have no models. Each line of a prompt is a step:
 
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
   run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff
@@ -38,6 +39,7 @@ parser.add_argument("--mute", action="append", default=[])
 parser.add_argument("--refuse", action="append", default=[])
 parser.add_argument("--diary")
 parser.add_argument("--name", default="Stand-in")
+parser.add_argument("--modelless", type=int, default=0)
 parser.add_argument("--die", action="store_true")
 parser.add_argument("--deaf", action="store_true")
 options = parser.parse_args()
@@ -257,6 +259,8 @@ def handle(method, params):
         sessions[session.id] = session
         session.servers = params["mcpServers"]
         session.save()
+        if len(sessions) <= options.modelless:
+            return {"sessionId": session.id}
         return {"sessionId": session.id, **session.state()}
     if method in ("session/load", "session/resume"):
         return open_session(params, replay=method == "session/load")

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <functional>
 
 #include "base/async/parallel.h"
@@ -221,6 +222,17 @@ AcpRequirementProbeItem probe_adapter_here(const Needs& needs) {
   return item;
 }
 
+// Without a network npm would wait for more than a minute before it says so, and whoever closes the
+// application would wait with it.
+std::map<std::string, std::string> impatient() {
+  std::map<std::string, std::string> environment;
+  for (const auto& [name, value] : {std::pair("npm_config_fetch_retry_mintimeout", "1000"),
+                                    std::pair("npm_config_fetch_retry_maxtimeout", "5000")}) {
+    if (!std::getenv(name)) environment[name] = value;
+  }
+  return environment;
+}
+
 // Runs npm here or there.
 void run_npm(const std::vector<std::string>& arguments, const std::optional<CommandTarget>& machine,
              Duration limit, const std::function<std::string(const std::string&)>& complaint) {
@@ -234,7 +246,7 @@ void run_npm(const std::vector<std::string>& arguments, const std::optional<Comm
       for (const std::string& argument : arguments) line += " " + shell_quote(argument);
       output = machine->run(in_user_shell(line), "", limit);
     } else {
-      output = run_here("npm", arguments, {}, limit);
+      output = run_here("npm", arguments, {.env = impatient()}, limit);
     }
     if (!output.status.success()) fail(summary(output));
   } catch (const TimedOut&) {

@@ -225,6 +225,26 @@ TEST_F(CorvaleServerTest, GoesOnWithWhatHasBecomeOfItsTranscript) {
   for (const char* id : {"", "..", "a/b"}) EXPECT_THROW(load(id), JsonRpcError) << id;
 }
 
+TEST_F(CorvaleServerTest, NotesWhatThePromptCacheHasLost) {
+  const auto reads = [](std::uint64_t cached) {
+    const Json usage = {{"prompt_tokens", 9000},
+                        {"completion_tokens", 1},
+                        {"prompt_tokens_details", {{"cached_tokens", cached}}}};
+    return TestModel::streams(
+        TestModel::delta({{"content", "Yes"}}) +
+        TestModel::event(write_json({{"choices", JsonArray()}, {"usage", usage}})) +
+        TestModel::end());
+  };
+  const TestModel model({reads(8000), reads(3000)});
+  use(model);
+  AgentConnection agent = connect();
+  const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  say(agent, session, "One");
+  say(agent, session, "Two");
+  EXPECT_THAT(read_file(host.sessions / session / "log/journal.jsonl").value(),
+              HasSubstr(R"("drop_tokens":5000)"));
+}
+
 TEST_F(CorvaleServerTest, HasTheServersOfItsClientInItsShell) {
   const TestModel model(
       {runs(R"(brask-mcp call stub echo '{"text": "hello"}')"), TestModel::says({"Done"})});

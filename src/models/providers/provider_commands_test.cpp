@@ -348,9 +348,9 @@ TEST_F(ProviderCommands, KeepSubscriptionAccounts) {
   EXPECT_EQ(result("list_subscription_account_instances").array()->size(), 10u);
   EXPECT_EQ(result("list_subscription_accounts").array()->size(), 9u);
 
-  subscriptions.change([](SubscriptionsFile& now) {
-    now.instances[0].account.connected = true;
-    now.instances[0].account.account = "me";
+  subscriptions.change([](SubscriptionAccounts::Instances& now) {
+    now[0].account.connected = true;
+    now[0].account.account = "me";
   });
   EXPECT_THAT(answer("get_subscription_account_quota", {{"provider", "codex"}}),
               HasSubstr("not yet implemented"));
@@ -358,6 +358,21 @@ TEST_F(ProviderCommands, KeepSubscriptionAccounts) {
   const Json account = result("refresh_subscription_account", {{"provider", "codex"}});
   EXPECT_EQ(account["connected"], Json(false));
   EXPECT_EQ(account["account"], Json());
+}
+
+TEST_F(ProviderCommands, ListSubscriptionAccountsThatWereOnlyRefreshed) {
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(result("refresh_subscription_account", {{"provider", "other"}})["suggested_format"],
+              "openai");
+    result("refresh_subscription_account_instance", {{"provider", "codex"}, {"accountId", "work"}});
+  }
+  EXPECT_EQ(result("list_subscription_accounts").array()->size(), 10u);
+  const Json listed = result("list_subscription_account_instances");
+  EXPECT_EQ(listed.array()->size(), 11u);
+  EXPECT_FALSE(std::filesystem::exists(files / "subscriptions.json"));
+  answer("logout_subscription_account", {{"provider", "codex"}});
+  EXPECT_EQ(SubscriptionAccounts(files / "subscriptions.json").list().size(), 11u);
+  EXPECT_EQ(result("list_subscription_account_instances"), listed);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ template struct RecordCode<SubscriptionAccountInstanceRecord>;
 namespace {
 
 using Instance = SubscriptionAccountInstanceRecord;
-using Instances = std::vector<Instance>;
+using Instances = SubscriptionAccounts::Instances;
 
 struct Service {
   std::string_view provider;
@@ -68,10 +68,6 @@ const Instances& usual_instances() {
   return kInstances;
 }
 
-Instances listed(const SubscriptionsFile& stored) {
-  return stored.instances.empty() ? usual_instances() : stored.instances;
-}
-
 auto find(auto& instances, const std::string& provider, const std::string& account) {
   return std::ranges::find_if(instances, [&](const Instance& it) {
     return it.account.provider == provider && it.account_id == account;
@@ -103,7 +99,7 @@ struct Account {
 
 Json quota(Call& call, const SubscriptionAccounts& accounts) {
   const Account account(call);
-  const Instances instances = listed(*accounts.get());
+  const Instances instances = accounts.list();
   const auto known = find(instances, account.provider, account.id);
   const bool connected = known != instances.end() && known->account.connected;
   return {{"provider", account.provider},
@@ -124,10 +120,9 @@ Json quota(Call& call, const SubscriptionAccounts& accounts) {
 
 // Changes one account, if there is such a one, and saves the list in any case.
 Json sign_out(SubscriptionAccounts& accounts, auto is_meant) {
-  accounts.change([&](SubscriptionsFile& stored) {
-    stored.instances = listed(stored);
-    const auto found = std::ranges::find_if(stored.instances, is_meant);
-    if (found == stored.instances.end()) return;
+  accounts.change([&](Instances& instances) {
+    const auto found = std::ranges::find_if(instances, is_meant);
+    if (found == instances.end()) return;
     found->account.connected = false;
     found->account.account.reset();
     found->account.expires_at.reset();
@@ -140,9 +135,8 @@ Json set_enabled(Call& call, SubscriptionAccounts& accounts) {
   const Account account(call);
   const auto enabled = call.params()["enabled"].boolean();
   if (!enabled) throw Failure("Missing 'enabled' boolean parameter");
-  return accounts.change([&](SubscriptionsFile& stored) {
-    stored.instances = listed(stored);
-    Instance& instance = ensure(stored.instances, account.provider, account.id);
+  return accounts.change([&](Instances& instances) {
+    Instance& instance = ensure(instances, account.provider, account.id);
     instance.enabled = *enabled;
     return to_json(instance);
   });
@@ -164,16 +158,35 @@ Json login_status(Call& call) {
 
 }  // namespace
 
+Instance SubscriptionAccounts::refresh(const std::string& provider, const std::string& account) {
+  Instances instances = list();
+  const std::size_t known = instances.size();
+  Instance instance = ensure(instances, provider, account);
+  if (instances.size() > known) refreshed_.lock()->push_back(instance);
+  return instance;
+}
+
+Instances SubscriptionAccounts::listed(const SubscriptionsFile& stored) const {
+  Instances instances = stored.instances.empty() ? usual_instances() : stored.instances;
+  const auto refreshed = refreshed_.lock();
+  for (const Instance& it : *refreshed) {
+    if (find(instances, it.account.provider, it.account_id) == instances.end()) {
+      instances.push_back(it);
+    }
+  }
+  return instances;
+}
+
 void add_subscription_commands(Router& router, SubscriptionAccounts& accounts) {
   router.add("list_subscription_accounts", [&](Call&) {
     JsonArray usual;
-    for (const Instance& it : listed(*accounts.get())) {
+    for (const Instance& it : accounts.list()) {
       if (it.is_default) usual.push_back(to_json(it.account));
     }
     return Json(std::move(usual));
   });
   router.add("list_subscription_account_instances",
-             [&](Call&) { return to_json(listed(*accounts.get())); });
+             [&](Call&) { return to_json(accounts.list()); });
   router.add("get_subscription_account_quota", [&](Call& call) { return quota(call, accounts); });
   for (const char* name : {"start_subscription_account_login", "start_subscription_login"}) {
     router.add(name, [](Call&) -> Json {
@@ -203,13 +216,11 @@ void add_subscription_commands(Router& router, SubscriptionAccounts& accounts) {
              [&](Call& call) { return set_enabled(call, accounts); });
   router.add("refresh_subscription_account_instance", [&](Call& call) {
     const Account account(call);
-    Instances instances = listed(*accounts.get());
-    return to_json(ensure(instances, account.provider, account.id));
+    return to_json(accounts.refresh(account.provider, account.id));
   });
   router.add("refresh_subscription_account", [&](Call& call) {
     const std::string provider = call.deciding_text("provider");
-    Instances instances = listed(*accounts.get());
-    return to_json(ensure(instances, provider, provider).account);
+    return to_json(accounts.refresh(provider, provider).account);
   });
 }
 

@@ -3,11 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
+#include <utility>
 #include <vector>
 
+#include "base/async/guarded.h"
 #include "base/files/saved_document.h"
 #include "base/rpc/router.h"
 
@@ -94,7 +96,36 @@ struct SubscriptionsFile {
 
   static void fields(auto& f, auto& it) { f("instances", it.instances); }
 };
-using SubscriptionAccounts = SavedDocument<SubscriptionsFile>;
+
+// The accounts in a file. Those that were only refreshed get into it with the next change.
+// For any number of tasks.
+class SubscriptionAccounts {
+ public:
+  using Instances = std::vector<SubscriptionAccountInstanceRecord>;
+
+  explicit SubscriptionAccounts(std::filesystem::path path) : file_(std::move(path)) {}
+
+  // The usual account of each service when the file holds none, and what was refreshed since.
+  Instances list() const { return listed(*file_.get()); }
+
+  // The account, which is listed from now on.
+  SubscriptionAccountInstanceRecord refresh(const std::string& provider,
+                                            const std::string& account);
+
+  // Saves the list as `change` leaves it, and gives what `change` gives.
+  auto change(auto change) {
+    return file_.change([&](SubscriptionsFile& stored) {
+      stored.instances = listed(stored);
+      return change(stored.instances);
+    });
+  }
+
+ private:
+  Instances listed(const SubscriptionsFile& stored) const;
+
+  SavedDocument<SubscriptionsFile> file_;
+  mutable Guarded<Instances> refreshed_;  // those that the file didn't have then
+};
 
 // `accounts` has to outlive the router.
 void add_subscription_commands(Router& router, SubscriptionAccounts& accounts);

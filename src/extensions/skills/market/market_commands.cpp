@@ -28,6 +28,21 @@ Json search(const Call& call, const ConfigStore& settings,
   return to_json(results)["skills"];
 }
 
+// The directory of the project that the call names, or else of the open one.
+std::filesystem::path project_of(const Call& call, const ProjectRoots& projects) {
+  const bool is_named = ProjectRoots::is_named(call);
+  bool is_remote = false;
+  try {
+    const auto project = is_named ? projects.of(call) : projects.current();
+    if (project) return *project;
+    is_remote = is_named;
+  } catch (const Failure&) {
+    // A workspace that can't be found counts as none.
+  }
+  throw Failure(is_remote ? "Downloading project skills into remote workspaces is not supported yet"
+                          : "No workspace open, cannot add project-level Skill");
+}
+
 Json download(const Call& call, const ConfigStore& settings, const UserPlaces& places,
               const ProjectRoots& projects, const ManagedRuntimes& runtimes) {
   const auto package = first_text(call.params(), {"package", "packageId", "package_id"});
@@ -36,14 +51,7 @@ Json download(const Call& call, const ConfigStore& settings, const UserPlaces& p
   if (level != "user" && level != "project") throw Failure("Invalid Skill installation level");
   std::filesystem::path directory = places.user_root / "skills";
   if (level == "project") {
-    const bool is_named = ProjectRoots::is_named(call);
-    const auto project = is_named ? projects.of(call) : projects.current();
-    if (!project) {
-      throw Failure(is_named
-                        ? "Downloading project skills into remote workspaces is not supported yet"
-                        : "No workspace open, cannot add project-level Skill");
-    }
-    directory = *project / ".brask/skills";
+    directory = project_of(call, projects) / ".brask/skills";
   }
   const InstalledSkill installed = install_skill(
       *package, directory, level == "user" ? SkillLocation::user : SkillLocation::project,

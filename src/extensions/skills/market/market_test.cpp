@@ -108,6 +108,11 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
   search_skill_markets(markets, "a b", 2);
   EXPECT_THAT(*market.asked.lock(), testing::Not(HasSubstr("/x/a/b/")));
 
+  Market empty;
+  EXPECT_EQ(
+      search_skill_markets({{empty.source("plumira")}}, "a b", 2).source_errors,
+      std::vector<std::string>{"plumira: Skill market request failed with status 404 Not Found"});
+
   EXPECT_EQ(resolve_market_installation(markets, "a/b@pdf").source.id, "plumira");
   EXPECT_THAT(failure_of([&] {
                 resolve_market_installation(markets, "plumira:https://other.example#a/b@pdf");
@@ -177,9 +182,10 @@ TEST_F(SkillMarketCommandsTest, InstallIntoTheProjectThatIsOpen) {
                             ManagedRuntimes(files_ / "runtimes"));
   fs::create_directory(files_ / "tool");
   replace_file(files_ / "tool/SKILL.md", document("Tool"));
-  const auto install = [&] {
-    return answer_of(router_, "download_skill_market",
-                     write_json({{"package", (files_ / "tool").native()}}), events_);
+  const auto install = [&](const Json& workspace = nullptr) {
+    return answer_of(
+        router_, "download_skill_market",
+        write_json({{"package", (files_ / "tool").native()}, {"workspaceId", workspace}}), events_);
   };
   EXPECT_EQ(install(), "No workspace open, cannot add project-level Skill");
   auto update = workspaces_.begin_catalog_update();
@@ -187,6 +193,7 @@ TEST_F(SkillMarketCommandsTest, InstallIntoTheProjectThatIsOpen) {
   update.catalog.current_workspace_id = "w";
   update.catalog.opened_workspace_ids = {"w"};
   update.commit();
+  EXPECT_EQ(install("gone"), "No workspace open, cannot add project-level Skill");
   EXPECT_THAT(install(), HasSubstr(R"("installedSkills":["Tool"])"));
   EXPECT_TRUE(fs::exists(project_ / ".brask/skills/tool/SKILL.md"));
 }

@@ -11,6 +11,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/json/record_code.h"
 #include "base/net/http_client.h"
+#include "base/net/http_status.h"
 #include "base/net/url.h"
 #include "base/text/fill_in.h"
 #include "base/text/percent_encoded.h"
@@ -162,7 +163,7 @@ Items search_directory(const SkillMarketSource& source, const std::string& base,
     throw Failure("Could not reach marketplace. Check the URL and network connection.");
   }
   if (!reply.is_success()) {
-    throw Failure(fill_in("Skill market request failed with status {}", reply.status));
+    throw Failure(fill_in("Skill market request failed with status {}", status_text(reply.status)));
   }
   SkillSearchApiResponse response;
   try {

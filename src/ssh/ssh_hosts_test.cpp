@@ -35,6 +35,7 @@ class SshHostsTest : public testing::Test, public TestMachine {
     add_file_commands(router_, routing_, catalog_);
     add_remote_file_commands(router_, connections_);
     add_remote_transfer_commands(router_, connections_, transfers_);
+    add_remote_workspace_commands(router_, connections_, workspaces_);
   }
 
   // With "$" for the directory of the workspace.
@@ -117,6 +118,41 @@ TEST_F(SshHostsTest, FileCommandsReachTheOtherMachine) {
   EXPECT_EQ(ask("delete_file", R"({"path": "$/e/f/a"})"),
             "SSH 'c1': SSH connection 'c1' is not connected");
   EXPECT_TRUE(std::filesystem::exists(files / "app/e/f/a"));
+}
+
+// The directory that isn't active is on the other machine all the same, also when nobody has
+// reached that since the start.
+TEST_F(SshHostsTest, EveryOpenedDirectoryStaysThereWithoutAConnection) {
+  std::filesystem::create_directories(files / "other/d");
+  std::ofstream(files / "other/a") << "old";
+  const std::string other = files / "other";
+  for (const std::string& path : {other, std::string(files / "app")}) {
+    const Json opened{{"connectionId", "c1"}, {"remotePath", path}};
+    ASSERT_EQ(ask("remote_open_workspace", write_json(opened)), "null");
+  }
+  const auto expect_refusals = [&](const Router& router) {
+    const std::pair<const char*, Json> requests[] = {
+        {"write_file_content", {{"path", other + "/a"}, {"content", "new"}}},
+        {"delete_directory", {{"path", other + "/d"}, {"recursive", true}}}};
+    for (const auto& [method, params] : requests) {
+      EXPECT_EQ(answer_of(router, method, write_json(params), events_),
+                "SSH 'c1': SSH connection 'c1' is not connected");
+    }
+    EXPECT_EQ(read_file(files / "other/a"), "old");
+    EXPECT_TRUE(std::filesystem::exists(files / "other/d"));
+  };
+
+  server.reset();
+  const SshConnections connections(roots_);
+  const RemoteWorkspaceList workspaces(workspaces_.path());
+  const SshHosts hosts(connections, workspaces);
+  const FileRouting routing(catalog_, remote_, &hosts);
+  Router after_restart;
+  add_file_commands(after_restart, routing, catalog_);
+  expect_refusals(after_restart);
+
+  connections_.disconnect("c1");
+  expect_refusals(router_);
 }
 
 std::size_t count_in(const std::filesystem::path& directory) {

@@ -236,7 +236,7 @@ Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
             {"ranAt", now},
             {"nextRunAt", shown_next},
             {"result", result}};
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     record(job, now, next, failure.what(), {});
     tell(job, {{"type", "schedule.error"},
                {"ok", false},

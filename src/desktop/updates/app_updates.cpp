@@ -371,12 +371,14 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
       state.download.total = got->size;
       state.download.percent = 100;
     });
-    if (got->size == 0) fault = "Downloaded update artifact is empty";
-    if (got->sha256 != expected.sha256) {
+    if (got->size == 0) {
+      fault = "Downloaded update artifact is empty";
+      got.reset();
+    } else if (got->sha256 != expected.sha256) {
       fault = fill_in("Downloaded update SHA-256 verification failed (expected {}, got {})",
                       expected.sha256, got->sha256);
+      got.reset();
     }
-    if (got->size == 0 || got->sha256 != expected.sha256) got.reset();
   }
   if (!got) throw Failure(fault);
 

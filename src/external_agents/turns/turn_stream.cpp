@@ -16,6 +16,12 @@ namespace brask {
 
 namespace {
 
+// An agent may say as much as this in one turn, its thoughts included. All of it stays in memory
+// and is stored with the turn.
+constexpr std::size_t kMostText = std::size_t{16} << 20;
+constexpr std::string_view kTextLeftOut =
+    "\n\n[The agent has said too much in this turn. The rest is left out.]";
+
 // What the application is told of a failure besides its text; nothing where the text says it all.
 std::optional<AiErrorDetail> detail_of(const std::exception& error, const std::string& client_id) {
   const auto* failure = dynamic_cast<const AgentFailure*>(&error);
@@ -86,26 +92,28 @@ void TurnStream::end_round() {
 }
 
 void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
-  const auto* text = content.as<acp::TextContent>();
-  if (!text) return;
+  const auto* said = content.as<acp::TextContent>();
+  if (!said || text_size_ > kMostText) return;
+  std::string text(first_bytes(said->text, kMostText - text_size_));
+  text_size_ += said->text.size();
+  if (text_size_ > kMostText) text += kTextLeftOut;
   // What is said after a tool has answered is the next reply of the model.
   if (round_.empty() || had_tools_) begin_round();
   if (thinking) {
-    return tell(events::ThinkingChunk{.round_id = round_, .content = text->text},
-                "agentic://text-chunk",
+    return tell(events::ThinkingChunk{.round_id = round_, .content = text}, "agentic://text-chunk",
                 payload({{"roundId", round_},
-                         {"text", text->text},
+                         {"text", text},
                          {"contentType", "thinking"},
                          {"isThinkingEnd", false}}));
   }
   constexpr std::size_t kMostFinalText = 4096;
   if (!text_is_cut_) {
-    const auto kept = first_bytes(text->text, kMostFinalText - final_text_.size());
-    text_is_cut_ = kept.size() < text->text.size();
+    const auto kept = first_bytes(text, kMostFinalText - final_text_.size());
+    text_is_cut_ = kept.size() < text.size();
     final_text_ += kept;
   }
-  tell(events::TextChunk{.round_id = round_, .text = text->text}, "agentic://text-chunk",
-       payload({{"roundId", round_}, {"text", text->text}}));
+  tell(events::TextChunk{.round_id = round_, .text = text}, "agentic://text-chunk",
+       payload({{"roundId", round_}, {"text", text}}));
 }
 
 void TurnStream::add_step(ToolEventData step) {

@@ -2,6 +2,7 @@
 // stored.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -62,8 +63,9 @@ class TurnStream {
   const SeeTool see_tool_;
   ToolCalls calls_;
   std::uint64_t rounds_ = 0;
-  std::string round_;       // that is open
-  bool had_tools_ = false;  // in this round
+  std::size_t text_size_ = 0;  // of all rounds
+  std::string round_;          // that is open
+  bool had_tools_ = false;     // in this round
   std::string final_text_;
   bool text_is_cut_ = false;
   std::string end_name_;

@@ -8,12 +8,12 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "external_agents/external_chat.h"
 #include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/edit_recorder.h"
 #include "external_agents/turns/history_repair.h"
 #include "external_agents/turns/prompt_turn.h"
-#include "external_agents/turns/turn_question.h"
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
@@ -44,16 +44,6 @@ AgentFailure no_record(const std::string& session_id) {
 }
 
 }  // namespace
-
-struct ExternalSessions::Chat {
-  explicit Chat(std::shared_ptr<AgentSession> agent) : agent(std::move(agent)) {}
-
-  const std::shared_ptr<AgentSession> agent;
-  Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
-  // For whoever holds the session's gate.
-  std::optional<DialogTurnData> unsaved;  // a turn that has ended, and couldn't be stored
-  Task<> task;
-};
 
 // A turn that is stored, and may begin.
 struct ExternalSessions::Admitted {
@@ -636,65 +626,6 @@ void ExternalSessions::stop_idle_agents() {
     const auto used = running[at]->last_used();
     if (at >= kMost || used <= long_ago) running[at]->stop_if_idle(used);
   }
-}
-
-AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,
-                                                          const std::string& client_id) const {
-  using Mode = AcpClientPermissionMode;
-  const std::string turn = active_turn(session_id).value_or("");
-  const DaemonPermissionBroker& broker = parts_.permissions;
-  const bool has_said = broker.session_mode(session_id) || broker.turn_mode(session_id, turn);
-  const Mode usual =
-      !has_said && parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
-  // A turn that runs without the user gets leave where he would be asked, and nowhere else.
-  if (usual == Mode::read_only || usual == Mode::reject_once) return usual;
-  switch (broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask)) {
-    case DaemonPermissionMode::ask:
-      if (const auto chat = find(session_id); !has_said && chat && chat->agent->is_on_auto()) {
-        return Mode::allow_once;
-      }
-      return usual;
-    case DaemonPermissionMode::auto_approve:
-    case DaemonPermissionMode::full_access:
-      return Mode::allow_once;
-    case DaemonPermissionMode::read_only:
-      return Mode::read_only;
-  }
-  return Mode::ask;
-}
-
-bool ExternalSessions::may_only_read(const std::string& session_id) const {
-  const auto chat = find(session_id);
-  if (!chat) return true;  // it has been closed, and its agent is about to end
-  const auto mode = permission_mode(session_id, chat->agent->client_id);
-  return mode == AcpClientPermissionMode::read_only || mode == AcpClientPermissionMode::reject_once;
-}
-
-acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
-                                                 const std::string& client_id,
-                                                 const acp::PermissionRequest& request) {
-  const auto chat = find(session_id);
-  const AgentSession* agent = chat ? chat->agent.get() : nullptr;
-  if (const auto question =
-          agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt) {
-    const auto answers = ask(session_id, *question);
-    if (!answers) return {acp::PermissionCancelled()};
-    return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
-  }
-  const auto mode = permission_mode(session_id, client_id);
-  const auto reads_only = [&](const std::string& command) {
-    return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command);
-  };
-  if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
-  return questions_.ask(session_id, request, parts_.events);
-}
-
-std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,
-                                                const AgentQuestion& question) {
-  static const Watched<std::shared_ptr<RunningTurn>> kNone;
-  const auto chat = find(session_id);
-  return ask_in_turn(question, session_id, chat ? chat->turn : kNone, parts_.questions,
-                     parts_.events);
 }
 
 }  // namespace brask

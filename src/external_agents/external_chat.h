@@ -1,0 +1,27 @@
+// One chat of the ExternalSessions, for their own sources.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "external_agents/external_sessions.h"
+#include "external_agents/sessions/agent_session.h"
+#include "external_agents/turns/running_turn.h"
+#include "sessions/records/dialog_turn.h"
+
+namespace brask {
+
+struct ExternalSessions::Chat {
+  explicit Chat(std::shared_ptr<AgentSession> agent) : agent(std::move(agent)) {}
+
+  const std::shared_ptr<AgentSession> agent;
+  Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
+  // For whoever holds the session's gate.
+  std::optional<DialogTurnData> unsaved;  // a turn that has ended, and couldn't be stored
+  Task<> task;
+};
+
+}  // namespace brask

@@ -191,8 +191,7 @@ const std::array kCalls = {
               inspect},
     ChiefCall{"super_agent_overview",
               "Inspect the global Super-Agent state: Chief config, L1 assistant capability "
-              "profiles, all open runs, recent terminal runs, pending approvals and "
-              "alerts. Pass "
+              "profiles, all open runs, recent terminal runs, pending approvals and alerts. Pass "
               "missionId for unabridged run records of one mission.",
               record({{"missionId", kFilledText}}, {}),
               [](const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
@@ -200,12 +199,10 @@ const std::array kCalls = {
                     desk.chief.overview(read<OverviewRequest>(arguments, "overview").mission_id));
               }},
     ChiefCall{"super_agent_list_sessions",
-              "List an L1 assistant's existing historical chat sessions (newest first, "
-              "optionally "
-              "filtered by keyword query) so Chief can inspect prior work and pass "
-              "targetSessionId to super_agent_dispatch / super_agent_propose_workflow to "
-              "continue "
-              "directly inside an existing window instead of opening a cold new window.",
+              "List an L1 assistant's existing historical chat sessions (newest first, optionally "
+              "filtered by keyword query) so Chief can inspect prior work and pass targetSessionId "
+              "to super_agent_dispatch / super_agent_propose_workflow to continue directly inside "
+              "an existing window instead of opening a cold new window.",
               record({{"assistantId", kFilledText},
                       {"query", kText},
                       {"limit", kCount},
@@ -215,88 +212,67 @@ const std::array kCalls = {
                 return to_json(list_assistant_sessions(
                     desk.sessions, read<ListAssistantSessionsRequest>(arguments, "list sessions")));
               }},
-    ChiefCall{"super_agent_dispatch",
-              "Dispatch a Solo or Squad mission, or delegate a task to another Brask "
-              "assistant. Pass "
-              "callerTier='chief' to open or continue a real receiving turn in the target "
-              "assistant "
-              "(visible in its sidebar & active worker bar; works with or without a "
-              "registered project "
-              "workspace, and optional workspacePath passes target directory context). To "
-              "avoid opening "
-              "a cold new window when the assistant already has a relevant history thread, "
-              "call "
-              "super_agent_list_sessions first and pass targetSessionId (or "
-              "sessionPolicy='auto' to "
-              "auto-match, 'reuse' to require reuse, 'new' to force a new window). Pass "
-              "dependsOnMissionIds (and optional workflowId) to chain cross-assistant "
-              "missions: "
-              "downstream missions stay queued/planned and auto-launch once every upstream "
-              "mission "
-              "completes (or auto-cancel if an upstream mission fails or is cancelled). "
-              "leadAssistantId "
-              "may be an assistant workspace ID, assistantId, or display name (e.g. "
-              "'Researcher', "
-              "'Coder'). Optional modelId overrides the target assistant's model (e.g. "
-              "'gpt-6.2-astra-2' "
-              "or 'provider-a/glm-5.3-flash'). Optional reasoningEffort sets thinking "
-              "intensity (e.g. "
-              "'none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'auto'). "
-              "Optional serviceTier "
-              "sets provider speed/service tier (e.g. 'priority', 'ultra_fast', 'fast', "
-              "'flex', "
-              "'default', 'auto') and fastMode (boolean) toggles ACP fast-mode / kernel "
-              "priority tier. "
-              "Optional presetId selects a Brask kernel harness preset (one of the six "
-              "full-scenario "
-              "core modes: 'standard', 'plan', 'research', 'review', 'autopilot', "
-              "'corvale'; retired "
-              "modes like 'code'/'verify' map to 'standard'/'autopilot'). Only L0 worktree "
-              "write workers "
-              "(callerTier='assistant' with coder/frontend/verifier) require a Git "
-              "repository "
-              "workspacePath.",
-              record({{"callerTier", one_of({"chief", "assistant"})},
-                      {"leadAssistantId", kFilledText},
-                      {"title", kFilledText},
-                      {"summary", kText},
-                      {"kind", one_of({"solo", "squad"})},
-                      {"workflowId", kText},
-                      {"dependsOnMissionIds", kTexts},
-                      {"itemId", kText},
-                      {"workspacePath", kText},
-                      {"projectWorkspaceId", kText},
-                      {"templateIds", kTexts},
-                      {"allowedPaths", kTexts},
-                      {"forbiddenPaths", kTexts},
-                      {"doneMeans", kText},
-                      {"modelId", kText},
-                      {"reasoningEffort", kText},
-                      {"serviceTier", kText},
-                      {"fastMode", kYesOrNo},
-                      {"presetId", kText},
-                      {"targetSessionId", kText},
-                      {"sessionPolicy", kPolicy}},
-                     {"leadAssistantId", "title"}),
-              dispatch},
-    ChiefCall{"super_agent_reinforce",
-              "Dynamically pull an extra stateless L0 subagent template into an "
-              "active squad "
-              "mission.",
-              record({{"missionId", kFilledText},
-                      {"templateId", kFilledText},
-                      {"title", kText},
-                      {"doneMeans", kText}},
-                     {"missionId", "templateId"}),
-              [](const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
-                return desk.tell(
-                    desk.chief.reinforce(read<ReinforceSquadRequest>(arguments, "reinforce")));
-              }},
+    ChiefCall{
+        "super_agent_dispatch",
+        "Dispatch a Solo or Squad mission, or delegate a task to another Brask assistant. Pass "
+        "callerTier='chief' to open or continue a real receiving turn in the target assistant "
+        "(visible in its sidebar & active worker bar; works with or without a registered project "
+        "workspace, and optional workspacePath passes target directory context). To avoid opening "
+        "a cold new window when the assistant already has a relevant history thread, call "
+        "super_agent_list_sessions first and pass targetSessionId (or sessionPolicy='auto' to "
+        "auto-match, 'reuse' to require reuse, 'new' to force a new window). Pass "
+        "dependsOnMissionIds (and optional workflowId) to chain cross-assistant missions: "
+        "downstream missions stay queued/planned and auto-launch once every upstream mission "
+        "completes (or auto-cancel if an upstream mission fails or is cancelled). leadAssistantId "
+        "may be an assistant workspace ID, assistantId, or display name (e.g. 'Researcher', "
+        "'Coder'). Optional modelId overrides the target assistant's model (e.g. 'gpt-6.2-astra-2' "
+        "or 'provider-a/glm-5.3-flash'). Optional reasoningEffort sets thinking intensity (e.g. "
+        "'none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'auto'). Optional serviceTier "
+        "sets provider speed/service tier (e.g. 'priority', 'ultra_fast', 'fast', 'flex', "
+        "'default', 'auto') and fastMode (boolean) toggles ACP fast-mode / kernel priority tier. "
+        "Optional presetId selects a Brask kernel harness preset (one of the six full-scenario "
+        "core modes: 'standard', 'plan', 'research', 'review', 'autopilot', 'corvale'; retired "
+        "modes like 'code'/'verify' map to 'standard'/'autopilot'). Only L0 worktree write workers "
+        "(callerTier='assistant' with coder/frontend/verifier) require a Git repository "
+        "workspacePath.",
+        record({{"callerTier", one_of({"chief", "assistant"})},
+                {"leadAssistantId", kFilledText},
+                {"title", kFilledText},
+                {"summary", kText},
+                {"kind", one_of({"solo", "squad"})},
+                {"workflowId", kText},
+                {"dependsOnMissionIds", kTexts},
+                {"itemId", kText},
+                {"workspacePath", kText},
+                {"projectWorkspaceId", kText},
+                {"templateIds", kTexts},
+                {"allowedPaths", kTexts},
+                {"forbiddenPaths", kTexts},
+                {"doneMeans", kText},
+                {"modelId", kText},
+                {"reasoningEffort", kText},
+                {"serviceTier", kText},
+                {"fastMode", kYesOrNo},
+                {"presetId", kText},
+                {"targetSessionId", kText},
+                {"sessionPolicy", kPolicy}},
+               {"leadAssistantId", "title"}),
+        dispatch},
+    ChiefCall{
+        "super_agent_reinforce",
+        "Dynamically pull an extra stateless L0 subagent template into an active squad mission.",
+        record({{"missionId", kFilledText},
+                {"templateId", kFilledText},
+                {"title", kText},
+                {"doneMeans", kText}},
+               {"missionId", "templateId"}),
+        [](const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
+          return desk.tell(
+              desk.chief.reinforce(read<ReinforceSquadRequest>(arguments, "reinforce")));
+        }},
     ChiefCall{"super_agent_handoff",
-              "Record a completed or failed L0 worker handoff: compresses findings "
-              "into L1 "
-              "isolated memory, rolls up Track 1 timeline + profile stats, queues "
-              "unified L2 "
+              "Record a completed or failed L0 worker handoff: compresses findings into L1 "
+              "isolated memory, rolls up Track 1 timeline + profile stats, queues unified L2 "
               "approval, and unlocks DAG dependents.",
               record({{"workerId", kFilledText},
                       {"summary", kFilledText},
@@ -311,17 +287,14 @@ const std::array kCalls = {
                     desk.runs.record_handoff(read<WorkerHandoff>(arguments, "handoff")));
               }},
     ChiefCall{"super_agent_chief_search",
-              "Search the L2 Chief's global timeline and active decisions (uses FTS5 "
-              "when vector "
+              "Search the L2 Chief's global timeline and active decisions (uses FTS5 when vector "
               "switch is OFF, or Hybrid RRF when vector switch is ON).",
               record({{"query", kFilledText}, {"includeSuperseded", kYesOrNo}, {"limit", kCount}},
                      {"query"}),
               search},
     ChiefCall{"super_agent_distill_cooldown",
-              "Run Track 2 1v1 session cooldown distillation from an L1 assistant into L2 "
-              "Chief "
-              "timeline. Empty signals record a NO-OP watermark without adding noise; "
-              "supports "
+              "Run Track 2 1v1 session cooldown distillation from an L1 assistant into L2 Chief "
+              "timeline. Empty signals record a NO-OP watermark without adding noise; supports "
               "superseding stale decisions.",
               record({{"assistantId", kFilledText},
                       {"sessionId", kFilledText},
@@ -330,45 +303,35 @@ const std::array kCalls = {
                      {"assistantId", "sessionId", "watermarkSeq"}),
               distill},
     ChiefCall{"super_agent_patrol",
-              "Run L2 Chief's side-effect-free proactive patrol for cross-assistant write "
-              "overlap, stalled workers, and bundled approvals, while auto-closing settled "
-              "stale "
-              "alerts.",
+              "Run L2 Chief's side-effect-free proactive patrol for cross-assistant write overlap, "
+              "stalled workers, and bundled approvals, while auto-closing settled stale alerts.",
               record(JsonObject(), {}), patrol},
-    ChiefCall{"super_agent_dismiss_alert",
-              "Dismiss or snooze one active proactive Chief alert by alertId, or "
-              "batch-clear "
-              "active alerts with dismissAll=true (optionally filtered by kind). If a "
-              "dismissed "
-              "conflict alert no longer has active concurrency, its conflict thread is "
-              "resolved "
-              "automatically.",
-              record({{"alertId", kFilledText},
-                      {"dismissAll", kYesOrNo},
-                      {"kind", one_of({"cross_assistant_conflict", "stalled_worker",
-                                       "batch_ready_for_approval", "interrupted_recovery",
-                                       "cross_domain_suggestion"})},
-                      {"snoozeSecs", {{"type", "integer"}, {"minimum", 60}}}},
-                     {}),
-              dismiss},
+    ChiefCall{
+        "super_agent_dismiss_alert",
+        "Dismiss or snooze one active proactive Chief alert by alertId, or batch-clear active "
+        "alerts with dismissAll=true (optionally filtered by kind). If a dismissed conflict alert "
+        "no longer has active concurrency, its conflict thread is resolved automatically.",
+        record({{"alertId", kFilledText},
+                {"dismissAll", kYesOrNo},
+                {"kind",
+                 one_of({"cross_assistant_conflict", "stalled_worker", "batch_ready_for_approval",
+                         "interrupted_recovery", "cross_domain_suggestion"})},
+                {"snoozeSecs", {{"type", "integer"}, {"minimum", 60}}}},
+               {}),
+        dismiss},
     ChiefCall{
         "super_agent_cancel_mission",
-        "Cancel and archive a planned, running, or interrupted Super-Agent "
-        "mission by "
-        "missionId (cascading queued downstream dependents and stopping live "
-        "runtimes), or "
-        "batch-clear all interrupted historical missions with "
-        "clearInterrupted=true without "
-        "disturbing unrelated running tasks.",
+        "Cancel and archive a planned, running, or interrupted Super-Agent mission by missionId "
+        "(cascading queued downstream dependents and stopping live runtimes), or batch-clear all "
+        "interrupted historical missions with clearInterrupted=true without disturbing unrelated "
+        "running tasks.",
         record({{"missionId", kFilledText}, {"reason", kText}, {"clearInterrupted", kYesOrNo}}, {}),
         cancel},
     ChiefCall{"super_agent_propose_workflow",
-              "Push an editable multi-step workflow blueprint draft onto the Super Agent "
-              "Mission "
+              "Push an editable multi-step workflow blueprint draft onto the Super Agent Mission "
               "Canvas for the user to inspect, adjust (reassign assistants, edit "
-              "prompts/dependencies), and launch. Use when the user asks to plan before "
-              "running "
-              "or when a complex fork/join/relay plan benefits from visual review first.",
+              "prompts/dependencies), and launch. Use when the user asks to plan before running or "
+              "when a complex fork/join/relay plan benefits from visual review first.",
               record({{"id", kText},
                       {"title", kFilledText},
                       {"summary", kText},

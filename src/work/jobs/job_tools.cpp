@@ -31,9 +31,8 @@ const std::array kTools = {
         "tests, or remote scripts run without blocking chat. On Windows, default `shell` (`auto` / "
         "`powershell`) executes in Windows PowerShell 5.1 (`powershell.exe -NoProfile "
         "-NonInteractive -Command ...`); pass `shell: \"bash\"` to run Bash scripts directly in "
-        "Git "
-        "Bash with `MSYS_NO_PATHCONV=1` and UTF-8 stdio. Returns immediately with jobId; end your "
-        "turn so the user can keep chatting freely. Brask automatically wakes the session on "
+        "Git Bash with `MSYS_NO_PATHCONV=1` and UTF-8 stdio. Returns immediately with jobId; end "
+        "your turn so the user can keep chatting freely. Brask automatically wakes the session on "
         "completion when wakeOnComplete is true (default).",
         {{"sessionId", kFilledText},
          {"title", kFilledText},

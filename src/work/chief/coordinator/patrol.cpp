@@ -337,8 +337,7 @@ class Patrol {
         alert(ProactiveAlertKind::stalled_worker, std::string(kDelegation) + it.delegation_id);
     found.title = fill_in("Delegation '{}' appears stalled", it.title);
     found.summary = fill_in(
-        "Delegation to {} has had no update since {}. Inspect the live session or "
-        "cancel/retry.",
+        "Delegation to {} has had no update since {}. Inspect the live session or cancel/retry.",
         it.target_assistant_id, it.updated_at);
     found.related_assistant_ids = {it.target_assistant_id};
     const auto mission = std::ranges::find(missions, it.mission_id, &MissionRecord::id);
@@ -392,8 +391,7 @@ class Patrol {
       found.title = fill_in("Queued mission '{}' is blocked by stopped upstream", it.title);
       found.summary = fill_in(
           "Mission '{}' is still planned, but upstream dependency ({}) failed, was cancelled, or "
-          "no "
-          "longer exists.",
+          "no longer exists.",
           it.title, joined(lost, ", "));
       found.related_assistant_ids = {it.lead_assistant_id};
       found.related_item_ids = one_or_none(it.item_id);

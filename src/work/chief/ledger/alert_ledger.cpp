@@ -87,8 +87,7 @@ std::optional<ProactiveAlert> raise_alert(Database& database, const ProactiveAle
 bool dismiss_stalled_alert(Database& database, const std::string& key, const std::string& time) {
   return database.run(
              "UPDATE proactive_alerts SET status = 'dismissed', cooldown_until = ?1 WHERE "
-             "dedup_key "
-             "= ?2 AND status = 'active' AND kind = 'stalled_worker' AND "
+             "dedup_key = ?2 AND status = 'active' AND kind = 'stalled_worker' AND "
              "(julianday('now') - julianday(?1)) * 86400 <= COALESCE((SELECT stall_threshold_secs "
              "FROM chief_config WHERE id = 'brask-chief'), 1800)",
              time, key) > 0;

@@ -56,8 +56,7 @@ std::optional<Group> find_group(Database& database, const std::string& delegatio
 
 const std::string kInGroup =
     " FROM delegations AS d JOIN missions AS m ON m.id = d.mission_id WHERE m.delegated_by_chief "
-    "!= "
-    "0 AND m.status != 'cancelled' AND (m.workflow_id = ?1 OR (m.workflow_id IS NULL AND m.id = "
+    "!= 0 AND m.status != 'cancelled' AND (m.workflow_id = ?1 OR (m.workflow_id IS NULL AND m.id = "
     "?1)) AND json_extract(" +
     kMandate + ", '$.chiefDelivery.sessionId') = ?2 AND json_extract(" + kMandate +
     ", '$.chiefDelivery.workspaceId') = ?3 ";

@@ -140,9 +140,8 @@ std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
   if (watermark > 0) {
     database.run(
         "INSERT INTO cooldown_distill_cursors (assistant_id, session_id, watermark_seq, "
-        "updated_at) "
-        "VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET watermark_seq = excluded.watermark_seq, "
-        "updated_at = excluded.updated_at",
+        "updated_at) VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET watermark_seq = "
+        "excluded.watermark_seq, updated_at = excluded.updated_at",
         assistant_id, session_id, watermark, ledger_time());
   }
   return replaced;

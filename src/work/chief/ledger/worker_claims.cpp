@@ -28,8 +28,7 @@ const std::string kMayBegin =
     "(w.status = 'queued' AND w.superseded_by IS NULL AND m.status NOT IN ('completed', 'failed', "
     "'cancelled') AND NOT EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid(w.depends_on_json) "
     "THEN w.depends_on_json ELSE '[]' END) AS need WHERE NOT EXISTS (SELECT 1 FROM worker_runs AS "
-    "o "
-    "WHERE o.id = need.value AND o.mission_id = w.mission_id AND o.superseded_by IS NULL AND "
+    "o WHERE o.id = need.value AND o.mission_id = w.mission_id AND o.superseded_by IS NULL AND "
     "o.status IN ('merged', 'completed'))) AND NOT EXISTS (SELECT 1 FROM worker_runs AS o WHERE "
     "o.superseded_by = w.id AND o.runtime_live = 1) AND " +
     ledger::kMissionMayBegin + ")";

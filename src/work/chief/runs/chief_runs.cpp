@@ -1,6 +1,7 @@
 #include "work/chief/runs/chief_runs.h"
 
 #include <chrono>
+#include <system_error>
 
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -60,16 +61,16 @@ void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
   live->token = CancelToken().child();
   live->turn_id = turn + new_hex_id().substr(0, kDigits);
   (*live_.lock())[id] = live;
-  tasks_.start(live->token, [this, live, work = std::move(work)] {
-    const auto end = [&] {
-      {
-        const auto all = live_.lock();
-        if (const auto it = all->find(live->id); it != all->end() && it->second == live) {
-          all->erase(it);
-        }
+  const auto end = [this, live] {
+    {
+      const auto all = live_.lock();
+      if (const auto it = all->find(live->id); it != all->end() && it->second == live) {
+        all->erase(it);
       }
-      live->ended.set(true);
-    };
+    }
+    live->ended.set(true);
+  };
+  const auto run = [this, live, end, work = std::move(work)] {
     try {
       work(*live);
     } catch (const std::exception& failure) {
@@ -84,7 +85,13 @@ void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
       throw;
     }
     end();
-  });
+  };
+  try {
+    tasks_.start(live->token, run);
+  } catch (const std::system_error&) {
+    end();  // or whoever stops the work would wait for a task that there isn't
+    throw;
+  }
 }
 
 // The ledger couldn't be read or written, so nobody knows how far this is. What has been done

@@ -86,6 +86,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     if (!view.worktree_path) {
       throw Failure("Isolated worker requires a Git 'workspaceRoot' or 'worktreePath'");
     }
+    const CancelShield shield;  // nobody would know of the working tree otherwise
     worker.worktree = worktrees_.create({.place = *view.worktree_path,
                                          .worker_id = view.id,
                                          .branch = view.branch.value_or(view.title),

@@ -162,7 +162,8 @@ void RelayBridge::disconnect() {
 void RelayBridge::set_remote_control_allowed(bool allowed) {
   const auto turn = connecting_.lock();
   host_.device.set_remote_control_allowed(allowed);
-  if (const auto now = link(); now && now->serves() != allowed) connect_now();
+  // Nothing here may hold the old link: it has to end before the new one connects.
+  if (link()) connect_now();
 }
 
 std::string RelayBridge::invite() {

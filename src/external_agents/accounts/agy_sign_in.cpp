@@ -4,7 +4,6 @@
 #include <system_error>
 #include <utility>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -13,6 +12,7 @@
 #include "base/process/child.h"
 #include "base/rpc/line_reader.h"
 #include "base/text/ascii.h"
+#include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -33,27 +33,17 @@ constexpr std::size_t kLongestText = 16384;
 
 // The values of a parameter, as forms write them.
 std::vector<std::string> values_of(std::string_view query, std::string_view wanted) {
-  const auto decoded = [](std::string_view text) {
-    std::string all;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-      if (text[at] == '+') {
-        all += ' ';
-      } else if (text[at] == '%' && from_hex(text.substr(at + 1, 2)).value_or("").size() == 1) {
-        all += *from_hex(text.substr(at + 1, 2));
-        at += 2;
-      } else {
-        all += text[at];
-      }
-    }
-    return all;
+  const auto decoded = [](std::string text) {
+    std::ranges::replace(text, '+', ' ');
+    return percent_decoded(text);
   };
   std::vector<std::string> values;
   while (!query.empty()) {
     const std::string_view pair = query.substr(0, query.find('&'));
     query.remove_prefix(std::min(pair.size() + 1, query.size()));
     const std::size_t sign = std::min(pair.find('='), pair.size());
-    if (decoded(pair.substr(0, sign)) == wanted) {
-      values.push_back(decoded(pair.substr(std::min(sign + 1, pair.size()))));
+    if (decoded(std::string(pair.substr(0, sign))) == wanted) {
+      values.push_back(decoded(std::string(pair.substr(std::min(sign + 1, pair.size())))));
     }
   }
   return values;

@@ -179,6 +179,12 @@ TEST_F(AgyAccountsTest, TellsWhatIsLeft) {
   AgyUsage later(accounts);
   EXPECT_EQ(later.of(client, {}, true).status, "cli_missing");
   EXPECT_EQ(later.known().at(*now.account_id).status, "ok");
+  // Nothing is left of an account that is removed, its login least of all.
+  const fs::path copies = files / "accounts/usage-homes";
+  EXPECT_FALSE(fs::is_empty(copies));
+  later.forget(*now.account_id);
+  EXPECT_TRUE(fs::is_empty(copies));
+  EXPECT_TRUE(AgyUsage(accounts).known().empty());
 
   const struct {
     const char* errors;

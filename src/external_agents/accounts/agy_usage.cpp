@@ -204,6 +204,21 @@ std::map<std::string, AntigravityUsageSnapshot> AgyUsage::known() const {
   return known;
 }
 
+void AgyUsage::forget(const std::string& account) {
+  const auto alone = asking_.lock();  // or a question under way would bring it back
+  fresh_.lock()->erase(account);
+  std::error_code error;
+  fs::remove_all(own_home(account), error);
+  if (error) log_warning("acp", "A removed account's login is left: " + error.message());
+  try {
+    kept_.change([&](Json& all) {
+      if (JsonObject* known = all.object()) known->erase(account);
+    });
+  } catch (const Failure& failure) {
+    log_warning("acp", failure.what());
+  }
+}
+
 AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
                                       std::optional<std::string> account, bool anew) {
   if (!account) {
@@ -288,7 +303,7 @@ AntigravityUsageSnapshot AgyUsage::ask(const AcpClientConfig& client,
 AntigravityUsageSnapshot AgyUsage::run_agent(const AcpClientConfig& client,
                                              const std::string& account,
                                              const fs::path& home) const {
-  const fs::path own = accounts_.root() / "usage-homes" / account;
+  const fs::path own = own_home(account);
   const fs::path copy = AgyAccounts::token_file(own / ".gemini");
   std::error_code error;
   fs::create_directories(copy.parent_path(), error);

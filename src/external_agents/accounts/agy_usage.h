@@ -82,12 +82,17 @@ class AgyUsage {
                               bool anew);
   // The last that is known of each, by id.
   std::map<std::string, AntigravityUsageSnapshot> known() const;
-  // The account has another login now.
-  void forget(const std::string& account) { fresh_.lock()->erase(account); }
+  // The account is gone: with it go what is known of it, and the copy of its login that the agent
+  // was asked with.
+  void forget(const std::string& account);
 
  private:
   std::optional<AntigravityUsageSnapshot> fresh(const std::string& account) const;
   AntigravityUsageSnapshot ask(const AcpClientConfig& client, const std::string& account) const;
+  // Where the agent finds a copy of the account's login, and nothing else of the user's.
+  std::filesystem::path own_home(const std::string& account) const {
+    return accounts_.root() / "usage-homes" / account;
+  }
   AntigravityUsageSnapshot run_agent(const AcpClientConfig& client, const std::string& account,
                                      const std::filesystem::path& home) const;
 

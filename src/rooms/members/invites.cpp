@@ -48,7 +48,7 @@ Invite find_invite(RoomJournal& room, const std::string& id) {
           .admission_epoch = row.optional_integer(6),
           .has_answer = !row.is_null(7),
           .is_revoked = !row.is_null(8),
-          .issued_epoch = static_cast<std::uint64_t>(std::max<std::int64_t>(row.integer(9), 0))};
+          .issued_epoch = at_least(0, row.integer(9))};
 }
 
 // Whether the invitation lets this joiner in. Throws when it doesn't.

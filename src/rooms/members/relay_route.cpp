@@ -1,7 +1,5 @@
 #include "rooms/members/relay_route.h"
 
-#include <algorithm>
-
 #include "base/json/texts_in.h"
 
 namespace brask {
@@ -18,10 +16,7 @@ std::vector<PendingRotation> unconfirmed_rotations(RoomJournal& room) {
                  "WHERE confirmed = 0 ORDER BY rotation_seq, id");
        row.next();) {
     PendingRotation it{
-        {.old_tag = row.text(0),
-         .new_tag = row.text(1),
-         .seq = static_cast<std::uint64_t>(std::max<std::int64_t>(row.integer(2), 0))},
-        {}};
+        {.old_tag = row.text(0), .new_tag = row.text(1), .seq = at_least(0, row.integer(2))}, {}};
     try {
       it.event = parse_record<SignedRoomEnvelope>(row.text(4));
       it.rotation.revoked = texts_in(parse_json(row.text(3)));

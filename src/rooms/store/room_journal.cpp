@@ -116,10 +116,6 @@ std::string texts_to(const std::vector<std::string>& texts) {
   return write_json(JsonArray(texts.begin(), texts.end()));
 }
 
-std::uint64_t at_least(std::int64_t least, std::int64_t number) {
-  return static_cast<std::uint64_t>(std::max(least, number));
-}
-
 // Clocks may be wrong, but not by more than a day.
 HlcTimestamp latest_credible() {
   constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;

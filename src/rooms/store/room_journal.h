@@ -1,6 +1,7 @@
 // RoomJournal: all that this device knows of one room, in a database of its own.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -15,6 +16,11 @@
 #include "rooms/store/room_records.h"
 
 namespace brask {
+
+// A number from the database. One that is too small to be true becomes the least.
+inline std::uint64_t at_least(std::int64_t least, std::int64_t number) {
+  return static_cast<std::uint64_t>(std::max(least, number));
+}
 
 // Used by one task at a time. The seal and the identity have to outlive it. Everything throws what
 // in_room_terms() makes a RoomError of.

@@ -23,10 +23,6 @@ std::optional<SignedRoomEnvelope> envelope_in(const std::string& text) {
   }
 }
 
-std::uint64_t seq_in(Query& row, int column) {
-  return static_cast<std::uint64_t>(std::max<std::int64_t>(row.integer(column), 0));
-}
-
 // Where an event stands in the room's order.
 struct Place {
   std::string hlc, event_id;
@@ -41,7 +37,7 @@ std::optional<std::vector<Place>> few_missing(RoomJournal& room, const SyncVecto
   std::vector<std::int64_t> rows;
   for (Query row(room.database, "SELECT sender_device_id, sender_seq, rowid FROM events");
        row.next();) {
-    if (!theirs.is_missing(row.text(0), seq_in(row, 1))) continue;
+    if (!theirs.is_missing(row.text(0), at_least(0, row.integer(1)))) continue;
     if (rows.size() == kFew) return std::nullopt;
     rows.push_back(row.integer(2));
   }
@@ -60,10 +56,10 @@ SyncVector sync_vector(RoomJournal& room) {
   SyncVector vector;
   for (Query row(room.database, "SELECT sender_device_id, sender_seq FROM events ORDER BY 1, 2");
        row.next();) {
-    vector.observe(row.text(0), seq_in(row, 1));
+    vector.observe(row.text(0), at_least(0, row.integer(1)));
   }
   for (Query row(room.database, kDeferredNumbers); row.next();) {
-    vector.observe(row.text(0), seq_in(row, 1));
+    vector.observe(row.text(0), at_least(0, row.integer(1)));
   }
   return vector;
 }
@@ -111,7 +107,7 @@ MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, 
                    "WHERE (hlc, event_id) > (?, ?) ORDER BY hlc, event_id",
                    after.hlc, after.event_id);
          row.next();) {
-      if (theirs.is_missing(row.text(0), seq_in(row, 1)) &&
+      if (theirs.is_missing(row.text(0), at_least(0, row.integer(1))) &&
           !add({row.text(2), row.text(3), row.integer(4)})) {
         break;
       }

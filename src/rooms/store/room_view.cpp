@@ -15,17 +15,13 @@ template struct RecordCode<MemberRecord>;
 
 namespace {
 
-std::uint64_t natural(std::int64_t number) {
-  return static_cast<std::uint64_t>(std::max<std::int64_t>(number, 0));
-}
-
 std::vector<TopicSummary> list_topics(RoomJournal& room) {
   std::vector<TopicSummary> topics;
   for (Query row(room.database,
                  "SELECT COALESCE(thread_id, 'main') AS tid, COUNT(*), MAX(hlc) AS latest "
                  "FROM events WHERE kind = 'chat.message' GROUP BY tid ORDER BY latest DESC");
        row.next();) {
-    topics.push_back({row.text(0), natural(row.integer(1)), row.text(2), ""});
+    topics.push_back({row.text(0), at_least(0, row.integer(1)), row.text(2), ""});
   }
   for (TopicSummary& topic : topics) {
     Query row(room.database,
@@ -72,8 +68,8 @@ RoomSummaryView room_summary(RoomJournal& room) {
           .status = meta.status,
           .relay_urls = meta.relay_urls,
           .git_collab = meta.git_collab,
-          .member_count = natural(
-              room.database.number("SELECT COUNT(*) FROM members WHERE active = 1").value_or(0)),
+          .member_count = at_least(
+              0, room.database.number("SELECT COUNT(*) FROM members WHERE active = 1").value_or(0)),
           .local_device_id = room.device_id(),
           .created_at = meta.created_at,
           .updated_at = meta.updated_at};
@@ -95,17 +91,16 @@ std::vector<TimelineItem> list_timeline(RoomJournal& room, const std::optional<s
   for (Query row(room.database, sql + "ORDER BY hlc DESC, event_id DESC LIMIT ?1",
                  std::clamp<std::uint64_t>(limit, 1, kMost), thread);
        row.next();) {
-    TimelineItem item{
-        .event_id = row.text(0),
-        .room_id = row.text(1),
-        .epoch = natural(row.integer(2)),
-        .sender_device_id = row.text(3),
-        .sender_seq = natural(row.integer(4)),
-        .hlc = row.text(5),
-        .kind = row.text(6),
-        .thread_id = row.optional_text(7),
-        .schema_version = static_cast<std::uint32_t>(std::max<std::int64_t>(row.integer(8), 1)),
-        .received_at = row.integer(10)};
+    TimelineItem item{.event_id = row.text(0),
+                      .room_id = row.text(1),
+                      .epoch = at_least(0, row.integer(2)),
+                      .sender_device_id = row.text(3),
+                      .sender_seq = at_least(0, row.integer(4)),
+                      .hlc = row.text(5),
+                      .kind = row.text(6),
+                      .thread_id = row.optional_text(7),
+                      .schema_version = static_cast<std::uint32_t>(at_least(1, row.integer(8))),
+                      .received_at = row.integer(10)};
     item.payload = payload_in(row, item);
     item.degraded = !item.payload.is_understood();
     items.push_back(std::move(item));

@@ -128,8 +128,12 @@ void FingerprintBrowsers::delete_profile(const std::string& id, bool with_data,
   // Nobody launches the browser again while its data go.
   const auto vacancy = running_.vacate(id);
   profiles_.remove(id);
-  std::error_code ignored;
-  if (with_data) fs::remove_all(profiles_.data_directory(id), ignored);
+  std::error_code fault;
+  if (with_data) fs::remove_all(profiles_.data_directory(id), fault);
+  if (fault) {
+    log_warning("browsers", fill_in("Failed to remove the data of the deleted profile '{}': {}", id,
+                                    fault.message()));
+  }
   if (load_browser_settings(config_).default_profile_id != id) return;
   change_settings(
       [&](FingerprintBrowserConfig& now) {

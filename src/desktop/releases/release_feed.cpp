@@ -1,5 +1,7 @@
 #include "desktop/releases/release_feed.h"
 
+#include <cstdlib>
+
 #include "base/json/record_code.h"
 #include "base/net/http_status.h"
 #include "base/text/trim.h"
@@ -57,6 +59,13 @@ std::vector<Release> load_releases(const HttpClient& client, const std::string& 
   } catch (const JsonError& error) {
     throw ReleaseFeedError(Kind::unreadable, error.what());
   }
+}
+
+std::string address_from_environment(const char* name) {
+  const char* const value = std::getenv(name);
+  std::string address(trim(value ? value : ""));
+  while (address.ends_with('/')) address.pop_back();
+  return address;
 }
 
 }  // namespace brask

@@ -65,4 +65,8 @@ std::vector<Release> load_releases(const HttpClient& client, const std::string& 
                                    const std::string& repository, int count,
                                    const std::optional<std::string>& token = {});
 
+// The address of a server that a variable of the environment names, without slashes at its end.
+// Empty when it names none.
+std::string address_from_environment(const char* name);
+
 }  // namespace brask

@@ -38,11 +38,6 @@ std::optional<std::string> from_environment(const char* name) {
   return value ? filled(std::string(value)) : std::nullopt;
 }
 
-std::string without_slashes(std::string text) {
-  while (text.ends_with('/')) text.pop_back();
-  return text;
-}
-
 bool is_path_segment(std::string_view text) {
   text = trim(text);
   return !text.empty() && text != "." && text != ".." &&
@@ -321,8 +316,7 @@ AppUpdates::Checksum AppUpdates::load_checksum(const RemoteRelease& release,
 
 // Downloads, checks and stages the package. Gives its record.
 Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const EventBus& events) {
-  const std::string mirror =
-      without_slashes(from_environment("BRASK_UPDATE_MIRROR_BASE").value_or(""));
+  const std::string mirror = address_from_environment("BRASK_UPDATE_MIRROR_BASE");
   const std::string name = package_file_name(release.asset_name);
   const Checksum expected = load_checksum(release, mirror);
   remove_leftovers(updates_, "_download-");

@@ -136,7 +136,14 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
 void LocalJobs::tell_of_turn(const std::string& job_id, const std::string& turn_id,
                              const std::string& state, const std::optional<std::string>& message) {
   const auto turn = changing_.lock(job_id);
-  if ((*latest_turns_.lock())[job_id] == turn_id) tell(job_id, state, message);
+  const auto is_latest = [&] {
+    const auto turns = latest_turns_.lock();
+    const auto latest = turns->find(job_id);
+    return latest != turns->end() && latest->second == turn_id;
+  };
+  if (!is_latest()) return;
+  tell(job_id, state, message);
+  if (is_final_state(state)) latest_turns_.lock()->erase(job_id);
 }
 
 void LocalJobs::tell(const std::string& job_id, const std::string& state,

@@ -73,7 +73,7 @@ class LocalJobs {
   const FindConversation find_;
   const EventBus events_;
   KeyedMutex<std::string> changing_;  // the state of a job, and which turn decides on it
-  Guarded<std::map<std::string, std::string>> latest_turns_;  // by job
+  Guarded<std::map<std::string, std::string>> latest_turns_;  // by job, until it ends
   Guarded<std::list<Run>> runs_;
 };
 

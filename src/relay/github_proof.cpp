@@ -13,6 +13,7 @@
 #include "base/net/web_url.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 #include "relay/relay_http.h"
 
@@ -81,10 +82,9 @@ std::string service() {
        {"BRASK_ACCOUNT_API_URL", "MARIVEX_ACCOUNT_API_URL", "MARIVEX_MINIAPP_MARKET_API_URL"}) {
     const char* value = std::getenv(name);
     if (!value || !is_utf8(value)) continue;
-    url = trim(value);
+    url = without_slashes_at_end(trim(value));
     break;
   }
-  while (url.ends_with('/')) url.pop_back();
   if (url.empty()) throw Failure("No GitHub account API is configured.");
   const auto parts = parse_web_url(url);
   if (!parts) throw Failure("The address of the GitHub account API is no URL.");

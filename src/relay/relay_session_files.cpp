@@ -19,6 +19,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 #include "relay/account_api.h"
 #include "relay/device_record.h"
@@ -241,8 +242,7 @@ void RelaySessionFiles::replace(const CurrentAccountSession& session) const {
 
 Secret RelaySessionFiles::device_secret(const std::string& relay_url, const std::string& user_id,
                                         const std::string& device_id) const {
-  std::string_view relay = relay_url;
-  while (relay.ends_with('/')) relay.remove_suffix(1);
+  const std::string_view relay = without_slashes_at_end(relay_url);
   const std::string name =
       to_hex(sha256(with_size(relay) + with_size(user_id) + with_size(device_id)));
   return stored_key(directory_ / "device-keys" / (name + ".key"), [&] {

@@ -8,14 +8,11 @@
 #include "base/failure.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
 namespace {
-
-std::string_view without_slashes_at_end(std::string_view text) {
-  return text.substr(0, text.find_last_not_of('/') + 1);
-}
 
 struct Relay {
   std::string_view scheme, authority, path;

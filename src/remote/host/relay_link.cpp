@@ -5,6 +5,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/log/log.h"
+#include "base/text/without_slashes.h"
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
 #include "remote/host/peer_events.h"
@@ -22,8 +23,7 @@ constexpr std::size_t kMostHeard = 20'000;
 
 // Two daemons can't be the same device at one relay. Nothing when that can't be arranged.
 std::optional<FileLock> take_place(const DeviceRecord& device, const std::string& relay_url) {
-  std::string_view relay = relay_url;
-  while (relay.ends_with('/')) relay.remove_suffix(1);
+  const std::string_view relay = without_slashes_at_end(relay_url);
   const auto directory = device.file().parent_path() / "relay-routing";
   try {
     std::filesystem::create_directories(directory);

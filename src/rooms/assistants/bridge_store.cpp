@@ -8,6 +8,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
+#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/mounted_agent.h"
 #include "rooms/store/add_column.h"
@@ -228,7 +229,7 @@ TavelBridgeConfig TavelBridgeStore::config() {
 
 void TavelBridgeStore::save(const TavelBridgeConfig& config) {
   auto url = filled(config.public_base_url);
-  while (url && url->ends_with('/')) url->pop_back();
+  if (url) url = std::string(without_slashes_at_end(*url));
   if (url && url->empty()) url.reset();
   in([&](Database& database) {
     database.run(

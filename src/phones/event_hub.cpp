@@ -118,11 +118,8 @@ std::optional<LiveApprovalEntry> MobileEventHub::lookup_live_approval(const std:
 
 std::vector<MobileApprovalItem> MobileEventHub::pending_live_approvals() const {
   std::vector<MobileApprovalItem> pending;
-  {
-    const auto state = state_.lock();
-    for (const auto& [id, entry] : state->live) pending.push_back(entry.item);
-  }
-  std::ranges::stable_sort(pending, std::greater(), &MobileApprovalItem::created_at);
+  const auto state = state_.lock();
+  for (const auto& [id, entry] : state->live) pending.push_back(entry.item);
   return pending;
 }
 

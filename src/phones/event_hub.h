@@ -101,7 +101,7 @@ class MobileEventHub {
                                    const std::optional<std::string>& note = {});
   std::optional<LiveApprovalEntry> lookup_live_approval(const std::string& id) const;
   std::size_t live_approvals() const { return state_.lock()->live.size(); }
-  // The newest first.
+  // In no order of time.
   std::vector<MobileApprovalItem> pending_live_approvals() const;
   // The oldest first.
   std::vector<MobileApprovalItem> recent_resolved_approvals() const;

@@ -74,6 +74,7 @@ class TerminalsTest : public testing::Test {
     while (unseen.find(text) == unseen.npos && !testing::Test::HasFailure()) {
       unseen += event(id, "Data")["data"].text().value_or("");
     }
+    if (unseen.find(text) == unseen.npos) ADD_FAILURE() << text << " not in " << unseen;
     const std::size_t end = std::min(unseen.find(text), unseen.size());
     const std::string seen = unseen.substr(0, end + text.size());
     unseen.erase(0, seen.size());
@@ -243,8 +244,8 @@ TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   // That there is such a directory here means nothing there.
   call("terminal_send_command", {{"sessionId", "far"}, {"command", "cd /"}});
   EXPECT_EQ(call("terminal_get", {{"id", "far"}})["cwd"], opened["cwd"]);
-  type("far", "stty size; exit 3\r");
-  see("far", "30 100");
+  // The SSH client tells the new size by itself, and what is typed may overtake it.
+  type("far", "until [ \"$(stty size)\" = '30 100' ]; do sleep 0.1; done; exit 3\r");
   EXPECT_EQ(event("far", "Exit")["exit_code"], Json(3));
   EXPECT_EQ(call("terminal_write", {{"sessionId", "far"}, {"data", "x"}}),
             Json("! SSH_PTY_CLOSED: The SSH terminal is no longer accepting requests"));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <filesystem>
 #include <map>
 #include <string>
@@ -51,11 +52,12 @@ class RunningDaemon {
     }
   }
 
-  // The answer to a request; events and other answers are passed over.
+  // The answer to a request. Events before it are there for `event`; other answers are passed over.
   Json answer(const std::string& id) {
     for (;;) {
       Json line = next();
       if (line.is_null() || line["id"].text() == id) return line;
+      if (!line["params"]["event"].is_null()) unheard_.push_back(std::move(line["params"]));
     }
   }
   Json result(const std::string& method, const Json& params = {}) {
@@ -64,6 +66,11 @@ class RunningDaemon {
 
   // The next event of that name.
   Json event(std::string_view name) {
+    while (!unheard_.empty()) {
+      const Json event = std::move(unheard_.front());
+      unheard_.pop_front();
+      if (event["event"].text() == name) return event["payload"];
+    }
     for (;;) {
       Json line = next();
       if (line.is_null() || line["params"]["event"].text() == name)
@@ -94,6 +101,7 @@ class RunningDaemon {
   Child child_;
   std::string received_;
   std::size_t begin_ = 0;  // of what next() hasn't given yet
+  std::deque<Json> unheard_;
   int last_id_ = 0;
 };
 

@@ -37,9 +37,10 @@ struct Mounted {
     static const std::string kSession = "s";
     const KernelPorts ports{.workspace = {std::shared_ptr<void>(), &workspace},
                             .will_be_woken = [this](const auto&) { return will_be_woken; }};
-    tools.offer(1, mode.tools);
+    tools.offer(ToolSet::new_scope(), mode.tools);
     mode.extensions.push_back(subagents({}));
-    extensions.mount(2, mode.extensions, {kSession, session, config, ports, {}, {}}, tools);
+    extensions.mount(ToolSet::new_scope(), mode.extensions,
+                     {kSession, session, config, ports, {}, {}}, tools);
   }
 
   std::string blocked(std::string_view tool) {

@@ -19,13 +19,13 @@ TEST(FairMutex, ServesInTheOrderOfArrivalAlsoWhenSomeGiveUp) {
     const auto held = mutex.lock();
     for (int i = 0; i < 10; ++i) {
       waiting.push_back(spawn([&, i] {
+        FairMutex::Place place(mutex);
         arriving.set(i);
-        const auto mine = mutex.lock();
+        const auto mine = wait_for(place);
         order.lock()->push_back(i);
         sleep_for(1ms);  // it may be held across a wait
       }));
       wait_for(arriving.until(i));
-      sleep_for(2ms);  // for the last step into the queue
     }
     waiting[4] = Task<>();
     waiting[0] = Task<>();

@@ -409,6 +409,55 @@ class Patrol {
   PatrolOutcome outcome_;
 };
 
+// Sets alerts aside for a while. What still goes on is looked at once for all of them.
+class Dismissal {
+ public:
+  Dismissal(SuperAgentStore& store, std::optional<std::int64_t> snooze_secs)
+      : store_(store),
+        status_(snooze_secs ? ProactiveAlertStatus::snoozed : ProactiveAlertStatus::dismissed) {
+    constexpr std::int64_t kShortest = 60;
+    const auto usual = store.read(ledger::read_chief_config).patrol_cooldown_secs;
+    until_ = time_after(std::max(snooze_secs.value_or(usual), kShortest));
+  }
+
+  DismissedAlert dismiss(const ProactiveAlert& alert) {
+    DismissedAlert result;
+    result.updated = store_.read(ledger::set_alert_status, alert.id, status_, until_);
+    if (!result.updated) return result;
+    if (const auto directory = directory_of(alert)) {
+      if (!directories().contains(*directory)) {
+        result.resolved_threads =
+            store_.read(ledger::resolve_active_thread, thread_of_directory(*directory));
+      }
+    } else if (const auto scope = scope_of(alert); scope && !conflicts().contains(*scope)) {
+      result.resolved_threads = store_.read(ledger::resolve_active_thread, thread_of_scope(*scope));
+    }
+    return result;
+  }
+
+ private:
+  const std::set<std::string>& directories() {
+    if (!directories_) {
+      directories_.emplace();
+      const Scene scene(store_);
+      for (const auto& shared : find_shared_directories(scene.missions, scene.delegations)) {
+        directories_->insert(shared.first);
+      }
+    }
+    return *directories_;
+  }
+  const Conflicts& conflicts() {
+    if (!conflicts_) conflicts_ = find_write_conflicts(store_);
+    return *conflicts_;
+  }
+
+  SuperAgentStore& store_;
+  const ProactiveAlertStatus status_;
+  std::string until_;
+  std::optional<std::set<std::string>> directories_;
+  std::optional<Conflicts> conflicts_;
+};
+
 }  // namespace
 
 ProactiveAlert new_alert(const ChiefConfig& config, ProactiveAlertKind kind, std::string key) {
@@ -432,36 +481,18 @@ std::uint64_t reconcile_stale_alerts(SuperAgentStore& store) {
 
 DismissedAlert dismiss_alert(SuperAgentStore& store, const std::string& id,
                              std::optional<std::int64_t> snooze_secs) {
-  constexpr std::int64_t kShortest = 60;
   const auto alert = store.read(ledger::find_alert, id);
-  const auto config = store.read(ledger::read_chief_config);
-  const std::string until =
-      time_after(std::max(snooze_secs.value_or(config.patrol_cooldown_secs), kShortest));
-  DismissedAlert result;
-  result.updated = store.read(
-      ledger::set_alert_status, id,
-      snooze_secs ? ProactiveAlertStatus::snoozed : ProactiveAlertStatus::dismissed, until);
-  if (!result.updated || !alert) return result;
-  if (const auto directory = directory_of(*alert)) {
-    const Scene scene(store);
-    if (!find_shared_directories(scene.missions, scene.delegations).contains(*directory)) {
-      result.resolved_threads =
-          store.read(ledger::resolve_active_thread, thread_of_directory(*directory));
-    }
-  } else if (const auto scope = scope_of(*alert);
-             scope && !find_write_conflicts(store).contains(*scope)) {
-    result.resolved_threads = store.read(ledger::resolve_active_thread, thread_of_scope(*scope));
-  }
-  return result;
+  return alert ? Dismissal(store, snooze_secs).dismiss(*alert) : DismissedAlert();
 }
 
 DismissAlertsResult dismiss_active_alerts(SuperAgentStore& store,
                                           std::optional<ProactiveAlertKind> kind,
                                           std::optional<std::int64_t> snooze_secs) {
   DismissAlertsResult result;
+  Dismissal dismissal(store, snooze_secs);
   for (const auto& alert : store.read(ledger::list_alerts, ProactiveAlertStatus::active)) {
     if (kind && alert.kind != *kind) continue;
-    const DismissedAlert dismissed = dismiss_alert(store, alert.id, snooze_secs);
+    const DismissedAlert dismissed = dismissal.dismiss(alert);
     result.resolved_conflict_threads += dismissed.resolved_threads;
     if (dismissed.updated) result.dismissed_alert_ids.push_back(alert.id);
   }

@@ -35,7 +35,8 @@ class ExternalConversation : public Conversation {
   void start(ConversationPrompt prompt) override {
     if (prompt.turn_id.empty()) prompt.turn_id = "turn_" + new_hex_id();
     const AcpSessionLaunchOverrides wishes{.model_id = prompt.model,
-                                           .thought_level = prompt.reasoning_preset};
+                                           .thought_level = prompt.reasoning_preset,
+                                           .fast_mode = prompt.fast_mode};
     if (!store_.find_metadata(id_, prompt.scope)) {
       sessions_.create(
           {.client_id = client_id_, .scope = prompt.scope, .id = id_, .overrides = wishes});

@@ -26,7 +26,9 @@ struct ConversationPrompt {
   std::optional<std::string> agent_type = {};
   std::optional<std::string> model = {};
   std::optional<std::string> reasoning_preset = {};
-  std::optional<Json> metadata = {};  // of the message
+  std::optional<std::string> service_tier = {};  // for our own engine
+  std::optional<bool> fast_mode = {};            // for agents of other programs
+  std::optional<Json> metadata = {};             // of the message
   // What the turn may do without asking. It belongs to this turn alone, and replaces only what
   // would ask: a session that may do no more than read stays so.
   std::optional<DaemonPermissionMode> permission = {};

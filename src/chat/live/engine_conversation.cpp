@@ -47,6 +47,7 @@ class EngineConversation : public Conversation {
                       .user_message_metadata = std::move(prompt.metadata)};
     sessions_.start_turn({.session_id = id_,
                           .scope = std::move(prompt.scope),
+                          .service_tier = std::move(prompt.service_tier),
                           .agent_type = std::move(prompt.agent_type),
                           .model = std::move(prompt.model),
                           .reasoning_preset = std::move(prompt.reasoning_preset)},

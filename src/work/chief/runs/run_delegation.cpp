@@ -110,6 +110,8 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
               .agent_type = agent ? agent : mode,
               .model = wish.model_id,
               .reasoning_preset = wish.reasoning_effort,
+              .service_tier = wish.service_tier,
+              .fast_mode = wish.fast_mode,
               .permission = mandate.readonly ? DaemonPermissionMode::read_only
                                              : DaemonPermissionMode::full_access};
     if (!session.known && !agent) {
@@ -122,12 +124,6 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                              .model_name = wish.model_id.value_or("")};
       if (!custom.empty()) record.custom_metadata = std::move(custom);
       sessions_.create_session(home, std::move(record), events_);
-    } else if (session.known && !agent && wish.service_tier) {
-      sessions_.change_native(session.id, home, [&](SessionMetadata& it) {
-        JsonObject custom = it.custom_members();
-        custom.set("serviceTier", *wish.service_tier);
-        it.custom_metadata = std::move(custom);
-      });
     }
   } catch (const Failure& failure) {
     return settle(DelegationStatus::failed, failure.what());

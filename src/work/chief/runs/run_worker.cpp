@@ -63,6 +63,8 @@ ConversationPrompt ChiefRuns::prompt_for(const WorkerRunRecord& run, const Live&
                             .agent_type = is_external ? engine : mode_of(run),
                             .model = wish.model_id,
                             .reasoning_preset = wish.reasoning_effort,
+                            .service_tier = wish.service_tier,
+                            .fast_mode = wish.fast_mode,
                             .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
                             .permission = run.mandate.readonly ? DaemonPermissionMode::read_only
                                                                : DaemonPermissionMode::full_access};

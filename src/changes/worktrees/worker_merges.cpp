@@ -261,6 +261,13 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
+bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const std::string& target_ref) {
+  return filled(noted.project) && filled(noted.branch) &&
+         try_git(*filled(noted.project),
+                 {"merge-base", "--is-ancestor", "refs/heads/" + *filled(noted.branch), target_ref})
+             .status.success();
+}
+
 void WorkerWorktrees::settle_merge(const std::string& project) {
   const auto turn = lock(git(project, {"rev-parse", "--show-toplevel"}));
   if (const auto alone = lock_merges(project)) settle_dead_merge(project);
@@ -282,9 +289,7 @@ void WorkerWorktrees::release(const NotedWorktree& noted, const std::string& tar
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch) throw Failure(kUnverified);
   const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
-  if (branch_exists(root, *branch) &&
-      !try_git(root, {"merge-base", "--is-ancestor", "refs/heads/" + *branch, target_ref})
-           .status.success()) {
+  if (branch_exists(root, *branch) && !has_merged(noted, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
   if (noted.path && fs::exists(fs::symlink_status(*noted.path)) &&

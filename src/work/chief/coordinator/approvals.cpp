@@ -133,8 +133,12 @@ BatchApprovalResult SuperAgentCoordinator::resolve_approvals(
 void SuperAgentCoordinator::decide(Resolution& it, BatchDecision decision,
                                    const std::optional<std::string>& note) {
   const ApprovalKind kind = it.approval().kind;
-  // A merge can't be taken back any more; what is left is the worker's tree.
-  if (it.run && it.run->status == WorkerRunStatus::merged) {
+  const auto& review = it.approval().merge_review;
+  // A merge can't be taken back any more; what is left is the worker's tree. Where a daemon has
+  // died right after it, only git knows.
+  if (it.run && (it.run->status == WorkerRunStatus::merged ||
+                 (it.was_unclear && it.tree && review &&
+                  worktrees_.has_merged(*it.tree, review->target_ref)))) {
     if (decision == BatchDecision::reject && it.tree) worktrees_.discard(*it.tree);
     it.end(Status::approved, "The branch is merged already");
     return release(it);
@@ -163,7 +167,7 @@ void SuperAgentCoordinator::reject(Resolution& it, const std::optional<std::stri
                         Failure::chain_of(failure));
     }
   }
-  it.end(Status::rejected, note.value_or("Rejected and returned to lead assistant"));
+  it.end(Status::rejected, filled(note).value_or("Rejected and returned to lead assistant"));
   it.finished.worker_status = WorkerRunStatus::stopped;
 }
 
@@ -171,8 +175,12 @@ void SuperAgentCoordinator::merge(Resolution& it) {
   auto& review = it.approval().merge_review;
   const auto look_again = [&](const std::string& why) {
     try {
+      // An agent may have gone on after he had delivered his work.
+      const std::string place = WorkerWorktrees::verify(*it.tree).path;
+      worktrees_.commit_all(place, "brask(worker): " + it.run->title);
       const WorktreeReview now = worktrees_.review(*it.tree);
       review = MergeReview{now.source_commit, now.target_ref};
+      it.approval().diff_stats = filled(worktree_differences(place, now.target_ref).statistics);
     } catch (const std::exception& failure) {
       return it.end(Status::needs_review, failure.what());
     }
@@ -223,8 +231,21 @@ void SuperAgentCoordinator::return_conflict(Resolution& it, const MergeOutcome& 
   it.end(Status::conflict_returned, conflict.message);
   it.conflicting_files = conflict.conflicting_files;
   it.finished.worker_status = WorkerRunStatus::stopped;
+  it.approval().git_result = "Merge conflicted and was aborted";
   const std::uint32_t round = run.retry_round + 1;
-  if (round > it.most_rounds) {
+  WorkerMandate mandate = run.mandate;
+  mandate.goal = "Rebase onto latest base and resolve conflicts in: " + files;
+  mandate.allowed_paths = scope_of_files(conflict.conflicting_files);
+  mandate.done_means = "Conflict resolved cleanly and tests pass";
+  const auto may_resolve = [&] {
+    try {
+      require_write_scope(it.tree->project, mandate);
+      return true;
+    } catch (const Failure&) {
+      return false;  // the user has forbidden all of it
+    }
+  };
+  if (round > it.most_rounds || !may_resolve()) {
     ApprovalItem next = it.approval();
     next.id = "apr_" + new_hex_id();
     next.kind = ApprovalKind::escalation;
@@ -248,13 +269,9 @@ void SuperAgentCoordinator::return_conflict(Resolution& it, const MergeOutcome& 
     next.finished_at.reset();
     next.superseded_by.reset();
     next.started_at = next.updated_at = now;
-    next.mandate.goal = "Rebase onto latest base and resolve conflicts in: " + files;
-    next.mandate.allowed_paths = scope_of_files(conflict.conflicting_files);
-    next.mandate.forbidden_paths.clear();
-    next.mandate.done_means = "Conflict resolved cleanly and tests pass";
+    next.mandate = std::move(mandate);
     it.finished.next_run = std::move(next);
   }
-  it.approval().git_result = "Merge conflicted and was aborted";
 }
 
 void SuperAgentCoordinator::remember_outcome(const Resolution& it,

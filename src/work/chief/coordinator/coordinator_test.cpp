@@ -81,7 +81,9 @@ TEST(Chief, MergesWhatIsApprovedAndReturnsConflicts) {
   const ApprovalItem first = it.work("a", "one\n");
   EXPECT_EQ(first.kind, ApprovalKind::merge_worktree);
   ASSERT_TRUE(first.merge_review) << first.decision_note.value_or("");
-  it.chief.dispatch(it.write_task("Two", {"a"}));
+  auto task = it.write_task("Two", {"a"});
+  task.forbidden_paths = {"b"};
+  it.chief.dispatch(task);
   ASSERT_THAT(it.workers, SizeIs(2));
   const ApprovalItem second = it.work("a", "two\n");
 
@@ -100,6 +102,7 @@ TEST(Chief, MergesWhatIsApprovedAndReturnsConflicts) {
     const WorkerRunRecord& next = it.workers.back().run;
     EXPECT_EQ(next.id, conflict.rebase_worker_id);
     EXPECT_EQ(next.retry_round, static_cast<std::uint32_t>(round));
+    EXPECT_THAT(next.mandate.forbidden_paths, ElementsAre("b"));
     approval = it.work("a", "again " + std::to_string(round) + "\n").id;
     it.project.write("a", "meanwhile " + std::to_string(round) + "\n");
     it.project.commit();
@@ -119,12 +122,14 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
   const std::string tree = it.store.read(ledger::find_approval, id)->worktree_path.value();
   std::ofstream(tree + "/a") << "later\n";
   it.worktrees.commit_all(tree, "Later");
+  std::ofstream(tree + "/more") << "uncommitted\n";
   EXPECT_EQ(it.decide(id, BatchDecision::approve).status, ApprovalStatus::needs_review);
   const auto again = it.decide(id, BatchDecision::approve);
   EXPECT_EQ(again.status, ApprovalStatus::pending) << again.message;
+  EXPECT_THAT(it.store.read(ledger::find_approval, id)->diff_stats.value_or(""), HasSubstr("more"));
   EXPECT_EQ(it.project.git({"show", "main:a"}), "1");
   EXPECT_EQ(it.decide(id, BatchDecision::approve).status, ApprovalStatus::approved);
-  EXPECT_EQ(it.project.git({"show", "main:a"}), "later");
+  EXPECT_EQ(it.project.git({"show", "main:a", "main:more"}), "later\nuncommitted");
   EXPECT_EQ(it.leftovers(), "main");
 
   // A worker's failure can only be given up, or tried again.
@@ -140,6 +145,50 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
   EXPECT_EQ(next.engine, "Standard");
   EXPECT_EQ(it.workers.back().run.id, next.id);
   EXPECT_TRUE(it.chief.cancel_worker(next.id));
+}
+
+TEST(Chief, DoesNotCallRefusedWhatADeadDaemonHasMerged) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const ApprovalItem approval = it.work("a", "one\n");
+  it.project.git({"merge", "-q", approval.branch.value()});
+  it.store.change(ledger::claim_approval, approval.id, std::string("dead"));
+  EXPECT_THAT(it.chief.reconcile().unfinished, SizeIs(1));
+  const auto refused = it.decide(approval.id, BatchDecision::reject);
+  EXPECT_EQ(refused.status, ApprovalStatus::approved) << refused.message;
+  EXPECT_THAT(refused.message, HasSubstr("merged already"));
+  EXPECT_EQ(it.leftovers(), "main");
+}
+
+TEST(Chief, LeavesWorkToADaemonThatHasJustStarted) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const std::string run = it.workers.back().run.id;
+  SuperAgentStore other(it.directory / "ledger.db");
+  Task<ledger::Reconciled> reconciling;
+  other.change([&](Database& database) {
+    reconciling = spawn([&] { return it.chief.reconcile(); });
+    sleep_for(std::chrono::milliseconds(50));  // it waits for the database now
+    database.run("UPDATE worker_runs SET execution_epoch = ?", other.epoch());
+  });
+  EXPECT_THAT(reconciling.join().interrupted, IsEmpty());
+  EXPECT_EQ(it.store.read(ledger::find_worker, run)->status, WorkerRunStatus::starting);
+}
+
+TEST(Chief, TriesAgainWhatCouldNotBegin) {
+  TestChief it;
+  bool is_full = true;
+  it.chief.connect({.start_worker =
+                        [&](const auto& worker) {
+                          if (std::exchange(is_full, false)) throw std::runtime_error("No thread");
+                          it.workers.push_back(worker);
+                        },
+                    .start_delegation = [](const auto&) {}});
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  EXPECT_THAT(it.workers, IsEmpty());
+  it.chief.schedule();
+  ASSERT_THAT(it.workers, SizeIs(1));
+  EXPECT_TRUE(it.chief.begin_worker(it.workers[0].run.id));
 }
 
 TEST(Chief, RunsAWorkflowStepByStep) {

@@ -24,10 +24,12 @@ bool SuperAgentCoordinator::transition(const std::string& id, DelegationStatus s
       }
     }
     if (status == DelegationStatus::failed || status == DelegationStatus::cancelled) {
-      cancel_downstream(
+      auto given_up = cancel_downstream(
           delegation->mission_id,
           report.value_or(status == DelegationStatus::failed ? "upstream delegation failed"
                                                              : "upstream delegation cancelled"));
+      given_up.push_back(delegation->mission_id);
+      if (status == DelegationStatus::cancelled) report_neighbours(given_up);
     }
   }
   if (status == DelegationStatus::completed) schedule();

@@ -109,13 +109,25 @@ void SuperAgentCoordinator::schedule() {
     }
   };
   attempt("Super-Agent could not claim runnable workers: ", [&] {
-    for (const ClaimedWorker& it : claim_runnable_workers(store_)) hands_.start_worker(it);
+    for (const ClaimedWorker& it : claim_runnable_workers(store_)) {
+      begin(it.run.id, [&] { hands_.start_worker(it); });
+    }
   });
   attempt("Super-Agent could not claim runnable delegations: ", [&] {
     for (const auto& it : store_.change(ledger::claim_runnable_delegations, store_.epoch())) {
-      hands_.start_delegation(it);
+      begin(it.delegation.delegation_id, [&] { hands_.start_delegation(it); });
     }
   });
+}
+
+// Where there is no thread left, the rest of what was claimed begins all the same.
+void SuperAgentCoordinator::begin(const std::string& id, const std::function<void()>& start) {
+  try {
+    start();
+  } catch (const std::exception& failure) {
+    log_error("chief", fill_in("Can't begin {} now: {}", id, failure.what()));
+    give_back(store_, id);
+  }
 }
 
 ChiefConfig SuperAgentCoordinator::update_config(const ChiefConfigPatch& patch) {
@@ -264,8 +276,10 @@ DispatchMissionResult SuperAgentCoordinator::dispatch(
   if (delegation.status == DelegationStatus::queued) {
     schedule();
   } else {
-    hands_.start_delegation(
-        {delegation, planned.mission.workspace_path, std::move(planned.start.mandate)});
+    begin(delegation.delegation_id, [&] {
+      hands_.start_delegation(
+          {delegation, planned.mission.workspace_path, std::move(planned.start.mandate)});
+    });
   }
   return {std::move(planned.mission), {}, delegation};
 }

@@ -94,8 +94,10 @@ LaunchWorkflowDraftResult SuperAgentCoordinator::launch_draft(
   LaunchWorkflowDraftResult result{std::move(launched.draft), workflow, {}};
   for (ledger::PlannedMission& it : launched.missions) {
     if (it.start.delegation.status == DelegationStatus::starting) {
-      hands_.start_delegation(
-          {it.start.delegation, it.mission.workspace_path, std::move(it.start.mandate)});
+      begin(it.start.delegation.delegation_id, [&] {
+        hands_.start_delegation(
+            {it.start.delegation, it.mission.workspace_path, std::move(it.start.mandate)});
+      });
     }
     result.missions.push_back(std::move(it.mission));
   }

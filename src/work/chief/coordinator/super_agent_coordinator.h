@@ -116,6 +116,7 @@ class SuperAgentCoordinator {
  private:
   struct Resolution;
 
+  void begin(const std::string& id, const std::function<void()>& start);
   void require_write_scope(const std::optional<std::string>& workspace,
                            const WorkerMandate& mandate) const;
   ledger::PlannedMission plan_delegation(MissionRecord mission, WorkerMandate mandate,

@@ -231,7 +231,10 @@ std::string SuperAgentCoordinator::inherited_engine(
 
 ledger::Reconciled SuperAgentCoordinator::reconcile() {
   const CancelShield shield;
-  auto lost = store_.change(ledger::reconcile_with_living, store_.living_epochs());
+  // Who lives is asked when nobody else can write: whoever begins work has his lease by then.
+  auto lost = store_.change([this](Database& database) {
+    return ledger::reconcile_with_living(database, store_.living_epochs());
+  });
   for (const ApprovalItem& approval : lost.unfinished) {
     try {
       const auto mission = store_.read(ledger::find_mission, approval.mission_id);

@@ -59,9 +59,9 @@ void finish_approval(Database& database, const FinishedApproval& finished) {
   const std::string now = ledger_time();
   const auto changed = database.run(
       "UPDATE approval_queue SET status = ?, decision_note = ?, git_result = ?, claim_cleanup = ?, "
-      "review_snapshot_json = ?, resolved_at = ?, operation_epoch = NULL "
+      "diff_stats = ?, review_snapshot_json = ?, resolved_at = ?, operation_epoch = NULL "
       "WHERE id = ? AND status = 'applying'",
-      to_word(it.status), it.decision_note, it.git_result, it.claim_cleanup,
+      to_word(it.status), it.decision_note, it.git_result, it.claim_cleanup, it.diff_stats,
       it.merge_review ? std::optional(write_record(*it.merge_review)) : std::nullopt,
       it.status == ApprovalStatus::pending ? std::nullopt : std::optional(now), it.id);
   if (changed == 0) throw lost(it.id);

@@ -47,6 +47,7 @@ class SuperAgentStore {
   // Names this process in all that it works on.
   std::string epoch();
   // The names of all processes that are alive. What others were working on is nobody's any more.
+  // Asked inside of change(), it has whoever could have written before.
   std::vector<std::string> living_epochs();
 
  private:

@@ -195,6 +195,19 @@ std::vector<ClaimedWorker> claim_runnable_workers(SuperAgentStore& store) {
   }
 }
 
+void give_back(SuperAgentStore& store, const std::string& id) {
+  const std::string epoch = store.epoch();
+  store.change([&](Database& database) {
+    for (const char* row : {"worker_runs SET status = 'queued' WHERE id",
+                            "delegations SET status = 'queued' WHERE delegation_id"}) {
+      database.run(std::string("UPDATE ") + row +
+                       " = ? AND status = 'starting' AND "
+                       "execution_epoch = ?",
+                   id, epoch);
+    }
+  });
+}
+
 std::map<std::string, WriteConflict> find_write_conflicts(SuperAgentStore& store) {
   struct Writer {
     WriteOwner owner;

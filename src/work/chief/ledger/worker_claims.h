@@ -13,8 +13,11 @@ struct ClaimedWorker {
   WorkerRunRecord run;
   std::optional<std::string> workspace_path;  // the mission's
 };
-// Takes all that may begin now, the oldest first. Whoever has claimed one is to start it.
+// Takes all that may begin now, the oldest first. Whoever has claimed one is to start it, or gives
+// it back.
 std::vector<ClaimedWorker> claim_runnable_workers(SuperAgentStore& store);
+// A run or a delegation that this process has claimed and couldn't start. It waits again.
+void give_back(SuperAgentStore& store, const std::string& id);
 
 // A worker who writes.
 struct WriteOwner {

@@ -91,8 +91,11 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
     } catch (const std::exception& failure) {
       const CancelShield shield;
       if (!live.stopped) {
-        chief_.settle_exit(run.id, WorkerRunStatus::failed,
-                           std::string("Isolated worktree setup failed: ") + failure.what());
+        // What others have done in an old one isn't lost: somebody can go on there later.
+        chief_.settle_exit(
+            run.id,
+            filled(run.worktree_path) ? WorkerRunStatus::interrupted : WorkerRunStatus::failed,
+            std::string("Isolated worktree setup failed: ") + failure.what());
       }
       return finish();
     }

@@ -121,6 +121,22 @@ TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
   EXPECT_EQ(relay("state")["revoked"].array()->size(), 1);
 }
 
+TEST(Devices, DontWaitForTheKeyOfAnother) {
+  const TestRelay relay;
+  Machine home(relay, 'a');
+  Machine laptop(relay, 'b');
+  home.sign_in();
+  laptop.sign_in();
+  relay("keep_key");
+  relay("tell",
+        {{"to", home.id}, {"command", {{"cmd", "execute_on_device"}, {"content", "late"}}}});
+  relay("key_wanted");
+  EXPECT_EQ(laptop.ask(home.id, {{"cmd", "get_session_key"}, {"session_id", "s"}})["resp"],
+            Json("error"));
+  relay("give_key");
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], Json("late"));
+}
+
 TEST(Devices, AnswerForEachOther) {
   const TestRelay relay;
   Machine home(relay, 'a');

@@ -61,6 +61,8 @@ std::shared_ptr<AccountSession> RelayBridge::restore_account() {
 }
 
 void RelayBridge::restore() {
+  // Some are for other relays. That of the session may be gone for good.
+  deliver_revocations_soon();
   restoring_ = spawn([this] {
     const auto restored = restore_account();
     for (milliseconds pause = kFirstPause; restored; pause = std::min(pause * 2, kLongestPause)) {
@@ -68,6 +70,7 @@ void RelayBridge::restore() {
         const auto turn = connecting_.lock();
         if (account() != restored || link()) break;
         connect_now();
+        deliver_revocations_soon();
         break;
       } catch (const std::exception& failure) {
         log_debug("relay", [&] {
@@ -76,16 +79,21 @@ void RelayBridge::restore() {
       }
       sleep_for(pause);
     }
-    deliver_revocations();
   });
 }
 
-void RelayBridge::deliver_revocations() const {
-  try {
-    files_.deliver_revocations();
-  } catch (const std::exception& error) {
-    log_warning("relay", std::string("Relay revocation not confirmed: ") + error.what());
-  }
+void RelayBridge::deliver_revocations_soon() {
+  const CancelShield outliving_the_caller;
+  // Two deliveries at once would be in each other's way.
+  replace_task(delivering_, {});
+  replace_task(delivering_, spawn([this] {
+                 try {
+                   files_.deliver_revocations();
+                 } catch (const std::exception& error) {
+                   log_warning("relay",
+                               std::string("Relay revocation not confirmed: ") + error.what());
+                 }
+               }));
 }
 
 void RelayBridge::tell_nobody_is_there() const {
@@ -106,8 +114,7 @@ std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
     state->is_rejected = false;
   }
   if (before) before->retire();
-  const CancelShield outliving_the_caller;
-  replace_task(delivering_, spawn([this] { deliver_revocations(); }));
+  deliver_revocations_soon();
   host_.events.emit("account://login-state", {{"logged_in", true},
                                               {"relay_url", session->access().relay_url},
                                               {"user_id", session->user_id()}});

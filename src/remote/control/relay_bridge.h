@@ -94,7 +94,7 @@ class RelayBridge {
   void reject(const std::shared_ptr<AccountSession>& account, const std::string& message);
   void reject_soon(std::shared_ptr<AccountSession> account, std::string message);
   std::shared_ptr<AccountSession> restore_account();
-  void deliver_revocations() const;
+  void deliver_revocations_soon();
   void tell_nobody_is_there() const;
 
   const PeerHost host_;

@@ -19,6 +19,7 @@ using namespace std::chrono_literals;
 constexpr auto kGathering = 75ms;  // for changes that come together
 constexpr auto kPlaceLimit = 10s;
 constexpr std::size_t kMostWork = 16;
+constexpr std::size_t kMostSaid = 128;
 constexpr std::size_t kMostHeard = 20'000;
 
 // Two daemons can't be the same device at one relay. Nothing when that can't be arranged.
@@ -59,34 +60,40 @@ RelayLink::RelayLink(std::shared_ptr<AccountSession> account, const PeerHost& ho
       client_(account_->access(), serves_),
       heard_(BoundedLruMap<std::string, bool>(kMostHeard)) {
   const CancelShield outliving_the_caller;
-  task_ = spawn([this] { run(); });
+  tasks_.spawn([this] { run(); });
+  tasks_.spawn([this] { hear_events(); });
+  if (serves_) tasks_.spawn([this] { publish_changes(); });
 }
 
 void RelayLink::run() {
   work_.spawn([this] { report_metadata(); });
+  for (;;) {
+    const auto won = wait_any(client_.events(), work_.next());
+    if (won.index() == 1) continue;
+    const auto& event = std::get<0>(won);
+    if (!event) return;
+    hear(*event);
+    if (const auto* rejection = std::get_if<RelayRejected>(&*event)) {
+      return rejected_(rejection->message);
+    }
+  }
+}
+
+void RelayLink::publish_changes() {
   auto sessions = host_.sessions.revision().changes();
   auto workspaces = host_.workspaces.revision().changes();
   auto permissions = host_.chats.permissions().revision().changes();
   auto questions = host_.chats.questions().revision().changes();
   auto news = stream_.revision().changes();
-  Deadline publish_at = serves_ ? after(kGathering) : kNever;
-  for (;;) {
-    auto won = wait_any(client_.events(), work_.next(), at(publish_at), sessions, workspaces,
-                        permissions, questions, news);
-    if (won.index() == 0) {
-      const auto& event = std::get<0>(won);
-      if (!event) return;
-      hear(*event);
-      if (const auto* rejection = std::get_if<RelayRejected>(&*event)) {
-        return rejected_(rejection->message);
-      }
-    } else if (won.index() == 2) {
-      publish_at = kNever;
-      publish();
-      send_news();
-    } else if (won.index() > 2 && serves_) {
+  for (Deadline publish_at = after(kGathering);;) {
+    const auto won = wait_any(at(publish_at), sessions, workspaces, permissions, questions, news);
+    if (won.index() > 0) {
       publish_at = std::min(publish_at, after(kGathering));
+      continue;
     }
+    publish_at = kNever;
+    publish();
+    send_news();
   }
 }
 
@@ -150,12 +157,20 @@ void RelayLink::hear(const DeviceMessage& message) {
     work_.spawn([this, message] { answer(message); });
     return;
   }
-  const std::string& source = message.source();
-  try {
-    hear_event(source,
-               parse_remote_command(open(source, message.params(), AccountSession::Role::host)));
-  } catch (const std::exception& error) {
-    log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
+  while (said_.size() >= kMostSaid) sleep_for(10ms);
+  said_.send(message);
+}
+
+// One after the other, as they came. The relay may take its time to say whose key opens one.
+void RelayLink::hear_events() {
+  while (const auto message = said_.take()) {
+    const std::string& source = message->source();
+    try {
+      hear_event(source,
+                 parse_remote_command(open(source, message->params(), AccountSession::Role::host)));
+    } catch (const std::exception& error) {
+      log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
+    }
   }
 }
 
@@ -295,17 +310,14 @@ void RelayLink::publish() {
 }
 
 void RelayLink::send_news() {
-  HostCatalogStream::News news = stream_.take_news();
-  if (news.device_ids.empty()) return;
-  work_.spawn([this, news = std::move(news)] {
-    for (const std::string& id : news.device_ids) {
-      try {
-        tell(id, device_event("host-stream-changed", news.notice));
-      } catch (const std::exception& error) {
-        log_debug("relay", [&] { return "No news for " + id + ": " + error.what(); });
-      }
+  const HostCatalogStream::News news = stream_.take_news();
+  for (const std::string& id : news.device_ids) {
+    try {
+      tell(id, device_event("host-stream-changed", news.notice));
+    } catch (const std::exception& error) {
+      log_debug("relay", [&] { return "No news for " + id + ": " + error.what(); });
     }
-  });
+  }
 }
 
 }  // namespace brask

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/async/channel.h"
 #include "base/async/task.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/file_lock.h"
@@ -49,11 +50,13 @@ class RelayLink {
   void run();
   void hear(const RelayEvent& event);
   void hear(const DeviceMessage& message);
+  void hear_events();
   std::string open(const std::string& source, const Json& params, AccountSession::Role role);
   void answer(const DeviceMessage& message);
   void hear_event(const std::string& source, const RemoteCommand& command);
   void take_settings(const std::string& source, const Json& payload);
   void set_presence(std::vector<DevicePresenceEntry> devices);
+  void publish_changes();
   void publish();
   void send_news();
   void report_metadata();
@@ -69,8 +72,9 @@ class RelayLink {
   Guarded<std::vector<DevicePresenceEntry>> presence_;
   Published published_;
   Guarded<BoundedLruMap<std::string, bool>> heard_;  // the nonces of the latest messages
+  Channel<DeviceMessage> said_;                      // that nobody waits for an answer to
   TaskGroup<> work_;
-  Task<> task_;
+  TaskGroup<> tasks_;
 };
 
 }  // namespace brask

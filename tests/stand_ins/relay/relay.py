@@ -22,6 +22,8 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "rest", "seconds": 1}                  ends all connections, and listens to nobody
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
+    {"do": "keep_key"}                            whoever asks for the key of the device here has to
+              wait, until "give_key"; "key_wanted" waits for one who does
 """
 import asyncio
 import base64
@@ -54,6 +56,9 @@ class Relay:
         self.revoked = []
         self.updates = []
         self.logins = []
+        self.gives_key = asyncio.Event()
+        self.gives_key.set()
+        self.key_wanted = asyncio.Event()
 
     def who(self, request):
         return self.tokens.get(request.headers.get("Authorization", "").removeprefix("Bearer "))
@@ -263,6 +268,9 @@ def routes(relay, script):
         name = request.match_info["id"]
         if name not in relay.keys:
             return web.json_response({"error": "No such device"}, status=404)
+        if name == relay.here.id:
+            relay.key_wanted.set()
+            await relay.gives_key.wait()
         return web.json_response({"device_id": name, "public_key":
                                   base64.b64encode(relay.keys[name]).decode()})
 
@@ -362,6 +370,13 @@ async def main():
         elif do == "rotate":
             relay.here = device.Device(here.id)
             relay.keys[here.id] = relay.here.public
+        elif do == "keep_key":
+            relay.gives_key.clear()
+            relay.key_wanted.clear()
+        elif do == "key_wanted":
+            await asyncio.wait_for(relay.key_wanted.wait(), 60)
+        elif do == "give_key":
+            relay.gives_key.set()
         else:
             raise ValueError("What is " + do)
         return {}

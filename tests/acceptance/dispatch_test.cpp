@@ -235,7 +235,9 @@ TEST_F(ChatTest, JobsRunHereAsWell) {
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
   start();
-  EXPECT_EQ(daemon->result("dispatch_status", id)["state"], "failed");
+  Json left = "running";
+  while (left == "running") left = daemon->result("dispatch_status", id)["state"];
+  EXPECT_EQ(left, "failed");
 }
 
 }  // namespace

@@ -166,7 +166,17 @@ void DispatchJobStore::forget_prepared(const std::string& job_id) {
 }
 
 fs::path DispatchJobStore::lock_file(const std::string& job_id) const {
-  return directory_ / "dispatch_events" / (file_name(job_id) + ".running");
+  const fs::path directory = directory_ / "dispatch_events";
+  fs::create_directories(directory);
+  return directory / (file_name(job_id) + ".running");
+}
+
+FileLock DispatchJobStore::hold(const std::string& job_id) const {
+  return FileLock::acquire(lock_file(job_id), FileLockMode::shared);
+}
+
+std::optional<FileLock> DispatchJobStore::hold_alone(const std::string& job_id) const {
+  return FileLock::try_acquire(lock_file(job_id));
 }
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "base/files/file_lock.h"
 #include "base/files/saved_document.h"
 #include "remote/dispatch/dispatch_records.h"
 
@@ -49,13 +50,17 @@ class DispatchJobStore {
   void save_prepared(const PreparedDispatch& prepared);
   void forget_prepared(const std::string& job_id);
 
-  // A file for whoever runs the job on this machine.
-  std::filesystem::path lock_file(const std::string& job_id) const;
+  // Held by all who run the job on this machine, from before it says that it has begun until it
+  // has ended. So one that nobody holds, and that has no final state, was left by a dead process.
+  FileLock hold(const std::string& job_id) const;
+  // Nothing while somebody runs it.
+  std::optional<FileLock> hold_alone(const std::string& job_id) const;
 
  private:
   SavedDocument<DispatchJobEventLog> log_file(const std::string& job_id) const;
   void add(const std::string& job_id, Json event);
   std::filesystem::path preparation(const std::string& job_id) const;
+  std::filesystem::path lock_file(const std::string& job_id) const;
 
   const std::filesystem::path directory_;
   SavedDocument<Json> jobs_;

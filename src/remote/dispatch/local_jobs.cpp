@@ -19,6 +19,8 @@ SessionScope scope_of(const DispatchJob& job) {
           .workspace_path = filled(job.source_workspace_path)};
 }
 
+constexpr const char* kLeft = "The daemon ended before the job did";
+
 // What its turns may do without asking. Nothing where the user is to be asked.
 std::optional<DaemonPermissionMode> permission_of(const DispatchJob& job) {
   if (job.approval_policy == "auto") return DaemonPermissionMode::full_access;
@@ -36,20 +38,28 @@ Json receipt_of(const DispatchJob& job) {
 }  // namespace
 
 void LocalJobs::recover() {
-  for (const Json& stored : jobs_.list()) {
+  const auto settle = [](const auto& work) {
     try {
-      const auto job = from_json<DispatchJob>(stored);
-      if (!job.target.is_local() || is_final_state(job.last_state)) continue;
-      // Whoever runs it holds the lock.
-      if (!FileLock::try_acquire(jobs_.lock_file(job.job_id))) continue;
-      tell(job.job_id, "failed", "The daemon ended before the job did");
+      work();
     } catch (const std::exception& failure) {
-      log_warning("dispatch", std::string("A job stays as it is: ") + failure.what());
+      log_warning("dispatch", std::string("Jobs stay as they are: ") + failure.what());
     }
-  }
+  };
+  recovering_ = spawn([this, settle] {
+    settle([&] {
+      for (const Json& stored : jobs_.list()) {
+        settle([&] {
+          const auto job = from_json<DispatchJob>(stored);
+          if (!job.target.is_local() || is_final_state(job.last_state)) return;
+          if (const auto alone = jobs_.hold_alone(job.job_id)) tell(job.job_id, "failed", kLeft);
+        });
+      }
+    });
+  });
 }
 
 void LocalJobs::close() {
+  recovering_ = {};
   const std::list<Run> runs = std::exchange(*runs_.lock(), {});
   for (const Run& run : runs) run.task.cancel();
 }
@@ -58,9 +68,11 @@ Json LocalJobs::submit(const DispatchSubmitRequest& request) {
   const auto turn = changing_.lock(request.job_id);
   const std::string fingerprint = submit_fingerprint(request);
   const auto known = jobs_.find(request.job_id);
-  if (known && known->submit_fingerprint == fingerprint && !is_final_state(known->last_state)) {
+  if (known && known->submit_fingerprint == fingerprint && !is_final_state(known->last_state) &&
+      !jobs_.hold_alone(request.job_id)) {
     return receipt_of(*known);  // somebody hasn't heard that it has begun
   }
+  FileLock running = jobs_.hold(request.job_id);
   DispatchJob job = DispatchJob::of(request);
   job.submit_fingerprint = fingerprint;
   job.workspace_path = request.source_workspace_path.value_or("");
@@ -73,11 +85,13 @@ Json LocalJobs::submit(const DispatchSubmitRequest& request) {
   announce_job(events_, job.job_id, job.last_state);
   start(job, "dispatch_" + new_hex_id(),
         {.text = request.prompt,
-         .images = extract_image_parts({{"attachments", request.attachments}})});
+         .images = extract_image_parts({{"attachments", request.attachments}})},
+        std::move(running));
   return receipt_of(job);
 }
 
-void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input) {
+void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input,
+                      FileLock running) {
   (*latest_turns_.lock())[job.job_id] = turn_id;
   ConversationPrompt prompt{.turn_id = turn_id,
                             .input = std::move(input),
@@ -93,7 +107,8 @@ void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserIn
     const auto run = it++;
     if (run->task.finished()) ended.splice(ended.end(), *runs, run);
   }
-  runs->push_back({job.job_id, spawn([this, job, prompt = std::move(prompt)]() mutable {
+  runs->push_back({job.job_id, spawn([this, job, prompt = std::move(prompt),
+                                      running = std::move(running)]() mutable {
                      run(job, std::move(prompt));
                    })});
 }
@@ -104,8 +119,6 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
     tell_of_turn(job.job_id, turn_id, state, message);
   };
   try {
-    // Several turns of a job may be waiting for each other.
-    const FileLock lock = FileLock::acquire(jobs_.lock_file(job.job_id), FileLockMode::shared);
     constexpr std::size_t kLongestName = 60;
     sessions_.create_session(prompt.scope,
                              {.session_id = job.session_id,
@@ -126,7 +139,7 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
     }
   } catch (const Cancelled&) {
     const CancelShield shield;
-    tell("failed", "The daemon ended before the job did");
+    tell("failed", kLeft);
     throw;
   } catch (const std::exception& failure) {
     tell("failed", failure.what());
@@ -243,6 +256,7 @@ Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
 
 DispatchJob LocalJobs::begin_turn(const std::string& job_id, const std::string& turn_id,
                                   UserInput input) {
+  FileLock running = jobs_.hold(job_id);
   const auto job = jobs_.change(job_id, [](DispatchJob& it) {
     it.last_state = "queued";
     return true;
@@ -251,7 +265,7 @@ DispatchJob LocalJobs::begin_turn(const std::string& job_id, const std::string& 
   jobs_.note_state(job_id, "queued");
   jobs_.set_error(job_id, std::nullopt);
   announce_job(events_, job_id, "queued");
-  start(*job, turn_id, std::move(input));
+  start(*job, turn_id, std::move(input), std::move(running));
   return *job;
 }
 

@@ -24,7 +24,8 @@ class LocalJobs {
       : jobs_(jobs), sessions_(sessions), chats_(chats), find_(std::move(find)), events_(events) {}
   ~LocalJobs() { close(); }
 
-  // Those that a process has left unfinished that is gone have failed.
+  // Those that a process has left unfinished that is gone have failed. Looks for them behind the
+  // caller's back.
   void recover();
   // Stops those that run.
   void close();
@@ -58,7 +59,7 @@ class LocalJobs {
 
   // With the job locked.
   DispatchJob begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input);
-  void start(const DispatchJob& job, const std::string& turn_id, UserInput input);
+  void start(const DispatchJob& job, const std::string& turn_id, UserInput input, FileLock running);
   void tell(const std::string& job_id, const std::string& state,
             const std::optional<std::string>& message = {});
 
@@ -75,6 +76,7 @@ class LocalJobs {
   KeyedMutex<std::string> changing_;  // the state of a job, and which turn decides on it
   Guarded<std::map<std::string, std::string>> latest_turns_;  // by job, until it ends
   Guarded<std::list<Run>> runs_;
+  Task<> recovering_;
 };
 
 }  // namespace brask

@@ -22,6 +22,7 @@
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
+#include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
@@ -89,10 +90,6 @@ using Registry = SavedDocument<ClaimedWorktrees>;
 
 std::string git_line(const std::string& directory, std::vector<std::string> arguments) {
   return std::string(trim(git_text(directory, std::move(arguments))));
-}
-
-std::string commit_of(const std::string& checkout, const std::string& revision) {
-  return git_line(checkout, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
 }
 
 std::string short_hash(std::string_view text) { return to_hex(sha256(text)).substr(0, 16); }
@@ -204,6 +201,18 @@ std::vector<ClaimedWorktree> old_ones(std::vector<ClaimedWorktree> all, std::uin
   return all;
 }
 
+// Whether a session works in the tree.
+bool is_in_use(const std::vector<SessionCatalog>& catalogs, const std::string& tree) {
+  const auto is_there = [&](const std::optional<std::string>& workspace) {
+    return workspace && is_within(*workspace, tree);
+  };
+  return std::ranges::any_of(catalogs, [&](const SessionCatalog& catalog) {
+    return std::ranges::any_of(catalog.sessions, [&](const SessionRecord& session) {
+      return is_there(session->workspace_path) || is_there(catalog.scope.workspace_path);
+    });
+  });
+}
+
 // What an earlier request has made, if it is still there.
 ClaimedWorktree* find_earlier(ClaimedWorktrees& all, const DispatchWorktreeWish& wish,
                               const Json& receipt) {
@@ -255,8 +264,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
           "Local changes can only be copied when the selected base resolves to source HEAD");
     }
     const std::string id = new_hex_id();
-    const std::string repository =
-        git_line(source, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+    const std::string repository = common_directory(source);
     const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
                                        repository, label_of(project) + "-" + id.substr(0, 8));
     const std::string branch =
@@ -301,30 +309,28 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
                                    const std::string& newest) const {
   try {
     Registry registry = registry_of(sessions_, project);
-    if (old_ones(registry.get()->worktrees, kept, newest).empty()) return;
-    change(registry, project, [&](ClaimedWorktrees& all) {
-      for (const ClaimedWorktree& old : old_ones(all.worktrees, kept, newest)) {
-        if (is_missing(old.path) || is_in_use(old.path) || has_unsaved_work(old.path)) continue;
-        const Output removed = project_git(project, {"worktree", "remove", "--", old.path}, true);
-        if (removed.status.success()) all.forget(old.worktree_id);
-      }
-    });
+    const auto old = old_ones(registry.get()->worktrees, kept, newest);
+    if (old.empty()) return;
+    // That takes a while, and nobody is to wait for it.
+    const auto catalogs = sessions_.catalogs();
+    for (const ClaimedWorktree& tree : old) {
+      if (is_in_use(catalogs, tree.path)) continue;
+      change(registry, project, [&](ClaimedWorktrees& all) {
+        const ClaimedWorktree* const now = all.find(tree.worktree_id);
+        if (!now || now->claimed_by) return;
+        if (!is_missing(tree.path)) {
+          if (has_unsaved_work(tree.path)) return;
+          const Output removed =
+              project_git(project, {"worktree", "remove", "--", tree.path}, true);
+          if (!removed.status.success()) return;
+        }
+        all.forget(tree.worktree_id);
+      });
+    }
   } catch (const std::exception& failure) {
     log_warning("changes",
                 "Old working trees of " + project + " may have stayed: " + failure.what());
   }
-}
-
-bool DispatchWorktrees::is_in_use(const std::string& path) const {
-  const auto is_there = [&](const std::optional<std::string>& workspace) {
-    return workspace && is_within(*workspace, path);
-  };
-  const auto catalogs = sessions_.catalogs();
-  return std::ranges::any_of(catalogs, [&](const SessionCatalog& catalog) {
-    return std::ranges::any_of(catalog.sessions, [&](const SessionRecord& session) {
-      return is_there(session->workspace_path) || is_there(catalog.scope.workspace_path);
-    });
-  });
 }
 
 }  // namespace brask

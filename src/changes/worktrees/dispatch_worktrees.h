@@ -43,7 +43,6 @@ class DispatchWorktrees {
 
  private:
   void remove_old(const std::string& project, std::uint64_t kept, const std::string& newest) const;
-  bool is_in_use(const std::string& path) const;
 
   const ConfigStore& config_;
   SessionStore& sessions_;

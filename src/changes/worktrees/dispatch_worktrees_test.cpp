@@ -116,7 +116,7 @@ TEST_F(DispatchWorktreesTest, LeaveNothingBehindWhenTheyFail) {
 TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   config_.set("app.worktrees", {{"autoDeleteLimit", 1}}, EventBus(8));
   std::map<std::string, std::string> paths;
-  for (const std::string job : {"free", "claimed", "changed", "used", "young"}) {
+  for (const std::string job : {"free", "claimed", "changed", "used", "young", "gone"}) {
     const DispatchWorktree made = create(job);
     paths[job] = made.path;
     if (job != "claimed") worktrees_.release(made.project, made.id, "dispatch:" + job);
@@ -124,6 +124,7 @@ TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   }
   std::ofstream(paths["changed"] + "/kept") << "2\n";
   sessions_.create_session({.workspace_path = paths["used"]}, {.session_id = "s1"}, EventBus(8));
+  fs::remove_all(paths["gone"]);
   Json stored = *read_json_file(registry());
   for (Json& worktree : *stored["worktrees"].array()) {
     if (worktree["path"] != paths["young"]) worktree["createdAtMs"] = 1;
@@ -131,7 +132,15 @@ TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   write_json_file(registry(), stored);
 
   paths["new"] = create("new").path;
-  for (const auto& [job, path] : paths) EXPECT_EQ(fs::exists(path), job != "free") << job;
+  std::erase_if(paths, [](const auto& job) { return job.first == "free" || job.first == "gone"; });
+  std::set<std::string> known;
+  stored = *read_json_file(registry());
+  for (const Json& worktree : *stored["worktrees"].array()) {
+    known.emplace(*worktree["path"].text());
+  }
+  EXPECT_EQ(known.size(), paths.size());
+  for (const auto& [job, path] : paths)
+    EXPECT_TRUE(fs::exists(path) && known.contains(path)) << job;
 }
 
 }  // namespace

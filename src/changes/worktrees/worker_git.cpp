@@ -36,6 +36,10 @@ std::string git_for(const std::string& failure, const std::string& directory,
   }
 }
 
+std::string commit_of(const std::string& directory, const std::string& revision) {
+  return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+}
+
 std::string common_directory(const std::string& root) {
   return git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
 }

@@ -19,6 +19,9 @@ std::string git(const std::string& directory, std::vector<std::string> arguments
 std::string git_for(const std::string& failure, const std::string& directory,
                     std::vector<std::string> arguments, bool changes = false);
 
+// The id of the commit that a revision means.
+std::string commit_of(const std::string& directory, const std::string& revision);
+
 // Of a repository with all its working trees.
 std::string common_directory(const std::string& root);
 

@@ -38,10 +38,6 @@ std::string current_ref(const std::string& directory) {
   return std::string(trim(try_git(directory, {"symbolic-ref", "HEAD"}).text));
 }
 
-std::string commit_of(const std::string& directory, const std::string& revision) {
-  return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
-}
-
 // Whoever commits needs a name; most users have one.
 std::vector<std::string> with_identity(const std::string& directory,
                                        std::vector<std::string> command) {

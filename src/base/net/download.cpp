@@ -171,16 +171,4 @@ Downloaded download(const HttpClient& client, const Download& what, const fs::pa
   }
 }
 
-std::string sha256_of_file(const fs::path& path) {
-  const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file) fail("open " + path.string());
-  Sha256 digest;
-  std::array<char, 64 * 1024> buffer;
-  while (const std::size_t count = read_some(file.get(), buffer)) {
-    throw_if_cancelled();
-    digest.add({buffer.data(), count});
-  }
-  return to_hex(digest.digest());
-}
-
 }  // namespace brask

@@ -56,7 +56,4 @@ struct DownloadError : Failure {
 Downloaded download(const HttpClient& client, const Download& what,
                     const std::filesystem::path& file);
 
-// The digest of a file's content, in lower case. Throws std::system_error.
-std::string sha256_of_file(const std::filesystem::path& file);
-
 }  // namespace brask

@@ -60,6 +60,7 @@ struct SemanticVersion {
   }
 
   // By precedence: a pre-release comes before its release, and what was built from it is the same.
+  bool operator==(const SemanticVersion& other) const { return (*this <=> other) == 0; }
   std::weak_ordering operator<=>(const SemanticVersion& other) const {
     if (const auto order = numbers <=> other.numbers; order != 0) return order;
     if (pre_release.empty() || other.pre_release.empty()) {

@@ -123,8 +123,8 @@ AppUpdates::AppUpdates(fs::path updates, const fs::path& program, const std::str
 
 bool AppUpdates::is_newer(const std::string& tag) const {
   if (installed_.release_tag) return is_newer_release_tag(*installed_.release_tag, tag);
-  const auto current = ReleaseVersion::parse(version_);
-  const auto candidate = ReleaseVersion::parse(tag);
+  const auto current = parse_release_tag(version_);
+  const auto candidate = parse_release_tag(tag);
   return current && candidate && *candidate > *current;
 }
 

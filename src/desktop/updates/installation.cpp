@@ -67,8 +67,8 @@ Installation find_installation(const fs::path& program, const std::string& versi
   fill(found.release_tag, frontend, kReleaseTag);
   fill(found.source_revision, frontend, {"gitCommit", "git_commit", "gitHead"});
 
-  const auto own = ReleaseVersion::parse(version);
-  if (!found.release_tag && own && !own->prerelease.empty()) {
+  const auto own = parse_release_tag(version);
+  if (!found.release_tag && own && !own->pre_release.empty()) {
     found.release_tag =
         "v" + version.substr(std::min(version.find_first_not_of("vV"), version.size()));
   }

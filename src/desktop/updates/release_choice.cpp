@@ -39,7 +39,7 @@ bool is_own_package(std::string_view name) {
   std::string_view architecture = stem.substr(0, dash), version = stem.substr(dash + 1);
   if (!is_long) std::swap(architecture, version);
   return architecture == kArchitectureWord &&
-         (ReleaseVersion::parse(version) || (is_long && is_build_stamp(version)));
+         (parse_release_tag(version) || (is_long && is_build_stamp(version)));
 }
 
 std::optional<RemoteRelease> choose_release(const std::vector<Release>& releases,

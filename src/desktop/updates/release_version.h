@@ -1,33 +1,16 @@
-// ReleaseVersion: what a release's tag says, such as "v1.6.0-beta.2".
+// What the tag of a release says of its version, such as "v1.6.0-beta.2".
 #pragma once
 
-#include <compare>
-#include <cstdint>
 #include <optional>
-#include <string>
 #include <string_view>
-#include <variant>
-#include <vector>
+
+#include "base/text/semantic_version.h"
 
 namespace brask {
 
-struct ReleaseVersion {
-  // A number comes before any word.
-  using Token = std::variant<std::uint64_t, std::string>;
-
-  std::uint64_t major = 0;
-  std::uint64_t minor = 0;
-  std::uint64_t patch = 0;
-  std::vector<Token> prerelease;
-
-  // Nothing when the text is no version of three numbers. A "v" before it and what stands behind
-  // a "+" don't count.
-  static std::optional<ReleaseVersion> parse(std::string_view text);
-
-  bool operator==(const ReleaseVersion&) const = default;
-  // A release comes after its prereleases.
-  std::strong_ordering operator<=>(const ReleaseVersion& other) const;
-};
+// As loosely as people write tags: whatever its letters' case, with a "v" before it, and with any
+// signs between the parts of a prerelease. Nothing when there are no three numbers.
+std::optional<SemanticVersion> parse_release_tag(std::string_view tag);
 
 // Whether the release with that tag is newer than the current one. What can't be compared counts
 // as newer, unless it is the same.

@@ -8,18 +8,18 @@
 namespace brask {
 namespace {
 
-TEST(ReleaseVersion, AreInOrder) {
+TEST(ReleaseTag, AreInOrder) {
   const char* const rising[] = {"1.2.3-1",      "1.2.3-1.x",     "v1.2.3-alpha", "1.2.3-ALPHA.1",
                                 "1.2.3-beta.2", "1.2.3-beta-10", " V1.2.3+7 ",   "1.10.0"};
   for (std::size_t at = 1; at < std::size(rising); ++at) {
-    EXPECT_LT(*ReleaseVersion::parse(rising[at - 1]), *ReleaseVersion::parse(rising[at]));
+    EXPECT_LT(*parse_release_tag(rising[at - 1]), *parse_release_tag(rising[at]));
     EXPECT_TRUE(is_newer_release_tag(rising[at - 1], rising[at]));
     EXPECT_FALSE(is_newer_release_tag(rising[at], rising[at - 1]));
   }
-  EXPECT_EQ(ReleaseVersion::parse("1.4.0-RC..1+b"), ReleaseVersion::parse("v1.4.0-rc-1"));
+  EXPECT_TRUE(*parse_release_tag("1.4.0-RC..1+b") == *parse_release_tag("v1.4.0-rc-1"));
   for (const char* text : {"", "vv1.2.3", "1.2", "1.2.3.4", "1.2.x", "1.2.-3", "1..3", "nightly",
                            "1.2.99999999999999999999"}) {
-    EXPECT_FALSE(ReleaseVersion::parse(text)) << text;
+    EXPECT_FALSE(parse_release_tag(text)) << text;
   }
   EXPECT_FALSE(is_newer_release_tag("v1.4.0", "V1.4.0"));
   EXPECT_TRUE(is_newer_release_tag("v1.4.0", "nightly"));

@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/file_digest.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/unfinished_path.h"
@@ -169,7 +170,7 @@ Json verify_staged(const fs::path& updates, const Json& record) {
   }
   std::string digest;
   try {
-    digest = sha256_of_file(package);
+    digest = file_digest(fs::path(package));
   } catch (const std::system_error& unreadable) {
     throw Failure("Failed reading " + package + ": " + os_error(unreadable.code()));
   }

@@ -6,6 +6,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
+#include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sparks/bridges/spark_changes.h"
@@ -216,7 +217,7 @@ SparkRecord read_folder(const std::string& path) {
   try {
     stored = read_imported(folder, "spark.json");
   } catch (const std::system_error& error) {
-    throw Failure("Failed to read spark.json: " + error.code().message());
+    throw Failure("Failed to read spark.json: " + os_error(error.code()));
   }
   if (stored) {
     try {
@@ -249,10 +250,7 @@ Json import_folder(const Manager& on, const Call& call) {
     throw Failure(fill_in("Spark import directory not found: '{}'", path));
   }
   SparkRecord spark = read_folder(path);
-  if (!is_valid_spark_id(spark.id) || fs::exists(on.store.directory(spark.id))) {
-    spark.id = new_spark_id(spark.name);
-  }
-  const auto turn = on.store.lock(spark.id);
+  const auto turn = on.store.lock_new(spark.id, spark.name);
   // A page knows its Spark's id and place, so an imported one is of no use.
   spark.compiled_html = compile_spark_page(spark, on.store.directory(spark.id));
   on.store.save(spark);

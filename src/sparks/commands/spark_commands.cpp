@@ -3,10 +3,10 @@
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
 #include "base/text/fill_in.h"
+#include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/page/compile_page.h"
-#include "sparks/records/names.h"
 #include "sparks/records/surfaces.h"
 
 namespace brask {
@@ -76,11 +76,7 @@ Json create(const SparkStore& store, const Call& call) {
   }
   spark.runtime_profile = "compatibility";
   spark.id = call.optional_deciding_text("id", "sparkId", "spark_id").value_or("");
-  // Nobody's Spark is ever replaced by a new one.
-  if (!is_valid_spark_id(spark.id) || fs::exists(store.directory(spark.id))) {
-    spark.id = new_spark_id(spark.name);
-  }
-  const auto turn = store.lock(spark.id);
+  const auto turn = store.lock_new(spark.id, spark.name);
   begin_next_version(spark, nullptr, false);
   spark.created_at = spark.updated_at;
   spark.compiled_html = compile_spark_page(spark, store.directory(spark.id));
@@ -129,7 +125,7 @@ void remove(const SparkStore& store, const std::string& id) {
   if (!error) fs::remove_all(removed, error);
   if (!error) return;
   fs::rename(removed, directory, ignored);
-  throw Failure(fill_in("Failed to delete spark '{}': {}", id, error.message()));
+  throw Failure(fill_in("Failed to delete spark '{}': {}", id, os_error(error)));
 }
 
 }  // namespace

@@ -10,6 +10,8 @@ namespace brask {
 namespace {
 
 constexpr std::string_view kFile = "storage.json";
+// Every Spark may store something, without a permission, and each change writes all of it anew.
+constexpr std::size_t kMostBytes = 64 * 1024 * 1024;
 
 [[noreturn]] void fail(const std::filesystem::path& directory, std::string_view reason) {
   throw Failure(fill_in("JSON parse/serialize error on {}: {}",
@@ -19,7 +21,7 @@ constexpr std::string_view kFile = "storage.json";
 }  // namespace
 
 JsonObject load_app_storage(const std::filesystem::path& directory) {
-  const auto text = read_spark_file(directory, kFile);
+  const auto text = read_spark_file(directory, kFile, kMostBytes);
   if (!text) return {};
   try {
     const Json stored = parse_json(*text);
@@ -39,8 +41,12 @@ void save_app_storage(const std::filesystem::path& directory, std::string_view k
   } else if (!stored.erase(key)) {
     return;
   }
+  const std::string text = write_json_pretty(stored) + "\n";
+  if (text.size() > kMostBytes) {
+    throw Failure(fill_in("Spark storage is full: it holds {} MiB at most", kMostBytes >> 20));
+  }
   // People give their keys to apps.
-  write_spark_file(directory, kFile, write_json_pretty(stored) + "\n", {.mode = kOwnerOnly});
+  write_spark_file(directory, kFile, text, {.mode = kOwnerOnly});
 }
 
 bool is_storage_method(std::string_view method) {

@@ -12,7 +12,8 @@ namespace brask {
 // Empty when there is none yet. Throws Failure when it can't be read.
 JsonObject load_app_storage(const std::filesystem::path& directory);
 
-// Sets one key, or removes it. Others who do the same take turns, also in other processes.
+// Sets one key, or removes it. Others who do the same take turns, also in other processes. Throws
+// Failure for what would make the file larger than load_app_storage() reads.
 void save_app_storage(const std::filesystem::path& directory, std::string_view key,
                       std::optional<Json> value);
 

@@ -22,6 +22,7 @@ namespace {
 constexpr std::string_view kFile = "spark_db.json";
 constexpr std::string_view kBackup = "spark.db.legacy-json.bak";
 constexpr std::size_t kAnySize = SIZE_MAX;
+constexpr std::size_t kMostBytes = 256 * 1024 * 1024;
 
 [[noreturn]] void fail(const std::string& why) {
   throw Failure("legacy Spark database migration failed: " + why);
@@ -73,7 +74,7 @@ void import_table(Database& database, const std::string& name, const LegacyTable
 }  // namespace
 
 std::optional<LegacyDatabase> load_legacy_database(const std::filesystem::path& directory) {
-  const auto text = read_spark_file(directory, kFile);
+  const auto text = read_spark_file(directory, kFile, kMostBytes);
   if (!text) return std::nullopt;
   LegacyDatabase legacy = {.digest = to_hex(sha256(*text))};
   const std::string path = to_utf8((directory / kFile).string());

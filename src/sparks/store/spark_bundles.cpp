@@ -95,9 +95,9 @@ struct Staging {
   explicit Staging(const fs::path& root) : path(root / (std::string(kStaging) + new_uuid())) {
     std::error_code error;
     fs::create_directories(root, error);
-    if (error) throw Failure("Failed to create Spark installation root: " + error.message());
+    if (error) throw Failure("Failed to create Spark installation root: " + os_error(error));
     fs::create_directory(path, error);
-    if (error) throw Failure("Failed to create Spark staging directory: " + error.message());
+    if (error) throw Failure("Failed to create Spark staging directory: " + os_error(error));
     fs::permissions(path, fs::perms::owner_all, error);
   }
   ~Staging() {

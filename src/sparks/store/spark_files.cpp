@@ -43,14 +43,15 @@ SparkEntry inspect_spark_entry(const fs::path& directory, std::string_view name)
   return SparkEntry::directory;
 }
 
-std::optional<std::string> read_spark_file(const fs::path& directory, std::string_view name) {
+std::optional<std::string> read_spark_file(const fs::path& directory, std::string_view name,
+                                           std::size_t largest) {
   const SparkEntry entry = inspect_spark_entry(directory, name);
   if (entry == SparkEntry::missing) return std::nullopt;
   if (entry == SparkEntry::directory) {
     throw Failure(fill_in("Expected a regular Spark file: '{}'", name));
   }
   try {
-    return read_file(directory / name);
+    return read_file(directory / name, largest);
   } catch (const std::system_error& error) {
     throw Failure(fill_in("Cannot read Spark '{}' file '{}': {}", directory.filename().string(),
                           name, os_error(error.code())));

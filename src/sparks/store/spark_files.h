@@ -23,9 +23,10 @@ enum class SparkEntry { missing, file, directory };
 // neither file nor directory, and for names that may not be.
 SparkEntry inspect_spark_entry(const std::filesystem::path& directory, std::string_view name);
 
-// The whole file; nothing when there is none.
+// The whole file; nothing when there is none. Throws Failure when it is larger than `largest`: a
+// page that may write files can fill them without end.
 std::optional<std::string> read_spark_file(const std::filesystem::path& directory,
-                                           std::string_view name);
+                                           std::string_view name, std::size_t largest = 1 << 30);
 
 // Replaces it, and makes its directories when they are missing.
 void write_spark_file(const std::filesystem::path& directory, std::string_view name,

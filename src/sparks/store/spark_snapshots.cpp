@@ -14,6 +14,7 @@
 #include "base/text/case_fold.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
+#include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sparks/records/names.h"
@@ -63,7 +64,7 @@ std::vector<std::string> snapshot_names(const fs::path& spark) {
        at.increment(error)) {
     names.push_back(at->path().filename());
   }
-  if (error) throw Failure("Cannot list Spark snapshots: " + error.message());
+  if (error) throw Failure("Cannot list Spark snapshots: " + os_error(error));
   return names;
 }
 
@@ -145,7 +146,7 @@ SparkContents contents_of(const fs::path& spark) {
     (is_copied && is_file ? found.files : found.omitted).push_back(to_utf8(path));
   }
   if (error) {
-    throw Failure(fill_in("Cannot list '{}': {}", to_utf8(spark.string()), error.message()));
+    throw Failure(fill_in("Cannot list '{}': {}", to_utf8(spark.string()), os_error(error)));
   }
   std::ranges::sort(found.files);
   std::ranges::sort(found.omitted);

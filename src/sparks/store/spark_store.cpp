@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
+#include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sparks/page/compile_page.h"
@@ -100,6 +101,15 @@ SparkStore::Held SparkStore::lock(const std::string& id) const {
     // Somebody may have deleted it meanwhile, and it may be back.
   } while (held.directory && !held.directory->is_at(directory));
   return held;
+}
+
+SparkStore::Held SparkStore::lock_new(std::string& id, std::string_view name) const {
+  if (is_valid_spark_id(id)) {
+    Held held = lock(id);
+    if (!fs::exists(directory(id))) return held;
+  }
+  id = new_spark_id(name);
+  return lock(id);
 }
 
 fs::path SparkStore::directory(std::string_view id) const {
@@ -207,7 +217,7 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
   fs::create_directories(directory, error);
   if (error) {
     throw Failure(fill_in("Failed to create spark directory '{}': {}", to_utf8(directory.string()),
-                          error.message()));
+                          os_error(error)));
   }
   existing_directory(spark.id);
   if (customizes) mark_as_customized(directory, spark.id);

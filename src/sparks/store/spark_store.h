@@ -39,6 +39,9 @@ class SparkStore {
     std::optional<FileLock> directory;  // against other daemons, when the Spark is there
   };
   [[nodiscard]] Held lock(const std::string& id) const;
+  // For a new Spark, which never takes the place of another: an id that can't be, or that somebody
+  // has, becomes one made of the name.
+  [[nodiscard]] Held lock_new(std::string& id, std::string_view name) const;
 
   const std::filesystem::path& root() const { return root_; }
   // Where the Spark lies, if there is one.

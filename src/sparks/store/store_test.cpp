@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "base/async/deadline.h"
+#include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -15,6 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 class Store : public testing::Test {
  protected:
@@ -118,6 +120,32 @@ TEST_F(Store, KeepsTheStorageOfASpark) {
   write("a/storage.json", "[");
   EXPECT_THAT(failure_of([&] { save_app_storage(spark, "x", Json(1)); }), HasSubstr("parse"));
   EXPECT_EQ(*read_file(spark / "storage.json"), "[") << "what can't be read stays";
+}
+
+TEST_F(Store, LimitsWhatASparkStores) {
+  write("a/spark.json", "{}");
+  const fs::path spark = store.root() / "a";
+  const std::string large(40 << 20, 'x');
+  save_app_storage(spark, "x", Json(large));
+  EXPECT_EQ(failure_of([&] { save_app_storage(spark, "y", Json(large)); }),
+            "Spark storage is full: it holds 64 MiB at most");
+  EXPECT_EQ(load_app_storage(spark).size(), 1) << "what was there stays";
+  // A page that may write files can do what it likes with this one.
+  fs::resize_file(spark / "storage.json", 65 << 20);
+  EXPECT_THAT(failure_of([&] { load_app_storage(spark); }), HasSubstr("File too large"));
+}
+
+TEST_F(Store, NeverPutsANewSparkInThePlaceOfAnother) {
+  std::string id = "same", other = "same";
+  Task<> second;
+  {
+    const auto turn = store.lock_new(id, "A");
+    second = spawn([&] { const auto turn = store.lock_new(other, "My B"); });
+    store.save(new_spark(id));
+  }
+  second.join();
+  EXPECT_EQ(id, "same");
+  EXPECT_THAT(other, StartsWith("my-b-"));
 }
 
 TEST_F(Store, KeepsOtherDaemonsOut) {

@@ -33,6 +33,7 @@ constexpr auto kOfTheStore = std::to_array<std::string_view>(
     {"spark.json", "meta.json", "manifest.json", "package.json", "compiled.html", "source",
      "versions", "drafts", "draft.json", "snapshots", "schedules.json", "customization.json",
      ".customization.json", ".builtin-manifest.json"});
+constexpr std::string_view kOnTheWay = ".brask-json-";  // how the names of unfinished files begin
 
 std::string text_param(const Json& params, std::string_view name) {
   const auto text = params[name].text();
@@ -158,9 +159,10 @@ class FileCalls {
     const fs::path home = to_lower(caller_.directory.string());
     const fs::path root = to_lower(caller_.sparks_root.string());
     bool is_kept = is_within(target, root) || is_within(root, target);
-    if (target != home && is_within(target, home)) {
+    if (target != home && is_within(path, caller_.directory)) {
       const std::string first = *target.lexically_relative(home).begin();
-      is_kept = std::ranges::find(kOfTheStore, first) != kOfTheStore.end();
+      is_kept = std::ranges::find(kOfTheStore, first) != kOfTheStore.end() ||
+                first.starts_with(kOnTheWay);
     }
     if (is_kept) throw Failure("Filesystem path not allowed");
   }

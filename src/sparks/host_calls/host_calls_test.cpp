@@ -63,8 +63,8 @@ TEST_F(HostCalls, NeverReachWhatASparkWasNotGiven) {
   caller.permissions.fs->read->push_back("/");
   caller.permissions.fs->write->push_back("/");
   const std::string refused = "Filesystem path not allowed";
-  for (const auto name :
-       {"spark.json", "MANIFEST.json", "source/worker.js", "versions", "drafts/x"}) {
+  for (const auto name : {"spark.json", "MANIFEST.json", "source/worker.js", "versions", "drafts/x",
+                          ".brask-json-7-1-0.tmp"}) {
     EXPECT_EQ(call("fs.writeFile", {{"path", at(name)}}), refused) << name;
     EXPECT_EQ(call("fs.rm", {{"path", at(name)}, {"recursive", true}}), refused) << name;
     EXPECT_EQ(call("fs.rename", {{"oldPath", at("notes")}, {"newPath", at(name)}}), refused)
@@ -73,6 +73,8 @@ TEST_F(HostCalls, NeverReachWhatASparkWasNotGiven) {
   for (const fs::path& holder : {home, root, root.parent_path()}) {
     EXPECT_EQ(call("fs.rename", {{"oldPath", holder.string()}, {"newPath", "/tmp/x"}}), refused);
   }
+  EXPECT_EQ(call("fs.writeFile", {{"path", (root / "Mine" / "x").string()}}), refused)
+      << "another Spark";
   const std::string others = root / "other" / "storage.json";
   EXPECT_EQ(call("fs.readFile", {{"path", others}}), refused);
   EXPECT_EQ(call("fs.writeFile", {{"path", others}}), refused);

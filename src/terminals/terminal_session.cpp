@@ -11,6 +11,7 @@
 
 #include "base/failure.h"
 #include "base/process/terminal.h"
+#include "base/rpc/make_room.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "terminals/terminal_events.h"
@@ -36,12 +37,10 @@ constexpr std::size_t kMostAtOnce = 64 * 1024;
 // A program that writes that much in one go has more to say.
 constexpr std::size_t kFlood = 4096;
 constexpr milliseconds kGather(2);
-// How many events the application may still have before it, and how long we wait for it. Whatever
-// others tell comes behind them, so those that are large are few.
+// How many events the application may still have before it. Whatever others tell comes behind them,
+// so those that are large are few.
 constexpr std::size_t kMostUnheard = 64;
 constexpr std::size_t kMostLargeUnheard = 4;
-constexpr milliseconds kPatience(500);
-constexpr std::chrono::microseconds kNextLook(200);
 
 Child start_shell(const TerminalSession::Plan& plan) {
   if (plan.way) {
@@ -268,18 +267,13 @@ void TerminalSession::take(std::string_view bytes) {
       has_shell_integration_ = true;
     }
   }
-  make_room(text.size() < kFlood ? kMostUnheard : kMostLargeUnheard);
+  // The program that writes waits for us, as we do for an application that reads slowly.
+  make_room(events_, text.size() < kFlood ? kMostUnheard : kMostLargeUnheard);
 }
 
 void TerminalSession::tell(std::string_view type, Json payload) const {
   payload["session_id"] = plan_.id;
   emit_terminal_event(events_, type, std::move(payload));
-}
-
-// Waits for an application that reads slowly, and the program that writes waits for us.
-void TerminalSession::make_room(std::size_t most) const {
-  const Deadline enough = after(kPatience);
-  while (events_.is_behind(most) && Clock::now() < enough) sleep_for(kNextLook);
 }
 
 }  // namespace brask

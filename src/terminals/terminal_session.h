@@ -90,7 +90,6 @@ class TerminalSession {
   void serve();
   void show_all_until_end(const Descriptor& terminal);
   void take(std::string_view bytes);
-  void make_room(std::size_t most) const;
 
   const Plan plan_;
   const EventBus events_;

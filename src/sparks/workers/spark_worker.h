@@ -35,7 +35,7 @@ class SparkWorker {
     std::filesystem::path host_script;
     std::filesystem::path directory;  // of the Spark, or of its draft
     std::string policy;               // what the Spark may do, as JSON
-    EventListener listener;           // must not wait
+    EventListener listener;           // while it waits, so does the worker
   };
   explicit SparkWorker(const Start& start);
 

@@ -5,6 +5,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
+#include "base/rpc/make_room.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
@@ -19,6 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr auto kCallTime = std::chrono::seconds(30);
+constexpr std::size_t kMostUnheard = 64;  // events, when a worker tells more than anybody reads
 
 bool may_work(const SparkWorkerSpec& spec) {
   const auto& node = spec.host.permissions.node;
@@ -165,6 +167,7 @@ SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
           .listener = [events = events_, id = spec.id](std::string_view event, const Json& data) {
             events.emit("spark://worker-event:" + id,
                         {{"appId", id}, {"event", event}, {"data", data}});
+            make_room(events, kMostUnheard);
           }};
 }
 

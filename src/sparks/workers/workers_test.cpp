@@ -33,6 +33,9 @@ module.exports = {
     fs.writeFileSync('crashed', '');
     process.kill(process.pid, 'SIGKILL');
   },
+  chatter() {
+    for (let i = 0; i < 800; ++i) rpcEmit('word', i);
+  },
   say: (words) => { rpcEmit('said', words); console.log('lost'); return null; },
 };
 )";
@@ -117,6 +120,23 @@ TEST_F(Workers, ShareTheStorageAndTellEvents) {
   heard();
   workers.call(it, "say", "hello");
   EXPECT_THAT(heard(), ElementsAre("spark://worker-event:a"));
+}
+
+TEST_F(Workers, DrownNobodysWords) {
+  const SparkWorkerSpec it = spec("a");
+  const EventBus large(256);
+  SparkWorkers loud(store, large);
+  auto reader = spawn([others = large.subscribe()]() mutable {
+    for (int words = 0;;) {
+      const auto received = wait_for(others);
+      const auto* event = std::get_if<0>(&received);
+      if (!event) return -1;  // some were lost
+      sleep_for(std::chrono::milliseconds(1));
+      if ((*event)->name == "spark://worker-event:a" && ++words == 800) return words;
+    }
+  });
+  loud.call(it, "chatter", {});
+  EXPECT_EQ(reader.join(), 800);
 }
 
 TEST_F(Workers, MakeRoomForOthers) {

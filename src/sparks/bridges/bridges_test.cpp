@@ -139,8 +139,30 @@ TEST_F(Bridges, TellThoseWhoAskedOfWorkspaces) {
   EXPECT_EQ(bus.call("a", "bus.workspace.unsubscribe", {}), Json({{"unsubscribed", true}}));
 }
 
+TEST_F(Bridges, TellNothingToASparkThatMayNoLongerHearIt) {
+  for (const auto spark : {"a", "b"}) {
+    create(spark, "", R"({"brask.workspace":true})");
+    bus.call(spark, "bus.workspace.subscribe", {});
+  }
+  create("a", "", "{}");
+  bus.start();
+  const auto first_told = [&] {
+    for (;;) {
+      const auto received = wait_for(listener);
+      const std::string& name = std::get<0>(received)->name;
+      if (name.starts_with("spark://bus-event:")) return name;
+    }
+  };
+  auto told = spawn(first_told);
+  while (!told.finished()) {
+    events.emit("workspace-identity-changed", {});
+    sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_EQ(told.join(), "spark://bus-event:b");
+}
+
 TEST_F(Bridges, AskPagesThroughTheApplication) {
-  const SurfaceBridge::Invocation next = {.spark = "a", .tool = "next", .timeout_ms = 100};
+  const SurfaceBridge::Invocation next = {.spark = "a", .tool = "next", .timeout_ms = 60'000};
   const auto fault_of = [](auto& task) { return failure_of([&] { task.join(); }); };
   EXPECT_THAT(failure_of([&] { surfaces.invoke_agent_tool(next); }),
               StartsWith("SURFACE_UNAVAILABLE"));

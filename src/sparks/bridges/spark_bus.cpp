@@ -146,6 +146,16 @@ void SparkBus::start() {
   task_ = spawn([this] { forward_events(); });
 }
 
+// Since it has asked, the user may have taken its permission back.
+bool SparkBus::may_hear(const std::string& spark) const {
+  try {
+    store_.require(spark, permission_for(workspace_subscribe), "It may not");
+    return true;
+  } catch (const Failure&) {
+    return false;
+  }
+}
+
 void SparkBus::forward_events() {
   for (EventBus::Receiver all = events_.subscribe();;) {
     const auto received = wait_for(all);
@@ -160,6 +170,7 @@ void SparkBus::forward_events() {
       if (wants) sparks.push_back(spark);
     }
     for (const std::string& spark : sparks) {
+      if (!may_hear(spark)) continue;
       events_.emit("spark://bus-event:" + spark, {{"type", "workspace.changed"},
                                                   {"event", (*event)->name},
                                                   {"payload", (*event)->payload},

@@ -51,6 +51,7 @@ class SparkBus {
   Json active_workspace() const;
   Json subscribe(const std::string& spark, const Json& params);
   void forward_events();
+  bool may_hear(const std::string& spark) const;
 
   const SparkStore& store_;
   SparkSchedules& schedules_;

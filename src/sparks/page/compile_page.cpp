@@ -51,15 +51,8 @@ std::string build_import_map(const std::vector<Json>& dependencies) {
     imports.set(module.name,
                 module.url.value_or(fill_in("{}/{}{}", kModuleOrigin, module.name, at_version)));
   }
-  std::string text = write_json({{"imports", std::move(imports)}});
-  for (const auto& [from, to] :
-       std::initializer_list<std::pair<std::string_view, std::string_view>>{
-           {"<", "\\u003c"}, {">", "\\u003e"}, {"\u2028", "\\u2028"}, {"\u2029", "\\u2029"}}) {
-    for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) {
-      text.replace(at, from.size(), to);
-    }
-  }
-  return "<script type=\"importmap\">" + text + "</script>";
+  return "<script type=\"importmap\">" +
+         escape_json(write_json({{"imports", std::move(imports)}})) + "</script>";
 }
 
 std::string bridge_of(const PageSettings& settings) {

@@ -20,10 +20,16 @@ bool closes(std::string_view text, std::string_view tag) {
   return end == text.size() || std::string_view("\t\n\f\r />").find(text[end]) != text.npos;
 }
 
-void replace_each(std::string& text, std::string_view from, std::string_view to) {
-  for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) {
-    text.replace(at, from.size(), to);
+// Each text and what stands for it, one pair after the other.
+using Replacements = std::initializer_list<std::pair<std::string_view, std::string_view>>;
+
+std::string replace_each(std::string text, Replacements all) {
+  for (const auto& [from, to] : all) {
+    for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) {
+      text.replace(at, from.size(), to);
+    }
   }
+  return text;
 }
 
 bool is_harmless(std::string_view script) {
@@ -129,27 +135,24 @@ std::string escape_script_body(std::string_view script) {
 }
 
 std::string escape_attribute(std::string_view text) {
-  std::string escaped(text);
-  replace_each(escaped, "&", "&amp;");
-  replace_each(escaped, "\"", "&quot;");
-  replace_each(escaped, "<", "&lt;");
-  replace_each(escaped, ">", "&gt;");
-  return escaped;
+  return replace_each(std::string(text),
+                      {{"&", "&amp;"}, {"\"", "&quot;"}, {"<", "&lt;"}, {">", "&gt;"}});
+}
+
+std::string escape_json(std::string json) {
+  return replace_each(
+      std::move(json),
+      {{"<", "\\u003c"}, {">", "\\u003e"}, {"\u2028", "\\u2028"}, {"\u2029", "\\u2029"}});
 }
 
 std::string script_literal(std::string_view text) {
-  std::string literal(text);
-  replace_each(literal, "\\", "\\\\");
-  replace_each(literal, "\"", "\\\"");
-  replace_each(literal, "\t", "\\t");
-  replace_each(literal, "\n", "\\n");
-  replace_each(literal, "\r", "\\r");
-  replace_each(literal, "&", "\\u0026");
-  replace_each(literal, "<", "\\u003c");
-  replace_each(literal, ">", "\\u003e");
-  replace_each(literal, "\u2028", "\\u2028");
-  replace_each(literal, "\u2029", "\\u2029");
-  return "\"" + literal + "\"";
+  const std::string literal = replace_each(std::string(text), {{"\\", "\\\\"},
+                                                               {"\"", "\\\""},
+                                                               {"\t", "\\t"},
+                                                               {"\n", "\\n"},
+                                                               {"\r", "\\r"},
+                                                               {"&", "\\u0026"}});
+  return "\"" + escape_json(literal) + "\"";
 }
 
 }  // namespace brask

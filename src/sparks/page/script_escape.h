@@ -15,6 +15,9 @@ std::string escape_script_body(std::string_view script);
 // For the value of an attribute in double quotes.
 std::string escape_attribute(std::string_view text);
 
+// For JSON in a script element.
+std::string escape_json(std::string json);
+
 // A text as JavaScript has it, in double quotes.
 std::string script_literal(std::string_view text);
 

@@ -6,6 +6,7 @@
 #include "base/files/saved_document.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sparks/records/names.h"
@@ -284,7 +285,7 @@ void SparkSchedules::record(const SparkScheduleJob& job, std::int64_t ran_at,
         stored->last_run_at = stored->updated_at = ran_at;
         ++stored->run_count;
         stored->consecutive_failures = error ? stored->consecutive_failures + 1 : 0;
-        stored->last_error = error;
+        stored->last_error = error ? std::optional(shortened(*error, 10'000)) : std::nullopt;
         if (!error)
           stored->last_result_summary = is_too_long_for_schedule(result) ? Json() : result;
         stored->next_run_at = stored->status == SparkScheduleStatus::active ? next : std::nullopt;

@@ -50,6 +50,8 @@ void check_whole(Database& database, const fs::path& path) {
   if (fs::file_size(path) == 0) {
     throw Failure("spark database integrity check failed: empty file: " + to_utf8(path.string()));
   }
+  // The check evaluates expressions of the file, and a page may have written that.
+  database.run_script("PRAGMA trusted_schema=OFF;");
   Query check(database, "PRAGMA quick_check(1)");
   const std::string found = check.next() ? check.text(0) : "no answer";
   if (found != "ok") throw Failure("spark database integrity check failed: " + found);

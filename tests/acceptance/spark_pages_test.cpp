@@ -40,7 +40,7 @@ class SparkPagesTest : public testing::Test {
     report_.set({});
     wanted_.set({{"spark", spark}, {"script", script}});
     Json report;
-    within(std::chrono::seconds(20),
+    within(std::chrono::seconds(60),
            [&] { report = wait_for(report_.until([](const Json& it) { return !it.is_null(); })); });
     EXPECT_TRUE(report.find("result")) << spark << ": " << write_json(report);
     return report["result"];
@@ -52,8 +52,9 @@ class SparkPagesTest : public testing::Test {
     Json request;
     {
       const auto turn = speaking_.lock();
-      call = daemon_.call("brask_spark_agent_tool_invoke",
-                          {{"appId", spark}, {"toolName", tool}, {"params", params}});
+      call = daemon_.call(
+          "brask_spark_agent_tool_invoke",
+          {{"appId", spark}, {"toolName", tool}, {"params", params}, {"timeoutMs", 60'000}});
       request = daemon_.event("agentic://spark-web-request");
     }
     const Json answer = in_page(spark, "return act(page, " + write_json(request["toolName"]) +
@@ -67,13 +68,17 @@ class SparkPagesTest : public testing::Test {
   }
 
   const TemporaryDirectory files_;
-  Json folder_;                 // that the user picks
-  Watched<std::string> shown_;  // what was to be opened in a window
+  Json folder_;                        // that the user picks
+  Watched<std::string> shown_;         // what was to be opened in a window
+  std::atomic<bool> is_busy_ = false;  // and refuses the next look into the storage
   RunningDaemon daemon_;
 
  private:
   Json answer(const Json& asked) {
     const Json& params = asked["params"];
+    if (params["method"] == "storage.get" && is_busy_.exchange(false)) {
+      return {{"error", {{"message", "Too many requests"}}}};
+    }
     if (asked["method"] == "worker.call") {
       return result(
           "brask_spark_worker_call",
@@ -142,7 +147,7 @@ TEST_F(SparkPagesTest, AnswerClicksAndAgents) {
   wait_for(shown_.until("https://example.org/film"));
 
   in_page("builtin-brask-notes", R"(
-      await until(() => byId('send').textContent);
+      await until(() => !byId('notes').disabled);
       byId('notes').value = 'tea';
       byId('notes').dispatchEvent(new Event('input'));
       await until(() => byId('state').textContent);)");
@@ -151,6 +156,24 @@ TEST_F(SparkPagesTest, AnswerClicksAndAgents) {
   EXPECT_EQ(result("brask_spark_storage",
                    {{"sparkId", "builtin-brask-notes"}, {"op", "get"}, {"key", "notes"}})["result"],
             Json("tea\nmilk"));
+}
+
+TEST_F(SparkPagesTest, NeverWriteOverWhatTheyCouldNotRead) {
+  const auto notes = [&](const char* operation) {
+    return result("brask_spark_storage", {{"sparkId", "builtin-brask-notes"},
+                                          {"op", operation},
+                                          {"key", "notes"},
+                                          {"value", "tea"}})["result"];
+  };
+  notes("set");
+  is_busy_ = true;
+  EXPECT_EQ(in_page("builtin-brask-notes", R"(
+      await until(() => !byId('notes').disabled);
+      return byId('notes').value;)"),
+            Json("tea"));
+  is_busy_ = true;
+  use_tool("builtin-brask-notes", "notes.append", {{"text", "milk"}});
+  EXPECT_EQ(notes("get"), Json("tea"));
 }
 
 TEST_F(SparkPagesTest, PlayTheMusicThatTheirWorkerFinds) {
@@ -175,7 +198,7 @@ TEST_F(SparkPagesTest, ShowTheSlidesThatAnAgentWrites) {
   result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(90'000)}}});
   model.reply(text({"# Tea\n- green\n---\n", "# Milk"}));
   EXPECT_EQ(in_page("builtin-ppt-live", R"(
-      await until(() => byId('draft').textContent);
+      await until(() => !byId('draft').disabled);
       byId('wish').value = 'drinks';
       byId('ask').requestSubmit();
       await until(() => byId('place').textContent === '1 / 2');

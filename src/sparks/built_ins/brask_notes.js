@@ -6,10 +6,12 @@ const text = speak({
 });
 const notes = byId('notes');
 let waiting = 0;
+let saves = 0;
 
 async function save() {
   clearTimeout(waiting);
   waiting = 0;
+  ++saves;
   try {
     await app.storage.set('notes', notes.value);
     byId('state').textContent = text('saved');
@@ -20,9 +22,10 @@ async function save() {
 }
 
 // The same notes may be open elsewhere, such as on a tile.
-async function load() {
-  const latest = await stored('notes', '');
-  if (!waiting) notes.value = latest;
+async function load(ask = app.storage.get) {
+  const before = saves;
+  const latest = await ask('notes');
+  if (!waiting && saves === before) notes.value = latest ?? '';
 }
 
 async function change(value) {
@@ -40,18 +43,19 @@ notes.addEventListener('blur', () => { if (waiting) quietly(save()); });
 byId('send').addEventListener('click', () => {
   sparkSurface.sendToActiveChat(notes.value).catch((error) => sparkUI.toast(error.message, 'error'));
 });
-app.onActivate(load);
-const read = async () => {
+app.onActivate(() => quietly(load()));
+const show = async () => {
   await load();
   return {text: notes.value};
 };
 offer({
-  'notes.read': read,
+  'notes.read': show,
   'notes.append': async ({text: more}) => {
     await load();
     return change(notes.value ? `${notes.value}\n${more}` : String(more));
   },
   'notes.replace': ({text: value}) => change(String(value)),
   'notes.openTile': () => sparkSurface.mountTile({title: 'Brask Notes'}),
-}, read);
-await load();
+}, show);
+await load(stored);
+notes.disabled = false;

@@ -20,11 +20,26 @@ function speak(texts, again = () => {}) {
   return text;
 }
 
-async function stored(key, otherwise) {
-  const value = await quietly(app.storage.get(key));
-  return value === undefined || value === null ? otherwise : value;
+// Asks until there is an answer, and stores nothing before: whoever took a failure for an empty value
+// would write over what the user has.
+const reads = new Map();
+async function read(key) {
+  for (;;) {
+    try {
+      return await app.storage.get(key);
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, 500));
+    }
+  }
 }
-const store = (key, value) => quietly(app.storage.set(key, value));
+async function stored(key, otherwise) {
+  reads.set(key, read(key));
+  return (await reads.get(key)) ?? otherwise;
+}
+async function store(key, value) {
+  await reads.get(key);
+  await quietly(app.storage.set(key, value));
+}
 
 const offer = (tools, observe) => sparkAgentTools.register({appId: app.appId, tools, observe});
 

@@ -103,4 +103,5 @@ byId('present').addEventListener('click', () => {
 outline.addEventListener('input', show);
 outline.addEventListener('change', () => store('outline', outline.value));
 outline.value = await stored('outline', '');
+outline.disabled = byId('draft').disabled = false;
 show();

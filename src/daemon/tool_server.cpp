@@ -33,9 +33,10 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
                    chats = chat_family(services.sessions, services.events), board = board_family(),
                    browsers = browser_family(desktop.browsers),
                    pages = spark_family(spark_access(sparks));
-  return {.for_others = ToolHost(
-              {workers, items, chats, board, memory_family(services.workspaces, services.memory),
-               chief_family(chief.desk, false), job_family(work.jobs), browsers, pages}),
+  return {.for_others = ToolHost({workers, items, chats, board,
+                                  memory_family(services.workspaces, services.memory),
+                                  chief_family(chief.desk, false),
+                                  job_family(services.workspaces, work.jobs), browsers, pages}),
           .for_sessions = ToolHost(
               {workers, items, chats, board, chief_family(chief.desk, true), browsers, pages})};
 }

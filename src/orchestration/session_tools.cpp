@@ -46,7 +46,9 @@ class SessionTool final : public KernelTool {
     try {
       Json answer = host_.call({*root, context.session_id}, it_.name,
                                arguments.is_null() ? Json(JsonObject()) : arguments);
-      return {.text = write_json_pretty(answer), .structured = std::move(answer)};
+      const auto text = answer.text();
+      return {.text = text ? std::string(*text) : write_json_pretty(answer),
+              .structured = std::move(answer)};
     } catch (const JsonRpcError& error) {
       throw ToolError(ToolError::Kind::failed,
                       fill_in("MCP error {}: {}", error.code, error.what()));

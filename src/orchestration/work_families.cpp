@@ -3,6 +3,7 @@
 #include "base/json/first_member.h"
 #include "desktop/browsers/browser_commands.h"
 #include "orchestration/tool_families.h"
+#include "orchestration/workspace_scope.h"
 #include "work/chief/chief_calls.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/jobs/job_tools.h"
@@ -77,13 +78,19 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
   return family;
 }
 
-ToolFamily job_family(BackgroundJobs& jobs) {
+ToolFamily job_family(const WorkspaceStore& workspaces, BackgroundJobs& jobs) {
   ToolFamily family;
   for (const JobToolEntry& it : job_tool_entries()) {
     family.push_back({it.name, it.description, it.input_schema(),
-                      [&jobs, &it](const ToolCaller& caller, const Json& arguments) {
+                      [&workspaces, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
+                        const auto may_stop = [&](const DaemonBackgroundJobView& job) {
+                          if (job.session_id == caller.session) return true;
+                          const WorkspaceScope scope = workspace_scope(workspaces, caller);
+                          return may_work_in(workspaces, scope, job.workspace_path,
+                                             scope.is_assistant);
+                        };
                         try {
-                          return it.run(jobs, {caller.root}, arguments);
+                          return it.run(jobs, {caller.root, {}, may_stop}, arguments);
                         } catch (const JobCallError& failure) {
                           throw JsonRpcError(failure.code, failure.what());
                         }

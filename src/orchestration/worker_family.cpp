@@ -140,13 +140,7 @@ class VisibleWorkers {
     std::map<std::string, bool> places;  // many workers share a few
     const auto is_here = [&](const std::string& place) {
       const auto [it, is_new] = places.try_emplace(place);
-      if (!is_new) return it->second;
-      try {
-        authorize_workspace_root(workspaces_, scope, place, false);
-        it->second = true;
-      } catch (const JsonRpcError&) {
-        // It belongs to others.
-      }
+      if (is_new) it->second = may_work_in(workspaces_, scope, place, false);
       return it->second;
     };
     auto workers = workers_.list({});

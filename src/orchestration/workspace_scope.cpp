@@ -80,4 +80,14 @@ std::filesystem::path authorize_workspace_root(const WorkspaceStore& workspaces,
   return record->root_path;
 }
 
+bool may_work_in(const WorkspaceStore& workspaces, const WorkspaceScope& scope,
+                 const std::string& directory, bool any) {
+  try {
+    authorize_workspace_root(workspaces, scope, directory, any);
+    return true;
+  } catch (const JsonRpcError&) {
+    return false;
+  }
+}
+
 }  // namespace brask

@@ -95,6 +95,10 @@ TEST_F(ToolServerTest, ShowsAgentsTheirOwnWorkspaceOnly) {
   EXPECT_EQ(stranger.call("item_done", {{"id", item["id"]}, {"expectedVersion", 1}})["code"],
             -32001);
   EXPECT_EQ(stranger.call("memory_search", {{"query", "gate"}})["records"], JsonArray());
+  const Json job = one.call(
+      "job_start", {{"sessionId", session}, {"title", "Wait"}, {"command", "exec sleep 1000"}});
+  EXPECT_EQ(stranger.call("job_cancel", {{"jobId", job["id"]}})["code"], -32005);
+  EXPECT_EQ(same.call("job_cancel", {{"jobId", job["id"]}})["status"], "cancelled");
 
   // What the user opens counts at the next call.
   const Json chat{{"workspaceRoot", other.string()}};

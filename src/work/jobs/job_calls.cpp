@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/workspace/command_safety.h"
+#include "base/files/canonical_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -76,8 +77,8 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
              .wake_on_complete = request.wake_on_complete};
   needed(request.command, "command");
   job.shell = shell_label(request.shell);
-  const std::string root = to_utf8(caller.workspace.native());
-  job.workspace_path = is_blank(request.workspace_path) ? root : request.workspace_path;
+  job.workspace_path =
+      is_blank(request.workspace_path) ? canonical_text(caller.workspace) : request.workspace_path;
   const auto directory = filled(request.cwd);
   job.directory = directory ? caller.workspace / *directory : caller.workspace;
   std::error_code error;
@@ -107,7 +108,7 @@ Json job_status(BackgroundJobs& jobs, const Json& arguments) {
 Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   auto request = read<ListJobsRequest>(arguments);
   if (!request.session_id && !request.workspace_path) {
-    request.workspace_path = to_utf8(caller.workspace.native());
+    request.workspace_path = canonical_text(caller.workspace);
   }
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
@@ -123,9 +124,15 @@ Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& 
   return answer;
 }
 
-Json cancel_job(BackgroundJobs& jobs, const Json& arguments) {
+Json cancel_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   const std::string id = needed(read<JobTargetRequest>(arguments).job_id, "jobId");
-  return attempt([&] { return to_json(existing(jobs.cancel(id), id)); });
+  return attempt([&] {
+    if (caller.may_stop && !caller.may_stop(existing(jobs.read(id, 1), id).view)) {
+      throw JobCallError(JobCallError::kForbidden,
+                         fill_in("Background job {} belongs to another workspace", id));
+    }
+    return to_json(existing(jobs.cancel(id), id));
+  });
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 
 #include "models/engine_config.h"
@@ -14,11 +15,14 @@ namespace brask {
 struct JobCaller {
   std::filesystem::path workspace;
   std::optional<ShellEnvPolicy> environment = {};  // what his commands get of ours
+  // Which jobs he may stop: any, unless it says otherwise.
+  std::function<bool(const DaemonBackgroundJobView& job)> may_stop = nullptr;
 };
 
 // With the code that it has in JSON-RPC.
 struct JobCallError : Failure {
-  static constexpr int kBadArguments = -32602, kNoSuchJob = -32001, kFailed = -32603;
+  static constexpr int kBadArguments = -32602, kNoSuchJob = -32001, kForbidden = -32005,
+                       kFailed = -32603;
 
   JobCallError(int code, const std::string& text) : Failure(text), code(code) {}
 
@@ -29,6 +33,6 @@ struct JobCallError : Failure {
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
 Json job_status(BackgroundJobs& jobs, const Json& arguments);
 Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
-Json cancel_job(BackgroundJobs& jobs, const Json& arguments);
+Json cancel_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
 
 }  // namespace brask

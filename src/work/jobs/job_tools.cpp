@@ -77,9 +77,7 @@ const std::array kTools = {
                  {"jobId"},
                  false,
                  false,
-                 [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
-                   return cancel_job(jobs, arguments);
-                 }}};
+                 cancel_job}};
 
 class JobTool final : public KernelTool {
  public:

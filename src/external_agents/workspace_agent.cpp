@@ -2,7 +2,6 @@
 
 #include <filesystem>
 
-#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "sessions/events/workspace_binding.h"
 
@@ -85,14 +84,9 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
 WorkspaceAgent workspace_agent(const WorkspaceStore& workspaces, const SessionScope& scope) {
   const auto workspace = find_workspace(workspaces, scope);
   if (!workspace) return {};
-  WorkspaceAgent agent{.client_id = std::nullopt,
-                       .wishes = {.profile_dir = workspace->harness_profile_dir,
-                                  .model_id = workspace->harness_model_id}};
-  const std::string harness(trim(workspace->harness_type.value_or("")));
-  const std::string kind = to_lower(harness);
-  const bool is_ours = kind.empty() || kind == "builtin" || kind == "brask";
-  if (workspace->is_assistant() && !is_ours) agent.client_id = harness;
-  return agent;
+  return {.client_id = workspace->external_agent(),
+          .wishes = {.profile_dir = workspace->harness_profile_dir,
+                     .model_id = workspace->harness_model_id}};
 }
 
 void let_agents_take_new_sessions(Router& router, ExternalSessions& sessions,

@@ -3,6 +3,7 @@
 #include "base/text/utf8.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
+#include "workspaces/catalog/chat_agent.h"
 
 namespace brask {
 
@@ -24,11 +25,12 @@ Json new_chat(SessionStore& sessions, const EventBus& events, const ToolCaller& 
   } else if (const auto record = workspaces.find_workspace_by_path(*scope.workspace_path)) {
     scope.workspace_id = record->id;
   }
-  const SessionMetadata made =
-      sessions.create_session(scope,
-                              {.session_name = text("title", "Brask Handoff Chat"),
-                               .agent_type = text("agentId", "Standard")},
-                              events);
+  const SessionMetadata made = sessions.create_session(
+      scope,
+      {.session_name = text("title", "Brask Handoff Chat"),
+       .agent_type = chat_agent_type(workspaces, scope.workspace_id, scope.workspace_path,
+                                     text("agentId", "Standard"))},
+      events);
   Json answer{{"sessionId", made.session_id}};
   if (const auto handoff = arguments["handoff"].text()) {
     const auto directory = sessions.find_directory(made.session_id, scope);

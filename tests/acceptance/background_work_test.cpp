@@ -113,6 +113,23 @@ TEST_F(BackgroundWorkTest, SendsPromptsByTheClock) {
   EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "It's dry");
 }
 
+// The user has an agent of another program work for that assistant.
+TEST_F(BackgroundWorkTest, HasAnAssistantsOwnAgentDoWhatIsScheduled) {
+  const Json agent = {
+      {"command", "python3"},
+      {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions", files.path().string()}}};
+  daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"stub", agent}}}});
+  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Rex"}});
+  daemon->result("update_workspace_info",
+                 {{"workspaceId", assistant["id"]}, {"harnessType", "stub"}});
+  const Json target = {{"kind", "workspace"}, {"workspace", {{"workspaceId", assistant["id"]}}}};
+  daemon->result("create_cron_job", {{"name", "Watch"},
+                                     {"schedule", {{"kind", "every"}, {"everyMs", 1000}}},
+                                     {"payload", {{"text", "say All is well"}}},
+                                     {"target", target}});
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "All is well");
+}
+
 // Two windows share all schedules, and one of them dies again and again.
 TEST_F(BackgroundWorkTest, RunsEachPromptOnceWhoeverDies) {
   for (int reply = 0; reply < 100; ++reply) model.reply(text({"Done"}));

@@ -1,6 +1,7 @@
 #include "work/schedules/scheduled_prompt.h"
 
 #include "base/text/filled.h"
+#include "workspaces/catalog/chat_agent.h"
 
 namespace brask {
 
@@ -29,12 +30,14 @@ AddressedPrompt address(const ScheduledPrompt& prompt, SessionStore& sessions,
     }
     return addressed;
   }
-  addressed.prompt.agent_type = launch->launch.agent_type;
+  const std::string agent = chat_agent_type(sessions.workspaces(), scope.workspace_id,
+                                            scope.workspace_path, launch->launch.agent_type);
+  addressed.prompt.agent_type = agent;
   addressed.prompt.model = filled(launch->launch.model_id);
   sessions.create_session(scope,
                           {.session_id = addressed.session_id,
                            .session_name = filled(prompt.name).value_or("Scheduled Task"),
-                           .agent_type = launch->launch.agent_type,
+                           .agent_type = agent,
                            .model_name = addressed.prompt.model.value_or("")},
                           events);
   return addressed;

@@ -36,6 +36,13 @@ class SessionTool final : public KernelTool {
     if (const auto told = task.text(); told && (&task != &about || told->size() > kLongest)) {
       intents.push_back(CustomIntent{"tell_agent", std::string(*told)});
     }
+    // Sessions have another tool for this, and what the user has said of a Spark holds for both.
+    if (it_.name == "spark_invoke_tool") {
+      const auto spark = trimmed_text(first_member(arguments, {"sparkId", "spark_id", "appId"})),
+                 tool = trimmed_text(first_member(arguments, {"toolName", "tool_name"}));
+      intents.push_back(
+          CustomIntent{"invoke_spark_tool", spark.value_or("") + ":" + tool.value_or("")});
+    }
     return intents;
   }
 

@@ -142,22 +142,34 @@ TEST_F(ToolServerTest, AsksTheUserBeforeAnAgentOfOursUsesATool) {
   EXPECT_EQ(daemon->result("brask_item_list").array()->size(), 1u);
 }
 
-// Workers may do what this session has to ask for.
-TEST_F(ToolServerTest, AsksAboutEachThingThatAWorkerIsTold) {
+// Workers and Sparks may do what this session has to ask for.
+TEST_F(ToolServerTest, AsksAboutEachThingThatOthersAreToDo) {
   const auto tell = [&](const char* id, const char* content) {
     model.reply(tool_call(
         id, "CallDeferredTool",
         {{"name", "worker_send"}, {"arguments", {{"workerId", "w"}, {"content", content}}}}));
   };
+  const auto use = [&](const char* id, const char* tool) {
+    model.reply(tool_call(id, "CallDeferredTool",
+                          {{"name", "spark_invoke_tool"},
+                           {"arguments", {{"sparkId", "notes"}, {"toolName", tool}}}}));
+  };
   tell("1", "Look around");
   tell("2", "Look around");
   tell("3", "Tidy up");
+  use("4", "read");
+  use("5", "read");
+  use("6", "replace");
   model.reply(text({"Done"}));
   ask("Go");
-  for (const auto& [id, reply] : {std::pair{"1", "always"}, std::pair{"3", "reject"}}) {
+  for (const auto& [id, about, reply] :
+       std::initializer_list<std::array<const char*, 3>>{{"1", "Look around", "always"},
+                                                         {"3", "Tidy up", "reject"},
+                                                         {"4", "notes:read", "always"},
+                                                         {"6", "notes:replace", "reject"}}) {
     const Json asked = daemon->event("brask://kernel-permission-requested");
     EXPECT_EQ(asked["callId"], id);
-    EXPECT_THAT(write_json(asked), HasSubstr(*id == '1' ? "Look around" : "Tidy up"));
+    EXPECT_THAT(write_json(asked), HasSubstr(about));
     daemon->call("respond_permission",
                  {{"requestId", asked["requestId"]}, {"sessionId", session}, {"reply", reply}});
   }

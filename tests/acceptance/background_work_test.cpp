@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/process/process_group.h"
-#include "base/time/rfc3339.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -99,15 +99,17 @@ TEST_F(BackgroundWorkTest, SendsPromptsByTheClock) {
 
   // One whose time comes while nobody is there.
   const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});
-  const auto soon = std::chrono::system_clock::now() + std::chrono::milliseconds(1500);
-  const Json wait = {{"kind", "wait"}, {"until", to_rfc3339(soon)}};
+  const Json wait = {{"kind", "wait"}, {"until", "2100-01-01T00:00:00Z"}};
   daemon->result("brask_automations_create", {{"name", "Dry"},
                                               {"prompt", "Is it dry?"},
                                               {"target", target},
                                               {"trigger", {{"kind", "event"}, {"event", wait}}},
                                               {"itemId", item["id"]}});
   daemon.reset();
-  sleep_for(std::chrono::seconds(2));
+  const auto file = files / "data/data/automations.json";
+  Json stored = parse_json(read_file(file).value());
+  stored["automations"].array()->at(0)["nextRunAtMs"] = 1000;
+  replace_file(file, write_json(stored));
   start();
   EXPECT_EQ(daemon->event("brask://item-updated")["id"], item["id"]);
   EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "It's dry");

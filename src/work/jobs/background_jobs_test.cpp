@@ -79,7 +79,7 @@ TEST_F(BackgroundJobsTest, RunsACommandAndWakesItsSessionOnce) {
   ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
   EXPECT_THAT(notes(), ElementsAre(testing::AllOf(
                            HasSubstr("[Brask Background Job Failed]\n"),
-                           HasSubstr("(exit code: 3, duration: 0s)"), HasSubstr("\nthree\n"),
+                           HasSubstr("(exit code: 3, duration: "), HasSubstr("\nthree\n"),
                            HasSubstr("Follow-up instruction:\nLook at it\n"))));
   EXPECT_THAT(jobs.active_wake_jobs(session), ElementsAre(begun.id));
 

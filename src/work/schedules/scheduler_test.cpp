@@ -6,7 +6,6 @@
 #include <map>
 
 #include "base/files/temporary_directory.h"
-#include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -86,6 +85,15 @@ struct SchedulerTest : testing::Test {
       for (CronJob& it : file.jobs) it.state.next_run_at_ms = when;
     });
   }
+  // The same for automations that wait.
+  void miss_waits() {
+    SavedDocument<AutomationsPersistedState>(files / "automations.json").change([](auto& state) {
+      for (StoredAutomation& it : state.automations) {
+        it.input.trigger.template event<WaitTrigger>()->until = "2000-01-01T00:00:00Z";
+        it.next_run_at_ms = 1000;
+      }
+    });
+  }
 };
 
 TEST_F(SchedulerTest, RunsWhatWasMissedOnce) {
@@ -144,15 +152,16 @@ TEST_F(SchedulerTest, SharesTheWorkWithOtherProcesses) {
 TEST_F(SchedulerTest, TellsAnItemOfItsAutomation) {
   Process process(*this);
   const std::string item = process.items.create({.title = "Paint"}, "owner").item.id;
-  const auto soon = std::chrono::system_clock::now() + std::chrono::milliseconds(50);
-  AutomationInput input{.name = "Dry",
-                        .prompt = "Is it dry?",
-                        .target = here(),
-                        .trigger = EventAutomationTrigger{WaitTrigger{to_rfc3339(soon), " paint "}},
-                        .item_id = item};
+  AutomationInput input{
+      .name = "Dry",
+      .prompt = "Is it dry?",
+      .target = here(),
+      .trigger = EventAutomationTrigger{WaitTrigger{"2100-01-01T00:00:00Z", " paint "}},
+      .item_id = item};
   const std::string id = process.automations.create(input).id;
   input.item_id = "gone";
   const std::string homeless = process.automations.create(input).id;
+  miss_waits();
   process.scheduler.start();
   const auto next_runs = [&] {
     for (;;) {

@@ -159,16 +159,21 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
 }
 
 std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online) {
-  return rooms.in(lease.mention.room_id, [&](RoomJournal& room) {
-    const auto root = authorized(room, lease, owner_online);
+  const std::string& room_id = lease.mention.room_id;
+  // Should the agent get another project meanwhile, the lease is worth nothing any more.
+  const AgentBinding binding = rooms.in(room_id, [&](RoomJournal& room) {
+    return agent_binding(room, lease.mention.agent.room_agent_id);
+  });
+  if (binding.root && validated_project_root(rooms.root, *binding.root) != *binding.root) {
+    throw RoomError(invalid_path, "project moved");
+  }
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    auto root = authorized(room, lease, owner_online);
     if (!root) throw RoomError(denied, "stale mention");
-    if (!root->empty() && validated_project_root(rooms.root, *root) != *root) {
-      throw RoomError(invalid_path, "project moved");
-    }
     room.database.run(
         "UPDATE mention_jobs SET lease_until = ? WHERE claim = ? AND status = 'running'",
         unix_seconds() + kLease, lease.claim);
-    return *root;
+    return *std::move(root);
   });
 }
 

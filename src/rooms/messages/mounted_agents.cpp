@@ -96,21 +96,23 @@ AgentBinding agent_binding(RoomJournal& room, const std::string& room_agent_id) 
 
 std::string validated_project_root(const std::filesystem::path& rooms_root,
                                    const std::string& project) {
-  const auto real = std::filesystem::canonical(project);
-  const auto ours = std::filesystem::canonical(rooms_root);
-  if (!project.starts_with('/') || !std::filesystem::is_directory(real) ||
-      !real.has_relative_path() || is_within(ours, real) || is_within(real, ours) ||
-      !is_utf8(real.native())) {
-    throw RoomError(invalid_path, "unsafe project root");
-  }
-  return real;
+  return in_room_terms([&]() -> std::string {
+    const auto real = std::filesystem::canonical(project);
+    const auto ours = std::filesystem::canonical(rooms_root);
+    if (!project.starts_with('/') || !std::filesystem::is_directory(real) ||
+        !real.has_relative_path() || is_within(ours, real) || is_within(real, ours) ||
+        !is_utf8(real.native())) {
+      throw RoomError(invalid_path, "unsafe project root");
+    }
+    return real;
+  });
 }
 
 RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAgentInfo agent,
                             const std::optional<std::string>& project) {
+  std::optional<std::string> root;
+  if (project) root = validated_project_root(rooms.root, *project);
   return rooms.in(room_id, [&](RoomJournal& room) {
-    std::optional<std::string> root;
-    if (project) root = validated_project_root(rooms.root, *project);
     const RoomMetaRecord meta = room.meta();
     MemberRecord me = require_active_member(room, meta);
     settle(agent, room.device_id());

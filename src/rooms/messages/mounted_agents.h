@@ -27,7 +27,8 @@ RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
 RoomSummaryView unmount_agent(Rooms& rooms, const std::string& room_id,
                               const std::string& room_agent_id);
 
-// Where a project really is. Throws RoomError for what can't be shown to others.
+// Where a project really is. Throws RoomError for what can't be shown to others. It may be on a
+// disk that doesn't answer, so nobody calls this within a room.
 std::string validated_project_root(const std::filesystem::path& rooms_root,
                                    const std::string& project);
 

@@ -286,6 +286,8 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
              .role_preset = it.role_preset,
              .endpoint_slug = it.endpoint_slug},
             project);
+        // What the agent is doing was asked under other terms.
+        all.mentions.cancel(it.room_id, device.substr(0, 8) + ":" + it.assistant_id);
         all.changed(it.room_id, true);
         return to_json(room);
       });
@@ -301,6 +303,7 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
         const RoomSummaryView room = update_agent_tier(
             rooms, it.room_id, it.room_agent_id,
             {it.access_tier, it.offline_access_tier, it.allow_project_memory_read});
+        all.mentions.cancel(it.room_id, it.room_agent_id);
         all.changed(it.room_id, true);
         return to_json(room);
       });

@@ -30,13 +30,17 @@ class Effects {
     room_.save(meta_);
   }
 
-  void apply(const MemberUpdatePayload& it) {
-    if (!sender_.active) return;
+  // True when a member was removed.
+  bool apply(const MemberUpdatePayload& it) {
+    if (!sender_.active) return false;
     const auto target = room_.member(it.device_id);
-    if (it.action == MemberUpdateAction::updated) return update(it, target);
+    if (it.action == MemberUpdateAction::updated) {
+      update(it, target);
+      return false;
+    }
     if (!sender_.is_staff() ||
         (sender_.role == MemberRole::admin && target && target->role == MemberRole::owner)) {
-      return;
+      return false;
     }
     MemberRecord member = target.value_or(MemberRecord{
         .device_id = it.device_id, .principal_id = it.device_id, .display_name = "Member"});
@@ -46,12 +50,12 @@ class Effects {
       admit(it, std::move(member), target.has_value());
     }
     // Without its key nobody could say anything here.
-    if (it.new_epoch.value_or(0) <= meta_.current_epoch || !room_.find_epoch_key(*it.new_epoch)) {
-      return;
+    if (it.new_epoch.value_or(0) > meta_.current_epoch && room_.find_epoch_key(*it.new_epoch)) {
+      meta_.current_epoch = *it.new_epoch;
+      meta_.updated_at = unix_seconds();
+      room_.save(meta_);
     }
-    meta_.current_epoch = *it.new_epoch;
-    meta_.updated_at = unix_seconds();
-    room_.save(meta_);
+    return it.action == MemberUpdateAction::removed;
   }
 
  private:
@@ -121,7 +125,7 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
   Effects effects(room, meta, *sender, envelope.epoch);
   if (const auto it = payload.as<RoomMetaPayload>()) effects.apply(*it);
   if (const auto it = payload.as<MemberUpdatePayload>()) {
-    effects.apply(*it);
+    outcome.news->has_removal = effects.apply(*it);
     outcome.may_free_others = true;
   }
   if (const auto it = payload.as<ChatMessagePayload>()) {
@@ -130,10 +134,24 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
   return outcome;
 }
 
-}  // namespace
+RoomNews post(RoomJournal& room, ChatMessagePayload message, bool owner_online,
+              std::string event_id) {
+  const RoomMetaRecord meta = room.meta();
+  if (meta.status != RoomLifecycleStatus::active) {
+    throw RoomError(invalid_state, "cannot post chat message to a room that is not active");
+  }
+  if (!message.sender_display_name) {
+    if (const auto me = room.member(room.device_id())) {
+      message.sender_display_name = me->display_name;
+    }
+  }
+  const auto payload = RoomEventPayload::of(message);
+  const SignedRoomEnvelope envelope = room.author(meta.current_epoch, payload, std::move(event_id));
+  const bool has_mentions = trigger_mentions(room, envelope, message, owner_online) > 0;
+  return {.item = TimelineItem::of(envelope, payload), .has_mentions = has_mentions};
+}
 
-RoomNews post_message(Rooms& rooms, const std::string& room_id, ChatMessagePayload message,
-                      bool owner_online, std::string event_id) {
+void check_body(const ChatMessagePayload& message) {
   constexpr std::size_t kMost = 256 * 1024;
   if (is_blank(message.body_markdown)) {
     throw RoomError(invalid_state, "message body must not be empty");
@@ -141,21 +159,21 @@ RoomNews post_message(Rooms& rooms, const std::string& room_id, ChatMessagePaylo
   if (message.body_markdown.size() > kMost) {
     throw RoomError(invalid_state, "message body exceeds maximum size of 262144 bytes");
   }
+}
+
+// Whether the room has judged an event that had to wait. The others still have it: it doesn't count
+// as known here any more, so it is asked for again, and judged anew.
+bool is_refused(const RoomError& error) {
+  return error.kind == protocol || error.kind == not_a_member || error.kind == invalid_state;
+}
+
+}  // namespace
+
+RoomNews post_message(Rooms& rooms, const std::string& room_id, ChatMessagePayload message,
+                      bool owner_online, std::string event_id) {
+  check_body(message);
   return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    if (meta.status != RoomLifecycleStatus::active) {
-      throw RoomError(invalid_state, "cannot post chat message to a room that is not active");
-    }
-    if (!message.sender_display_name) {
-      if (const auto me = room.member(room.device_id())) {
-        message.sender_display_name = me->display_name;
-      }
-    }
-    const auto payload = RoomEventPayload::of(message);
-    const SignedRoomEnvelope envelope =
-        room.author(meta.current_epoch, payload, std::move(event_id));
-    const bool has_mentions = trigger_mentions(room, envelope, message, owner_online) > 0;
-    return RoomNews{TimelineItem::of(envelope, payload), has_mentions};
+    return post(room, std::move(message), owner_online, std::move(event_id));
   });
 }
 
@@ -167,13 +185,15 @@ RoomError not_authorized(const std::string& room_agent_id, const std::string& ro
 RoomNews post_agent_message(Rooms& rooms, const std::string& room_id,
                             const std::string& room_agent_id, ChatMessagePayload message,
                             bool owner_online, std::string event_id) {
-  const auto agent =
-      rooms.in(room_id, [&](RoomJournal& room) { return room.local_agent(room_agent_id); });
-  if (!agent) throw not_authorized(room_agent_id, room_id);
   message.sender_role = SenderRole::agent;
   message.sender_agent_id = room_agent_id;
-  message.sender_display_name = agent->display_name;
-  return post_message(rooms, room_id, std::move(message), owner_online, std::move(event_id));
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const auto agent = room.local_agent(room_agent_id);
+    if (!agent) throw not_authorized(room_agent_id, room_id);
+    check_body(message);
+    message.sender_display_name = agent->display_name;
+    return post(room, std::move(message), owner_online, std::move(event_id));
+  });
 }
 
 IngestOutcome ingest_envelope(Rooms& rooms, const std::string& room_id,
@@ -199,9 +219,7 @@ std::vector<RoomNews> replay_deferred(Rooms& rooms, const std::string& room_id, 
   std::vector<RoomNews> news;
   for (bool goes_on = true; goes_on;) {
     goes_on = false;
-    const auto waiting = rooms.in(room_id, [](RoomJournal& room) {
-      return deferred_envelopes(room, room.meta().current_epoch);
-    });
+    const auto waiting = rooms.in(room_id, deferred_envelopes);
     for (const auto& [event_id, envelope] : waiting) {
       try {
         auto outcome = rooms.in(room_id, [&](RoomJournal& room) {
@@ -213,8 +231,7 @@ std::vector<RoomNews> replay_deferred(Rooms& rooms, const std::string& room_id, 
         goes_on = true;
         news.push_back(*std::move(outcome.news));
       } catch (const RoomError& error) {
-        if (error.kind != protocol) continue;
-        // It will never be readable.
+        if (!is_refused(error)) continue;
         rooms.in(room_id, [&](RoomJournal& room) { drop_deferred_envelope(room, event_id); });
       }
     }

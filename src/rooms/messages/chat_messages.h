@@ -15,6 +15,7 @@ namespace brask {
 struct RoomNews {
   TimelineItem item;
   bool has_mentions = false;
+  bool has_removal = false;  // a member has to go: nothing is owed to him any more
 };
 
 // Both throw RoomError.

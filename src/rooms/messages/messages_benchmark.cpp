@@ -54,5 +54,30 @@ void BM_CatchUp(benchmark::State& state) {
 }
 BENCHMARK(BM_CatchUp)->Unit(benchmark::kMillisecond)->Iterations(1);
 
+// Events that come before the key that it takes to read them.
+void BM_WaitForKey(benchmark::State& state) {
+  LongRoom many(state.range(0));
+  const auto events = many.ann.rooms.in(many.room, [](RoomJournal& it) {
+    std::vector<SignedRoomEnvelope> all;
+    std::optional<std::string> cursor;
+    for (bool more = true; more;) {
+      auto page = missing_envelopes(it, {}, 1024 * 1024, cursor);
+      std::ranges::move(page.envelopes, std::back_inserter(all));
+      more = page.has_more;
+      cursor = page.next_cursor;
+    }
+    return all;
+  });
+  for (auto _ : state) {
+    state.PauseTiming();
+    RoomDevice bob;
+    prepare_join(bob.rooms, create_invite(many.ann.rooms, many.room, 60, true, {}).invite_uri,
+                 "Bob");
+    state.ResumeTiming();
+    for (const SignedRoomEnvelope& it : events) ingest_envelope(bob.rooms, many.room, it, true);
+  }
+}
+BENCHMARK(BM_WaitForKey)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMillisecond)->Iterations(1);
+
 }  // namespace
 }  // namespace brask

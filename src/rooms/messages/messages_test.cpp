@@ -193,8 +193,55 @@ TEST_F(RoomMembers, CannotPushAsideWhatOthersSay) {
     EXPECT_EQ(said.back(), "I believe you");
     // Nor as long as nobody can read them.
     for (const auto& event : {forged[0], truth, truth}) defer_envelope(it, event, {});
-    EXPECT_EQ(deferred_envelopes(it, 1).size(), 2U);
+    EXPECT_EQ(deferred_envelopes(it).size(), 2U);
   });
+}
+
+// Who holds an invitation gets as far as the relay, and can send what nobody will ever read.
+TEST_F(RoomMembers, AreHeardHoweverMuchStrangersSend) {
+  const auto stranger = IdentityKeyPair::generate();
+  const auto send = [&](const IdentityKeyPair& sender, std::uint64_t seq) {
+    const SignedRoomEnvelope event = seal_room_event(
+        sender, std::string(32, 'k'),
+        {.room_id = room,
+         .epoch = 999,
+         .event_id = RoomJournal::new_event_id(),
+         .sender_seq = seq,
+         .hlc = "1700000000000:0000:x"},
+        RoomEventPayload::of(ChatMessagePayload{.body_markdown = std::string(1 << 20, '!')}));
+    return failure_of([&] { ingest_envelope(ann.rooms, room, event, true); });
+  };
+  std::uint64_t seq = 1;
+  while (seq < 100 && send(stranger, seq).empty()) ++seq;
+  EXPECT_LT(seq, 20U);
+  EXPECT_EQ(send(bob.rooms.identity, 100), "");
+}
+
+// With the key it shows what an event is worth that came before it.
+TEST_F(RoomMembers, JudgeWhatHadToWaitForItsKey) {
+  remove_member(ann.rooms, room, eve.id());
+  const SignedRoomEnvelope removal = ann.rooms.in(room, pending_broadcasts).back();
+  std::vector<SignedRoomEnvelope> said{removal};
+  for (const char* text : {"yes", "no"}) {  // with the same number
+    said.push_back(ann.rooms.in(room, [&](RoomJournal& it) {
+      return seal_room_event(it.identity, it.epoch_key(2),
+                             {.room_id = room,
+                              .epoch = 2,
+                              .event_id = it.new_event_id(),
+                              .sender_seq = 100,
+                              .hlc = removal.hlc},
+                             RoomEventPayload::of(ChatMessagePayload{.body_markdown = text}));
+    }));
+  }
+  for (const auto& it : said) EXPECT_TRUE(ingest_envelope(bob.rooms, room, it, true).deferred);
+  for (const auto& it : ann.rooms.in(room, pending_key_deliveries)) {
+    if (it.envelope.recipient_device_id == bob.id())
+      apply_key_envelope(bob.rooms, room, it.envelope);
+  }
+  const std::vector<RoomNews> news = replay_deferred(bob.rooms, room, true);
+  ASSERT_EQ(news.size(), 2U);
+  EXPECT_TRUE(news[0].has_removal);
+  EXPECT_EQ(bob.rooms.in(room, deferred_envelopes).size(), 0U);
 }
 
 TEST(MentionJobs, EndWithTheRightToAnswer) {

@@ -63,6 +63,7 @@ bool attempt(const std::string& what, Work work, LogLevel level = LogLevel::warn
 void tell_news(const RoomPeers& peers, const std::string& room_id,
                const std::vector<RoomNews>& news) {
   for (const RoomNews& it : news) {
+    if (it.has_removal) peers.stop_agents(room_id);
     peers.heard(it.item);
     peers.events.emit("collab://message", to_json(it.item));
   }
@@ -305,11 +306,7 @@ bool RoomSession::ingest(const SignedRoomEnvelope& envelope,
     rooms_.in(room_id_,
               [&](RoomJournal& room) { record_spool_seq(room, generation_, *spool_seq); });
   }
-  if (outcome.news) {
-    const auto update = outcome.news->item.payload.as<MemberUpdatePayload>();
-    if (update && update->action == MemberUpdateAction::removed) peers_.stop_agents(room_id_);
-    tell_news(peers_, room_id_, {*outcome.news});
-  }
+  if (outcome.news) tell_news(peers_, room_id_, {*outcome.news});
   if (outcome.may_free_others) {
     tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, online));
   }

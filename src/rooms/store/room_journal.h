@@ -62,6 +62,13 @@ class RoomJournal {
                             std::string event_id = new_event_id());
   static std::string new_event_id();
 
+  // How much waits to be readable, in bytes: of all, and of those who aren't known as members.
+  // Nothing when that has to be counted anew. What other processes have added isn't in it.
+  struct WaitingBytes {
+    std::int64_t all = 0, of_strangers = 0;
+  };
+  std::optional<WaitingBytes> waiting;
+
   // The agents that this device has brought into the room.
   std::vector<MountedAgentInfo> local_agents();
   std::optional<MountedAgentInfo> local_agent(const std::string& room_agent_id);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -48,6 +50,17 @@ std::optional<std::vector<Place>> few_missing(RoomJournal& room, const SyncVecto
   }
   std::ranges::sort(places);
   return places;
+}
+
+RoomJournal::WaitingBytes count_waiting(RoomJournal& room) {
+  Query row(room.database,
+            "SELECT SUM(size), SUM(size) FILTER (WHERE sender NOT IN "
+            "(SELECT device_id FROM members WHERE active = 1)) "
+            "FROM (SELECT length(raw_envelope_json) AS size, "
+            "json_extract(raw_envelope_json, '$.senderDeviceId') AS sender FROM "
+            "deferred_envelopes)");
+  row.next();
+  return {row.optional_integer(0).value_or(0), row.optional_integer(1).value_or(0)};
 }
 
 }  // namespace
@@ -119,34 +132,39 @@ MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, 
 
 bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
                     std::optional<std::uint64_t> spool_seq) {
-  constexpr std::int64_t kMost = 64 * 1024 * 1024;
-  const auto size =
-      room.database.number("SELECT SUM(length(raw_envelope_json)) FROM deferred_envelopes");
+  constexpr std::int64_t kMost = 64 * 1024 * 1024, kMostOfStrangers = 16 * 1024 * 1024;
+  if (!room.waiting) room.waiting = count_waiting(room);
   const std::string raw = write_record(envelope);
-  if (size.value_or(0) + static_cast<std::int64_t>(raw.size()) > kMost) return false;
+  const auto size = static_cast<std::int64_t>(raw.size());
+  const auto sender = room.member(envelope.sender_device_id);
+  const std::int64_t of_stranger = sender && sender->active ? 0 : size;
+  if (room.waiting->all + size > kMost ||
+      (of_stranger > 0 && room.waiting->of_strangers + of_stranger > kMostOfStrangers)) {
+    return false;
+  }
   // Somebody may have used the same id to keep this event out.
   std::string id = envelope.event_id;
   if (room.database.number(
           "SELECT 1 FROM deferred_envelopes WHERE event_id = ? AND raw_envelope_json <> ?", id,
           raw)) {
-    if (room.database.number("SELECT 1 FROM deferred_envelopes WHERE raw_envelope_json = ?", raw)) {
-      return true;
-    }
-    id = RoomJournal::new_event_id();
+    id = "evt_" + to_hex(sha256(raw));
   }
-  room.database.run(
-      "INSERT OR IGNORE INTO deferred_envelopes "
-      "(event_id, epoch, raw_envelope_json, spool_seq, received_at) VALUES (?, ?, ?, ?, ?)",
-      id, envelope.epoch, raw, spool_seq, unix_seconds());
+  if (room.database.run(
+          "INSERT OR IGNORE INTO deferred_envelopes "
+          "(event_id, epoch, raw_envelope_json, spool_seq, received_at) VALUES (?, ?, ?, ?, ?)",
+          id, envelope.epoch, raw, spool_seq, unix_seconds()) > 0) {
+    room.waiting->all += size;
+    room.waiting->of_strangers += of_stranger;
+  }
   return true;
 }
 
-std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room, std::uint64_t epoch) {
+std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room) {
   std::vector<DeferredEnvelope> all;
   for (Query row(room.database,
-                 "SELECT event_id, raw_envelope_json FROM deferred_envelopes WHERE epoch <= ? "
-                 "ORDER BY epoch, json_extract(raw_envelope_json, '$.hlc')",
-                 epoch);
+                 "SELECT event_id, raw_envelope_json FROM deferred_envelopes "
+                 "WHERE epoch IN (SELECT epoch FROM epoch_keys) "
+                 "ORDER BY epoch, json_extract(raw_envelope_json, '$.hlc')");
        row.next();) {
     if (auto envelope = envelope_in(row.text(1))) {
       all.push_back({row.text(0), *std::move(envelope)});
@@ -157,6 +175,7 @@ std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room, std::uint64_
 
 void drop_deferred_envelope(RoomJournal& room, const std::string& event_id) {
   room.database.run("DELETE FROM deferred_envelopes WHERE event_id = ?", event_id);
+  room.waiting.reset();
 }
 
 std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room) {

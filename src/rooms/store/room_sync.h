@@ -24,15 +24,17 @@ struct MissingEnvelopes {
 MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, std::size_t budget,
                                    const std::optional<std::string>& cursor);
 
-// Events whose key, or whose sender's admission, has yet to come. False when there are too many.
+// Events whose key, or whose sender's admission, has yet to come. False when there are too many. Of
+// those who aren't members, as far as this device knows, only a part of them may be: whoever holds
+// an invitation can send them.
 struct DeferredEnvelope {
   std::string event_id;
   SignedRoomEnvelope envelope;
 };
 bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
                     std::optional<std::uint64_t> spool_seq);
-// Up to that epoch, in the order in which they happened.
-std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room, std::uint64_t epoch);
+// Those whose key is there by now, in the order in which they happened.
+std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room);
 void drop_deferred_envelope(RoomJournal& room, const std::string& event_id);
 
 // Events of this device that the relay may not have. It has them when that is known for sure.

@@ -79,6 +79,21 @@ struct SnapshotRules {
   }
 };
 
+// Only the founder of a room lets people in, so he knows all members. Who is missing in his
+// snapshot was removed, which this device may hear of too late to act on it.
+void expel_missing(RoomJournal& room, const WrappedRoomKeys& keys) {
+  const auto& snapshot = keys.members_snapshot;
+  if (snapshot.empty()) return;
+  for (const MemberRecord& member : room.members()) {
+    if (member.active && member.joined_epoch < keys.current_epoch &&
+        member.device_id != room.device_id() &&
+        std::ranges::find(snapshot, member.device_id, &MemberSnapshotEntry::device_id) ==
+            snapshot.end()) {
+      expel(room, member, keys.current_epoch);
+    }
+  }
+}
+
 }  // namespace
 
 std::vector<MemberSnapshotEntry> member_snapshot(RoomJournal& room) {
@@ -111,21 +126,33 @@ void deliver_keys_to_others(RoomJournal& room, const WrappedRoomKeys& keys,
         member.x25519_pub.empty()) {
       continue;
     }
-    deliver_keys(room, member.device_id, member.x25519_pub, keys);
+    try {
+      in_room_terms([&] { deliver_keys(room, member.device_id, member.x25519_pub, keys); });
+    } catch (const RoomError& error) {
+      // An admin has made that member up. It mustn't keep all others from their keys, or him in the
+      // room.
+      if (error.kind != protocol) throw;
+    }
   }
 }
 
-void revoke_member_state(RoomJournal& room, const std::string& device_id, std::int64_t now) {
+void expel(RoomJournal& room, MemberRecord member, std::uint64_t epoch) {
+  member.active = false;
+  member.removed_epoch = epoch;
+  member.mounted_agents.clear();
+  room.save(member);
+  const std::int64_t now = unix_seconds();
   room.database.run(
       "UPDATE pending_invites SET revoked_at = COALESCE(revoked_at, ?1) "
       "WHERE consumed_by = ?2 OR target_device_id = ?2",
-      now, device_id);
-  room.database.run("DELETE FROM pending_key_deliveries WHERE recipient_device_id = ?", device_id);
+      now, member.device_id);
+  room.database.run("DELETE FROM pending_key_deliveries WHERE recipient_device_id = ?",
+                    member.device_id);
   room.database.run(
       "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1, lease_until = NULL "
       "WHERE status IN ('pending', 'running') AND json_valid(payload_json) "
       "AND json_extract(payload_json, '$.senderDeviceId') = ?2",
-      now, device_id);
+      now, member.device_id);
 }
 
 bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvelope& envelope) {
@@ -148,6 +175,11 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
     const WrappedRoomKeys keys = open_key_envelope(room.identity, envelope);
     if (keys.keys.empty()) {
       throw RoomError(invalid_state, "key envelope contains no epoch keys");
+    }
+    // Others have to come after these.
+    constexpr std::uint64_t kLast = 1ULL << 53U;
+    if (keys.current_epoch > kLast || keys.routing_generation > kLast) {
+      throw RoomError(invalid_state, "key envelope of an epoch that can't be");
     }
     for (const EpochKeyEntry& key : keys.keys) {
       // Nobody could be removed any more if he had given away the next key beforehand.
@@ -178,6 +210,7 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
                    .mounted_agents = entry.device_id == room.device_id() ? room.local_agents()
                                                                          : entry.mounted_agents});
       }
+      if (route_owner == sender_id) expel_missing(room, keys);
     }
     if (joining) room.database.run("DELETE FROM pending_joins WHERE room_id = ?", room_id);
     meta.status = RoomLifecycleStatus::active;
@@ -203,13 +236,12 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
       throw RoomError(invalid_state,
                       "owner cannot remove self via remove_member_and_rekey; use leave_room");
     }
-    auto target = room.member(device_id);
+    const auto target = room.member(device_id);
     if (!target) throw RoomError(invalid_state, "member '" + device_id + "' not found");
     if (me->role == MemberRole::admin && target->role == MemberRole::owner) {
       throw RoomError(denied, "admin cannot remove room owner");
     }
 
-    const std::int64_t now = unix_seconds();
     AuthRotation rotation{.seq = meta.routing_generation + 1, .revoked = {device_id}};
     rotation.old_tag =
         compute_room_auth_tag(room_id, b64u_decode_array(meta.routing_key_b64u, 32, "routing_key"));
@@ -219,14 +251,10 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
     const std::string key{new_device_secret()};
     room.put_epoch_key(epoch, key, room.device_id());
 
-    target->active = false;
-    target->removed_epoch = epoch;
-    target->mounted_agents.clear();
-    room.save(*target);
-    revoke_member_state(room, device_id, now);
+    expel(room, *target, epoch);
     meta.routing_key_b64u = to_base64url(routing_key);
     meta.routing_generation = rotation.seq;
-    meta.updated_at = now;
+    meta.updated_at = unix_seconds();
     room.save(meta);
 
     deliver_keys_to_others(room, {.room_id = room_id,

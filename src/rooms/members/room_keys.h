@@ -26,8 +26,8 @@ void deliver_keys(RoomJournal& room, const std::string& device_id, const std::st
 void deliver_keys_to_others(RoomJournal& room, const WrappedRoomKeys& keys,
                             const std::string& except = "");
 
-// A device that was removed gets nothing more, and no agent works for it.
-void revoke_member_state(RoomJournal& room, const std::string& device_id, std::int64_t now);
+// From that epoch on the device is no member. It gets nothing more, and no agent works for it.
+void expel(RoomJournal& room, MemberRecord member, std::uint64_t epoch);
 
 // These do something whole. All throw RoomError.
 

@@ -174,10 +174,10 @@ void SharedProject::walk(const std::string& start,
     std::size_t budget = kMostEntries;
     std::vector<std::string> directories{start};
     while (!directories.empty() && budget > 0) {
-      throw_if_cancelled();
       const std::string directory = std::move(directories.back());
       directories.pop_back();
       for (const WorkspaceDirEntry& it : list(directory, budget)) {
+        throw_if_cancelled();
         if (it.is_dir) {
           if (!skip_search_dir(it.name)) directories.push_back(it.path);
         } else if (!visit(it.path)) {

@@ -49,9 +49,8 @@ class Effects {
     } else {
       admit(it, std::move(member), target.has_value());
     }
-    // Without its key nobody could say anything here.
-    if (it.new_epoch.value_or(0) > meta_.current_epoch && room_.find_epoch_key(*it.new_epoch)) {
-      meta_.current_epoch = *it.new_epoch;
+    if (new_epoch(it) > meta_.current_epoch) {
+      meta_.current_epoch = new_epoch(it);
       meta_.updated_at = unix_seconds();
       room_.save(meta_);
     }
@@ -59,6 +58,12 @@ class Effects {
   }
 
  private:
+  // 0 for none. Without its key nobody could say anything in it, and nobody would ever come back
+  // who was removed for it.
+  std::uint64_t new_epoch(const MemberUpdatePayload& it) const {
+    return it.new_epoch && room_.find_epoch_key(*it.new_epoch) ? *it.new_epoch : 0;
+  }
+
   void admit(const MemberUpdatePayload& it, MemberRecord member, bool known) {
     const bool from_owner = sender_.role == MemberRole::owner;
     if (it.role == MemberRole::member || from_owner) member.role = it.role;
@@ -89,11 +94,7 @@ class Effects {
 
   void remove(const MemberUpdatePayload& it, MemberRecord member, bool known) {
     if (!known && it.display_name) member.display_name = *it.display_name;
-    member.mounted_agents.clear();
-    member.active = false;
-    member.removed_epoch = std::max(epoch_, it.new_epoch.value_or(0));
-    room_.save(member);
-    revoke_member_state(room_, it.device_id, unix_seconds());
+    expel(room_, std::move(member), std::max(epoch_, new_epoch(it)));
   }
 
   RoomJournal& room_;

@@ -136,28 +136,53 @@ TEST_F(RoomMembers, BelieveASnapshotAsFarAsItsSenderMaySaySo) {
 TEST_F(RoomMembers, StayAwayWhenTheyAreRemoved) {
   make_bob_admin();
   const std::string kept = create_invite(ann.rooms, room, 60, true, {}).invite_uri;
-  // He has prepared himself: the next key is his, and the room is to go on in an epoch without one.
-  const KeyEnvelope envelope = bob.rooms.in(room, [&](RoomJournal& it) {
-    return seal_key_envelope(
-        it.identity, ann.id(), ann.rooms.identity.x25519_public_b64u(),
-        {.room_id = room, .current_epoch = 1, .keys = {{2, to_base64url(std::string(32, 'k'))}}});
-  });
-  apply_key_envelope(ann.rooms, room, envelope);
+  // He has prepared himself: the next key is his, there is no epoch after this one, and the room is
+  // to go on in one without a key.
+  const auto give = [&](std::uint64_t epoch, std::uint64_t of_key) {
+    const KeyEnvelope envelope = bob.rooms.in(room, [&](RoomJournal& it) {
+      return seal_key_envelope(it.identity, ann.id(), ann.rooms.identity.x25519_public_b64u(),
+                               {.room_id = room,
+                                .current_epoch = epoch,
+                                .keys = {{of_key, to_base64url(std::string(32, 'k'))}}});
+    });
+    return failure_of([&] { apply_key_envelope(ann.rooms, room, envelope); });
+  };
+  EXPECT_EQ(give(1, 2), "");
+  constexpr std::uint64_t kLast = std::numeric_limits<std::int64_t>::max();
+  EXPECT_THAT(give(kLast, kLast), HasSubstr("epoch"));
   ingest_envelope(
       ann.rooms, room,
       bob.claim(room, RoomEventPayload::of(MemberUpdatePayload{
                           .action = removed, .device_id = eve.id(), .new_epoch = 1U << 30U})),
       true);
+  // Nor can the members get new keys while one of them has none.
+  for (const auto& [device, key] : {std::pair("ghost", "key"), {eve.id().c_str(), "key"}}) {
+    ingest_envelope(ann.rooms, room,
+                    bob.claim(room, RoomEventPayload::of(MemberUpdatePayload{
+                                        .action = joined, .device_id = device, .x25519_pub = key})),
+                    true);
+  }
   post_message(ann.rooms, room, {.body_markdown = "Bob has to go"}, true);
   remove_member(ann.rooms, room, bob.id());
 
-  const auto come = [&](const std::string& invite) {
-    leave_room(bob.rooms, room);
-    prepare_join(bob.rooms, invite, "Bob");
-    return failure_of([&] { admit(ann.rooms, room, bob.rooms.in(room, pending_join).value()); });
+  const auto come = [&](RoomDevice& device, const std::string& invite) {
+    leave_room(device.rooms, room);
+    prepare_join(device.rooms, invite, "Back");
+    return failure_of([&] { admit(ann.rooms, room, device.rooms.in(room, pending_join).value()); });
   };
-  EXPECT_THAT(come(kept), HasSubstr("invite has been revoked"));
-  EXPECT_EQ(come(create_invite(ann.rooms, room, 60, true, {}).invite_uri), "");
+  EXPECT_THAT(come(bob, kept), HasSubstr("invite has been revoked"));
+  for (RoomDevice* device : {&bob, &eve}) {
+    EXPECT_EQ(come(*device, create_invite(ann.rooms, room, 60, true, {}).invite_uri), "");
+  }
+}
+
+// Even by those who hear of it when the room has long gone on.
+TEST_F(RoomMembers, AreGoneForAllWhenTheyAreRemoved) {
+  RoomDevice carl;
+  remove_member(ann.rooms, room, bob.id());
+  carl.join(ann, room, "Carl", false);
+  eve.hear(ann, room);
+  EXPECT_EQ(describe(eve, room), "Garden, Bob gone, Carl member, Eve member, Founder owner");
 }
 
 // Not with the id of another's event, and not with a time that stands behind everything else.
@@ -211,9 +236,11 @@ TEST_F(RoomMembers, AreHeardHoweverMuchStrangersSend) {
         RoomEventPayload::of(ChatMessagePayload{.body_markdown = std::string(1 << 20, '!')}));
     return failure_of([&] { ingest_envelope(ann.rooms, room, event, true); });
   };
+  EXPECT_EQ(send(IdentityKeyPair::generate(), std::numeric_limits<std::uint64_t>::max()), "");
   std::uint64_t seq = 1;
   while (seq < 100 && send(stranger, seq).empty()) ++seq;
   EXPECT_LT(seq, 20U);
+  EXPECT_EQ(failure_of([&] { ann.rooms.in(room, sync_vector); }), "");
   EXPECT_EQ(send(bob.rooms.identity, 100), "");
 }
 

@@ -11,10 +11,11 @@ namespace brask {
 
 namespace {
 
+// Anybody may have sent them, with numbers that are too large for the database.
 constexpr std::string_view kDeferredNumbers =
     "SELECT json_extract(raw_envelope_json, '$.senderDeviceId') AS sender, "
-    "json_extract(raw_envelope_json, '$.senderSeq') AS seq FROM deferred_envelopes "
-    "ORDER BY sender, seq";
+    "CAST(json_extract(raw_envelope_json, '$.senderSeq') AS INTEGER) AS seq "
+    "FROM deferred_envelopes ORDER BY sender, seq";
 
 // Nothing for a text that is none any more.
 std::optional<SignedRoomEnvelope> envelope_in(const std::string& text) {
@@ -132,7 +133,8 @@ MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, 
 
 bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
                     std::optional<std::uint64_t> spool_seq) {
-  constexpr std::int64_t kMost = 64 * 1024 * 1024, kMostOfStrangers = 16 * 1024 * 1024;
+  // Each stranger also takes a place in what this device asks others for, which has to get through.
+  constexpr std::int64_t kMost = 64 * 1024 * 1024, kMostOfStrangers = 8 * 1024 * 1024;
   if (!room.waiting) room.waiting = count_waiting(room);
   const std::string raw = write_record(envelope);
   const auto size = static_cast<std::int64_t>(raw.size());
@@ -160,6 +162,7 @@ bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
 }
 
 std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room) {
+  room.waiting.reset();  // strangers may have become members
   std::vector<DeferredEnvelope> all;
   for (Query row(room.database,
                  "SELECT event_id, raw_envelope_json FROM deferred_envelopes "

@@ -120,21 +120,28 @@ MobileJobDetailResult worker_detail(const PhoneCall& call, const std::string& id
   return detail;
 }
 
+// The command gives the lines as people read them, but no more than 120 of them.
+std::vector<std::string> job_output(const Json& job, std::uint32_t tail) {
+  constexpr std::size_t kMostGiven = 120;
+  std::vector<std::string> lines = lines_in(job, {"tailLines", "logTail", "recentLines", "tail"});
+  const OptionalText log = text_of(job, {"logPath", "log_path"});
+  const bool is_all = !lines.empty() && (lines.size() >= tail || lines.size() < kMostGiven);
+  return log && !is_all ? read_log_tail(*log, tail) : lines;
+}
+
 MobileJobDetailResult background_job_detail(const PhoneCall& call, const std::string& id,
                                             std::uint32_t tail) {
-  const Json job = call.ask_with("brask_bg_job_read", {{"jobId", id}});
+  const Json job = call.ask_with("brask_bg_job_read", {{"jobId", id}, {"tailLines", tail}});
   if (job.is_null()) {
     throw JsonRpcError(JsonRpcError::kFailed, "Background job not found: " + id);
   }
-  const OptionalText log = text_of(job, {"logPath", "log_path"});
   return {.job = {.id = text_of(job, {"id", "jobId"}).value_or(id),
                   .kind = MobileJobKind::bg_job,
                   .title = text_of(job, {"title", "command"}).value_or(id),
                   .status = text_of(job, {"status"}).value_or("unknown"),
                   .exit_code = exit_code_of(job),
                   .updated_at = job_time_of(job).value_or(unix_seconds())},
-          .log_tail =
-              log ? read_log_tail(*log, tail) : lines_in(job, {"logTail", "recentLines", "tail"})};
+          .log_tail = job_output(job, tail)};
 }
 
 }  // namespace

@@ -310,6 +310,10 @@ TEST_F(PhonesGateway, ShowsTheEndOfALog) {
   pair("a");
   EXPECT_THAT(call("mobile.job.detail", R"({"kind":"bg_job","id":"j","tailLines":2})"),
               HasSubstr("\"logTail\":[\"line 99999\",\"\uFFFD half\"]"));
+  // What the job's own command shows is the same without colours.
+  (*answers.lock())["brask_bg_job_read"]["tailLines"] = JsonArray{"green"};
+  EXPECT_THAT(call("mobile.job.detail", R"({"kind":"bg_job","id":"j","tailLines":2})"),
+              HasSubstr(R"("logTail":["green"])"));
 }
 
 TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {

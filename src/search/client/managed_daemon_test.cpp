@@ -15,6 +15,7 @@
 #include "search/client/managed_repository.h"
 #include "search/client/scripted_server.h"
 #include "search/protocol/message_reader.h"
+#include "search/server/listener.h"
 
 namespace brask::search {
 namespace {
@@ -90,8 +91,8 @@ TEST(ManagedDaemon, IsNobodyWhomARepositoryNames) {
     return std::string(R"({"id":1,"result":{"pong":{"now_unix_secs":1}}})");
   };
   const ScriptedServer own(pong);
-  ::setfsuid(65534);  // for this thread alone; new sockets belong to that user
-  const ScriptedServer others(pong);
+  ::setfsuid(65534);  // new sockets belong to that user, but new threads would as well
+  Listener others("127.0.0.1:0");
   ::setfsuid(::geteuid());
   std::vector<std::string> addresses = {"localhost" + own.address().substr(9)};
   if (::geteuid() == 0) addresses.push_back(others.address());
@@ -102,7 +103,8 @@ TEST(ManagedDaemon, IsNobodyWhomARepositoryNames) {
     open_managed_repo(repository.params());
     EXPECT_EQ(repository.starts(), 1) << address;
   }
-  EXPECT_EQ(own.connections() + others.connections(), 0);
+  EXPECT_EQ(own.connections(), 0);
+  EXPECT_FALSE(others.try_take()) << "somebody has connected";
 }
 
 TEST(ManagedDaemon, IsStartedAlsoWhenOurOwnProgramWasReplaced) {

@@ -90,6 +90,18 @@ ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url)
   return to_lower(url).ends_with(kPath) ? ProviderKind::openai_responses : kind;
 }
 
+std::string_view usual_base(ProviderKind kind) {
+  constexpr std::array<std::string_view, 4> kBases = {
+      "https://api.openai.com/v1", "https://api.anthropic.com", "",
+      "https://generativelanguage.googleapis.com/v1beta"};
+  return kBases[static_cast<std::size_t>(kind)];
+}
+
+std::string_view address_that_counts(const std::optional<std::string>& request_url,
+                                     std::string_view base) {
+  return trim(request_url && !is_blank(*request_url) ? std::string_view(*request_url) : base);
+}
+
 std::optional<std::string> environment_value(const std::string& name) {
   const char* value = std::getenv(name.c_str());
   if (!value || !is_utf8(value) || is_blank(value)) return std::nullopt;
@@ -142,10 +154,15 @@ bool CorvaleConfig::move_to_stand_in() {
   return true;
 }
 
+std::string_view CorvaleConfig::address() const {
+  const std::string_view written = address_that_counts(request_url, api_base);
+  return written.empty() ? usual_base(provider) : written;
+}
+
 std::optional<std::string> CorvaleConfig::resolve_api_key() const {
   if (api_key && !is_blank(*api_key)) return std::string(trim(*api_key));
   if (api_key_env && !is_blank(*api_key_env)) return environment_value(*api_key_env);
-  return usual_api_key(provider, request_url.value_or(api_base));
+  return usual_api_key(provider, address());
 }
 
 std::string CorvaleConfig::deployment_model() const {

@@ -31,6 +31,15 @@ std::optional<ProviderKind> provider_kind_of_catalog(std::string_view name);
 // A service that speaks chat completions may have an address that speaks another format.
 ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url);
 
+// Where a service of this format is found when nobody says so, in the form of a base. Empty for
+// chat completions, which too many speak.
+std::string_view usual_base(ProviderKind kind);
+
+// The address that counts, trimmed: the whole one of a request, or else the base, to which the path
+// of a format is added. Empty when neither is there.
+std::string_view address_that_counts(const std::optional<std::string>& request_url,
+                                     std::string_view base);
+
 // A variable of the environment, trimmed; nothing when it is blank or no text.
 std::optional<std::string> environment_value(const std::string& name);
 // The key in the variable that the vendor of this format is known for, if it is the vendor who
@@ -301,6 +310,9 @@ struct CorvaleConfig {
 
   // Takes the next model that stands in for this one. False when there is none.
   bool move_to_stand_in();
+
+  // The address that counts, of the usual service too. Empty when there is none at all.
+  std::string_view address() const;
 
   // The key to send, also from the environment. Nothing when there is none.
   std::optional<std::string> resolve_api_key() const;

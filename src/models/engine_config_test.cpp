@@ -51,6 +51,19 @@ TEST(CorvaleConfig, FindsTheKeyWhereverItStands) {
   config.api_key = std::nullopt;
   config.api_key_env = "BRASK_TEST_NO_SUCH_KEY";
   EXPECT_EQ(config.resolve_api_key(), std::nullopt);
+
+  // The vendor's key goes where requests go only if that is the vendor.
+  config.api_key_env = std::nullopt;
+  const std::tuple<const char*, const char*, bool> cases[] = {
+      {"https://relay.example/v1", " ", false},
+      {"https://relay.example/v1", " https://api.openai.com/v1/responses ", true},
+      {"https://api.openai.com/v1", "https://relay.example/v1/responses", false},
+      {" ", "", true}};
+  for (const auto& [base, whole, has_key] : cases) {
+    config.api_base = base;
+    config.request_url = whole;
+    EXPECT_EQ(config.resolve_api_key().has_value(), has_key) << base << whole;
+  }
   ::unsetenv("OPENAI_API_KEY");
   ::unsetenv("BRASK_TEST_KEY");
 }

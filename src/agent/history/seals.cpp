@@ -48,7 +48,7 @@ Json without_seals(Json item) {
 }
 
 std::optional<std::string> service_host(const CorvaleConfig& config) {
-  const auto address = split_url(config.request_url.value_or(config.api_base));
+  const auto address = split_url(config.address());
   return address ? std::optional(address->host + ":" + address->port) : std::nullopt;
 }
 

@@ -27,5 +27,19 @@ TEST(Seals, StayWithTheServiceThatHasMadeThem) {
   EXPECT_FALSE(has_seal(parse_json(R"({"role":"user","content":"s"})")));
 }
 
+TEST(Seals, BelongToWhoeverIsAsked) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"https://relay.example/v1", " ", "relay.example:443"},
+      {"https://relay.example/v1", "https://other.example:8443/x", "other.example:8443"},
+      {"", "", "api.anthropic.com:443"}};
+  for (const auto& [base, whole, host] : cases) {
+    CorvaleConfig config;
+    config.provider = ProviderKind::anthropic;
+    config.api_base = base;
+    config.request_url = whole;
+    EXPECT_EQ(service_host(config), host);
+  }
+}
+
 }  // namespace
 }  // namespace brask

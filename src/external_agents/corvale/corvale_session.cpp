@@ -264,12 +264,11 @@ acp::PromptResponse CorvaleSession::compact(std::uint64_t epoch) {
 }
 
 std::string CorvaleSession::status() const {
-  const std::string& address = config_.request_url ? *config_.request_url : config_.api_base;
   const auto proxy = public_url(config_.proxy_url.value_or(""));
   return fill_in(
       "Brask Corvale v1.2.0\n- Model: `{}` ({})\n- Endpoint: `{}`{}\n- Shell: `{}`\n"
       "- Transcript: `{}` ({} items)\n- Meter: `{}`",
-      config_.model, format_label(config_.provider), public_url(address).value_or(""),
+      config_.model, format_label(config_.provider), public_url(config_.address()).value_or(""),
       proxy ? fill_in("\n- Proxy: `{}`", *proxy) : "", detect_shell(config_.shell_executable).label,
       transcript_path(directory_).native(),
       kernel_->history().active_context(config_.provider).items.size(),

@@ -127,8 +127,8 @@ std::optional<ResolvedModelConfig> find_session_model(const CorvaleConfig& confi
   for (const ModelCatalogEntry& entry : models.list_models()) {
     if (entry.model_id != config.model && entry.model_name != config.model) continue;
     auto model = models.resolve_model(entry.model_id);
-    if (model && model->provider == config.provider && model->api_base == config.api_base &&
-        model->request_url == config.request_url) {
+    if (model && model->provider == config.provider &&
+        address_that_counts(model->request_url, model->api_base) == config.address()) {
       return model;
     }
   }

@@ -91,10 +91,6 @@ ProviderIdentity parse_identity(const Json& entry, const ParsedModel& model, boo
 }
 
 std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers) {
-  // By ProviderKind. Chat completions are spoken by too many to have a usual address.
-  static constexpr std::array kUsualUrls = {"https://api.openai.com/v1",
-                                            "https://api.anthropic.com", "",
-                                            "https://generativelanguage.googleapis.com/v1beta"};
   const std::string provider =
       first_text(entry, {"provider", "protocol", "wire"}).value_or("openai");
   const ParsedProviderDefaults* known = find_provider(providers, provider);
@@ -105,9 +101,10 @@ std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& 
 
   auto base_url = base_url_of(entry);
   if (!base_url && known) base_url = known->base_url;
-  if (!base_url) base_url = kUsualUrls[static_cast<std::size_t>(*kind)];
-  return ModelRoute{provider_kind_for_endpoint(*kind, request_url_of(entry).value_or(*base_url)),
-                    *base_url};
+  if (!base_url) base_url = usual_base(*kind);
+  return ModelRoute{
+      provider_kind_for_endpoint(*kind, address_that_counts(request_url_of(entry), *base_url)),
+      *base_url};
 }
 
 std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders& providers) {

@@ -12,7 +12,7 @@ namespace brask {
 ResolvedModelConfig resolved_config(const ParsedModel& model, const ParsedProxy& proxy) {
   std::optional<std::string> key = model.api_key;
   if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
-  if (!key) key = usual_api_key(model.kind, model.request_url.value_or(model.base_url));
+  if (!key) key = usual_api_key(model.kind, address_that_counts(model.request_url, model.base_url));
   return {.catalog_model_id = model.id,
           .model = model.model_name,
           .provider = model.kind,

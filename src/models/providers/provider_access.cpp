@@ -1,6 +1,8 @@
 #include "models/providers/provider_access.h"
 
 #include <algorithm>
+#include <initializer_list>
+#include <set>
 
 #include "base/crypto/encoding.h"
 #include "base/json/first_member.h"
@@ -23,15 +25,20 @@ ProviderKind kind_of(std::string_view provider) {
   return provider_kind_of_catalog(name).value_or(ProviderKind::openai_chat);
 }
 
-const char* usual_url(ProviderKind kind) {
-  switch (kind) {
-    case ProviderKind::anthropic:
-      return "https://api.anthropic.com";
-    case ProviderKind::gemini:
-      return "https://generativelanguage.googleapis.com/v1beta";
-    default:
-      return "https://api.openai.com/v1";
+// Who asks for chat completions without an address means those of their inventor.
+std::string usual_url(ProviderKind kind) {
+  return std::string(
+      usual_base(kind == ProviderKind::openai_chat ? ProviderKind::openai_responses : kind));
+}
+
+// Who gets to see what is sent to a service: questions go to the whole address, if there is one,
+// and models are listed below the base.
+std::set<std::string> hosts_of(std::initializer_list<std::optional<std::string>> addresses) {
+  std::set<std::string> hosts;
+  for (const auto& address : addresses) {
+    if (address) hosts.insert(url_host(*address).value_or(""));
   }
+  return hosts;
 }
 
 const Json& saved_model(const Json& request, const Json& saved_models) {
@@ -98,23 +105,27 @@ ProviderAccess provider_access(const Json& request, const Json& saved_models,
   ProviderAccess access;
   access.provider = text({"provider", "format"}).value_or("openai");
   access.kind = kind_of(access.provider);
-  access.base_url =
-      text({"base_url", "baseUrl", "api_base", "apiBase"}).value_or(usual_url(access.kind));
-  access.request_url = text({"request_url", "requestUrl"});
+  static const MemberNames kBase = {"base_url", "baseUrl", "api_base", "apiBase"};
+  static const MemberNames kWhole = {"request_url", "requestUrl"};
+  access.request_url = text(kWhole);
+  access.base_url = text(kBase).value_or(access.request_url.value_or(usual_url(access.kind)));
   access.model_name = text({"model_name", "modelName", "model"});
-  const std::string address = access.request_url.value_or(access.base_url);
-  // What is stored was entered for one host. Who tries out another one enters it again.
-  const auto saved_address = first_text(
-      saved, {"request_url", "requestUrl", "base_url", "baseUrl", "api_base", "apiBase"});
+  // What is stored was entered for its hosts. Who tries out another one enters it again.
+  auto entered_for = hosts_of({first_text(saved, kBase), first_text(saved, kWhole)});
+  if (entered_for.empty()) entered_for = hosts_of({usual_url(access.kind)});
   const bool is_same =
-      url_host(saved_address.value_or(usual_url(access.kind))) == url_host(address);
+      std::ranges::includes(entered_for, hosts_of({access.base_url, access.request_url}));
   const auto secret = [&](MemberNames names) {
     return is_same ? text(names) : first_text(request, names);
   };
   access.api_key = secret({"api_key", "apiKey"});
   if (!access.api_key) {
     const auto variable = secret({"api_key_env", "apiKeyEnv"});
-    access.api_key = variable ? environment_value(*variable) : usual_api_key(access.kind, address);
+    if (variable) {
+      access.api_key = environment_value(*variable);
+    } else if (usual_api_key(access.kind, access.base_url)) {
+      access.api_key = usual_api_key(access.kind, access.request_url.value_or(access.base_url));
+    }
   }
   if (is_same) add_custom_headers(saved, access.custom_headers);
   add_custom_headers(request, access.custom_headers);

@@ -164,14 +164,20 @@ TEST_F(ProviderCommands, KeepAKeyWithTheServiceItWasMeantFor) {
               HasSubstr("HTTP 302"));
   EXPECT_TRUE(other.requests.lock()->empty());
 
-  // One that is stored doesn't go where its model is only tried out.
-  settings.set(
-      "ai.models",
-      JsonArray{{{"id", "m"}, {"base_url", "https://relay.example"}, {"api_key", "stored"}}},
-      events);
-  answer("list_ai_models_by_config", {{"id", "m"}, {"base_url", other.server.url("/v1")}});
-  ASSERT_EQ(other.requests.lock()->size(), 1u);
-  EXPECT_THAT(other.requests.lock()->front(), Not(HasSubstr("stored")));
+  // One that is stored doesn't go where its model is only tried out, also when the address for its
+  // requests is still the old one.
+  for (const Json& whole : {Json(), Json("https://relay.example/v1/chat/completions")}) {
+    settings.set("ai.models",
+                 JsonArray{{{"id", "m"},
+                            {"base_url", "https://relay.example"},
+                            {"request_url", whole},
+                            {"api_key", "stored"}}},
+                 events);
+    answer("list_ai_models_by_config", {{"id", "m"}, {"base_url", other.server.url("/v1")}});
+  }
+  const auto asked = other.requests.lock();
+  EXPECT_EQ(asked->size(), 2u);
+  for (const std::string& request : *asked) EXPECT_THAT(request, Not(HasSubstr("stored")));
 }
 
 TEST_F(ProviderCommands, ShowEveryModelWithWhatItCanBeTold) {

@@ -102,7 +102,7 @@ class Anthropic final : public WireService {
   }
 
   std::string endpoint(const CorvaleConfig& config) const override {
-    return resolve_endpoint(config, "https://api.anthropic.com", "/v1/messages");
+    return resolve_endpoint(config, "/v1/messages");
   }
 
   HttpHeaders headers(const CorvaleConfig& config,

@@ -9,12 +9,9 @@
 
 namespace brask {
 
-std::string resolve_endpoint(const CorvaleConfig& config, std::string_view usual_base,
-                             std::string_view path) {
-  if (config.request_url && !is_blank(*config.request_url)) {
-    return std::string(trim(*config.request_url));
-  }
-  return address_below(is_blank(config.api_base) ? usual_base : config.api_base, path);
+std::string resolve_endpoint(const CorvaleConfig& config, std::string_view path) {
+  const bool is_whole = !is_blank(config.request_url.value_or(""));
+  return is_whole ? std::string(config.address()) : address_below(config.address(), path);
 }
 
 std::string address_below(std::string_view base, std::string_view path) {

@@ -10,10 +10,8 @@
 
 namespace brask {
 
-// The full address of the configuration, or its base and `path`: "/chat/completions". Where
-// the configuration has no base either, the usual one of the service.
-std::string resolve_endpoint(const CorvaleConfig& config, std::string_view usual_base,
-                             std::string_view path);
+// The whole address of the configuration, or its base and `path`: "/chat/completions".
+std::string resolve_endpoint(const CorvaleConfig& config, std::string_view path);
 
 // The address of `path` below a base as people write it: with the version or even the whole path,
 // and with a query, which stays at the end. One that ends with "#" is used exactly as it stands.

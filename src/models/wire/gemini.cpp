@@ -107,18 +107,16 @@ class Gemini final : public WireService {
   }
 
   std::string endpoint(const CorvaleConfig& config) const override {
-    std::string url(trim(config.request_url.value_or("")));
-    if (!url.empty()) {
+    std::string url(config.address());
+    if (!is_blank(config.request_url.value_or(""))) {
       const bool is_stream = url.find("streamGenerateContent") != url.npos;
       if (config.stream && is_stream && url.find("alt=sse") == url.npos) {
         url += url.find('?') == url.npos ? "?alt=sse" : "&alt=sse";
       }
       return url;
     }
-    url = trim(config.api_base);
     if (url.ends_with('#')) return address_below(url, "");
     while (url.ends_with('/')) url.pop_back();
-    if (url.empty()) url = "https://generativelanguage.googleapis.com";
     if (!url.ends_with("/v1beta") && !url.ends_with("/v1")) url += "/v1beta";
 
     constexpr std::string_view kFolder = "models/";

@@ -93,12 +93,12 @@ class OpenAiChat final : public WireService {
   }
 
   std::string endpoint(const CorvaleConfig& config) const override {
-    if (is_blank(config.api_base) && is_blank(config.request_url.value_or(""))) {
+    if (config.address().empty()) {
       const Json error = {
           {"message", "the model has no base_url, such as https://openrouter.ai/api/v1"}};
       throw AttemptError(AttemptError::Retry::never, 400, write_json({{"error", error}}));
     }
-    return resolve_endpoint(config, "", "/chat/completions");
+    return resolve_endpoint(config, "/chat/completions");
   }
 
   HttpHeaders headers(const CorvaleConfig&,

@@ -75,6 +75,7 @@ TEST(OpenAiChat, KnowsWhereItsRequestsGo) {
       {"", " https://b.example/x ", "https://b.example/x"},
   };
   CorvaleConfig config;
+  config.provider = ProviderKind::openai_chat;
   for (const auto& [base, url, endpoint] : cases) {
     config.api_base = base;
     config.request_url = url;

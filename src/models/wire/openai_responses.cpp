@@ -99,7 +99,7 @@ class OpenAiResponses final : public WireService {
   }
 
   std::string endpoint(const CorvaleConfig& config) const override {
-    return resolve_endpoint(config, "https://api.openai.com/v1", "/responses");
+    return resolve_endpoint(config, "/responses");
   }
 
   HttpHeaders headers(const CorvaleConfig&,

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -46,11 +47,11 @@ std::string session_directory(std::string_view id) {
   }
   name.erase(0, name.find_first_not_of('-'));
   name.erase(name.find_last_not_of('-') + 1);
-  if (name.empty() || is_device_name(name)) return "session-" + short_hash(id, 2 * kHash);
+  if (name.empty() || is_device_name(name)) return "session-" + sha256_hex(id, 2 * kHash);
   if (name == id) return name;
   name.resize(std::min(name.size(), kReadable));
   name.erase(name.find_last_not_of('-') + 1);
-  return name + "-" + short_hash(id, kHash);
+  return name + "-" + sha256_hex(id, kHash);
 }
 
 using Embedded = std::vector<std::pair<MemoryIndex::Unembedded, std::vector<float>>>;

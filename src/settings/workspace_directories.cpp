@@ -8,7 +8,6 @@
 #include <system_error>
 #include <vector>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/failure.h"
 #include "base/files/file_lock.h"
@@ -48,7 +47,7 @@ std::string build_project_runtime_slug(const std::string& root) {
   if (slug.size() <= 120) return slug;
   slug.resize(107);
   slug.erase(slug.find_last_not_of('-') + 1);
-  return slug + '-' + to_hex(sha256(root)).substr(0, 12);
+  return slug + '-' + sha256_hex(root, 12);
 }
 
 std::string sanitize_remote_mirror_path_component(std::string_view component) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <system_error>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -15,10 +14,10 @@ using namespace std::string_literals;
 
 namespace {
 
-std::string runtime_key(std::string_view text) { return to_hex(sha256(text)).substr(0, 24); }
+std::string runtime_key(std::string_view text) { return sha256_hex(text, 24); }
 
 std::string stable_id(std::string_view host, std::string_view root) {
-  return to_hex(sha256(to_lower(trim(host)).append("\n").append(root))).substr(0, 32);
+  return sha256_hex(to_lower(trim(host)).append("\n").append(root), 32);
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include <span>
 
 #include "agent/history/image_tokens.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 
 namespace brask {
@@ -63,7 +62,7 @@ std::uint64_t tokens_of(std::span<const Json> items, ProviderKind kind) {
   return all;
 }
 
-std::string digest(const std::string& text) { return to_hex(sha256(text)); }
+std::string digest(const std::string& text) { return sha256_hex(text); }
 
 std::string digest_of_items(std::span<const Json> items) {
   std::string text;

@@ -41,7 +41,7 @@ class ToolIds {
     }
     stem.erase(0, std::min(stem.size(), stem.find_first_not_of('_')));
     stem.resize(stem.find_last_not_of('_') + 1);
-    return (stem.empty() ? "call" : stem) + "_" + to_hex(sha256(id)).substr(0, 12);
+    return (stem.empty() ? "call" : stem) + "_" + sha256_hex(id, 12);
   }
 
   std::map<std::string, std::string> ids_;

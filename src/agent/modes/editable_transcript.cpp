@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
@@ -26,9 +25,9 @@ struct WrittenTranscript {
   std::string last_item;  // its digest
 
   static WrittenTranscript of(const WireItems& items, std::string_view text) {
-    return {to_hex(sha256(text)), items.size(), items.empty() ? "" : digest_of(items.back())};
+    return {sha256_hex(text), items.size(), items.empty() ? "" : digest_of(items.back())};
   }
-  static std::string digest_of(const Json& item) { return to_hex(sha256(write_json(item))); }
+  static std::string digest_of(const Json& item) { return sha256_hex(write_json(item)); }
 
   // How many of these items stood in that version.
   std::size_t known_in(const WireItems& now) const {
@@ -199,7 +198,7 @@ class EditableTranscript final : public KernelExtension {
     if (versions.empty() || !is_there()) return std::nullopt;
     auto text = read_file(file_);
     if (!text) return std::nullopt;
-    const std::string digest = to_hex(sha256(*text));
+    const std::string digest = sha256_hex(*text);
     const auto is_ours = [&](const auto& version) { return version.digest == digest; };
     if (std::ranges::any_of(versions, is_ours)) return std::nullopt;
     return Edit{*std::move(text), versions[0]};

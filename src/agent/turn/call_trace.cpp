@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
@@ -14,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string hash_of(std::string_view text) { return to_hex(sha256(text)); }
+std::string hash_of(std::string_view text) { return sha256_hex(text); }
 
 // The block that tells the service to keep in its cache all that stands before its end.
 const Json* marked_block(const Json& item) {

@@ -6,7 +6,6 @@
 #include <cstdio>
 
 #include "agent/turn/call_trace.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
@@ -122,7 +121,7 @@ TurnReceipt TurnReceipt::of(std::string session_id, std::string turn_id,
 
 std::filesystem::path TurnReceipt::path(const std::filesystem::path& session,
                                         std::string_view turn_id) {
-  return session / ".state" / "turn-receipts" / (to_hex(sha256(turn_id)) + ".json");
+  return session / ".state" / "turn-receipts" / (sha256_hex(turn_id) + ".json");
 }
 
 void TurnReceipt::save(const std::filesystem::path& session) const {

@@ -7,7 +7,6 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -177,7 +176,7 @@ class ToolCall {
     const CancelShield shield;
     const auto& [path, before, after] = mutation;
     const auto hash = [](const FileState& state) {
-      return state.content ? std::optional(to_hex(sha256(*state.content))) : std::nullopt;
+      return state.content ? std::optional(sha256_hex(*state.content)) : std::nullopt;
     };
     const FileVersion version{hash(before), hash(after)};
     if (!version.before_sha || version.before_sha != version.after_sha) {

@@ -7,7 +7,6 @@
 #include <map>
 #include <tuple>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
@@ -88,7 +87,7 @@ std::string digest_of(const std::vector<Entry>& entries) {
     add("short", entry.summary.empty() ? Json() : Json(entry.summary));
     text += '}';
   }
-  return to_hex(sha256(text + "]"));
+  return sha256_hex(text + "]");
 }
 
 // Servers choose these names, and not all fit into a sentence.

@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <new>
 
+#include "base/crypto/encoding.h"
+
 namespace brask {
 
 std::string sha256(std::string_view bytes) {
@@ -13,6 +15,10 @@ std::string sha256(std::string_view bytes) {
   ::SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
            reinterpret_cast<unsigned char*>(digest.data()));
   return digest;
+}
+
+std::string sha256_hex(std::string_view bytes, std::size_t digits) {
+  return to_hex(sha256(bytes)).substr(0, digits);
 }
 
 Sha256::Sha256() : state_(::EVP_MD_CTX_new()) {

@@ -6,7 +6,6 @@
 #include <functional>
 #include <map>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/is_within.h"
@@ -92,8 +91,6 @@ std::string git_line(const std::string& directory, std::vector<std::string> argu
   return std::string(trim(git_text(directory, std::move(arguments))));
 }
 
-std::string short_hash(std::string_view text) { return to_hex(sha256(text)).substr(0, 16); }
-
 Registry registry_of(const SessionStore& sessions, const std::string& project) {
   const fs::path runtime = project_runtime_root(sessions.workspaces().roots(), project);
   return Registry(runtime / "config" / "worktrees.json");
@@ -144,7 +141,7 @@ std::string label_of(const std::string& project) {
 // A directory of our own in the root, where it can't be a link to elsewhere.
 fs::path new_place(const fs::path& root, const std::string& repository, const std::string& name) {
   fs::create_directories(root);
-  const fs::path directory = fs::canonical(root) / short_hash(repository);
+  const fs::path directory = fs::canonical(root) / sha256_hex(repository, 16);
   fs::create_directory(directory);
   if (!fs::is_directory(fs::symlink_status(directory))) {
     throw Failure("Managed repository worktree root must be a regular directory");

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "memory/records/words.h"
 
 template struct brask::RecordCode<brask::CloudEmbeddingSettings>;
 
@@ -90,7 +90,7 @@ EmbeddingClient::EmbeddingClient(const CloudEmbeddingSettings& settings, std::st
     : settings_(settings.normalized()),
       url_(request_url(settings_.endpoint)),
       key_(trim(key)),
-      fingerprint_(short_hash(url_) + "|" + settings_.model + "|" +
+      fingerprint_(sha256_hex(url_) + "|" + settings_.model + "|" +
                    (settings_.dimensions ? std::to_string(*settings_.dimensions) : "auto")),
       http_(http_settings(settings_)) {
   if (settings_.endpoint.empty()) throw unavailable("cloud embedding endpoint is not configured");

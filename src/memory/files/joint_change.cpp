@@ -4,12 +4,12 @@
 
 #include "base/async/cancel.h"
 #include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "memory/files/scope_files.h"
 #include "memory/records/memory_failure.h"
-#include "memory/records/words.h"
 
 namespace brask {
 
@@ -42,7 +42,7 @@ void JointChange::write(const std::map<std::string, Texts>& files) {
   for (const auto& [file, texts] : files) {
     const auto& [before, after] = texts;
     steps_.push_back(
-        {file, before ? std::optional(to_base64(*before)) : std::nullopt, short_hash(after)});
+        {file, before ? std::optional(to_base64(*before)) : std::nullopt, sha256_hex(after)});
   }
   write_json_file(journal_of(root_), Journal{steps_});
   for (const auto& [file, texts] : files) {
@@ -75,7 +75,7 @@ void JointChange::take_back(const std::filesystem::path& root) {
     // A project brings its memory along, and nothing in there may name other files.
     if (!is_memory_file(step.file)) continue;
     const auto now = read_memory_file(root / step.file);
-    if (!now || short_hash(*now) != step.after) continue;
+    if (!now || sha256_hex(*now) != step.after) continue;
     if (!step.before) {
       remove_file(root / step.file);
     } else if (const auto before = from_base64(*step.before)) {

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/async/cancel.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
 #include "base/files/replace_file.h"
@@ -359,7 +360,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
     constexpr std::size_t kDigits = 16;
     MemoryEntry entry =
         new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});
-    entry.id = "ext_" + short_hash(prefix + rule, kDigits);
+    entry.id = "ext_" + sha256_hex(prefix + rule, kDigits);
     if (known.insert(entry.id).second) {
       facts.push_back({std::move(entry), std::nullopt});
     } else {

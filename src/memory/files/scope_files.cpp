@@ -9,13 +9,13 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
+#include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "memory/files/fact_line.h"
 #include "memory/records/memory_failure.h"
-#include "memory/records/words.h"
 
 namespace brask {
 
@@ -124,7 +124,7 @@ std::shared_ptr<const MemoryFile> with_replacements(
     entry.superseded_by = by->second->entry.id;
     entry.superseded_at = by->second->entry.created_at;
     file->version +=
-        short_hash(write_json(JsonArray{entry.id, *entry.superseded_by, *entry.superseded_at}));
+        sha256_hex(write_json(JsonArray{entry.id, *entry.superseded_by, *entry.superseded_at}));
   }
   return file;
 }
@@ -225,7 +225,7 @@ std::string scope_key(const std::filesystem::path& root) {
   std::error_code missing;
   auto path = std::filesystem::canonical(root, missing);
   if (missing) path = std::filesystem::absolute(root, missing).lexically_normal();
-  return short_hash(to_utf8(path.string()));
+  return sha256_hex(to_utf8(path.string()));
 }
 
 bool is_memory_file(std::string_view name) {

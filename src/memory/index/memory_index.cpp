@@ -9,6 +9,7 @@
 #include <limits>
 #include <map>
 
+#include "base/crypto/hash.h"
 #include "base/files/json_file.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
@@ -310,7 +311,7 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
                      to_word(entry.durability), entry.pinned,
                      joined(entry.tags, std::string_view(&kBetween, 1)), entry.source,
                      entry.created_at, entry.updated_at, entry.superseded_by, entry.superseded_at,
-                     short_hash(write_record(entry)), now, all);
+                     sha256_hex(write_record(entry)), now, all);
         put.next();
         changes += database.changes();
       }

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <limits>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -218,8 +217,8 @@ std::string slug_of(std::string_view text) {
     ++characters;
   }
   while (slug.ends_with('-')) slug.pop_back();
-  if (slug.empty()) return "topic-" + short_hash(text, kHash);
-  if (is_device_name(slug)) return "topic-" + slug + "-" + short_hash(text, kHash);
+  if (slug.empty()) return "topic-" + sha256_hex(text, kHash);
+  if (is_device_name(slug)) return "topic-" + slug + "-" + sha256_hex(text, kHash);
   return slug;
 }
 
@@ -233,10 +232,6 @@ bool is_device_name(std::string_view name) {
   constexpr std::array<std::string_view, 7> kNames{"con",    "prn",     "aux",   "nul",
                                                    "conin$", "conout$", "clock$"};
   return std::ranges::find(kNames, lower) != kNames.end();
-}
-
-std::string short_hash(std::string_view bytes, std::size_t digits) {
-  return to_hex(sha256(bytes)).substr(0, digits);
 }
 
 std::string masked(std::string_view secret) {

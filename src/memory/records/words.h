@@ -46,9 +46,6 @@ bool is_cjk(char32_t character);
 // Letters and digits of all scripts.
 bool is_alphanumeric(char32_t character);
 
-// The first `digits` hexadecimal digits of the SHA-256.
-std::string short_hash(std::string_view bytes, std::size_t digits = 64);
-
 // "sk…cdef", as a key is shown.
 std::string masked(std::string_view secret);
 

@@ -1,6 +1,5 @@
 #include "models/public_catalog/catalog_service.h"
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -31,7 +30,7 @@ std::optional<PublicCatalogService::Snapshot> snapshot_of(std::string_view text,
   auto catalog = PublicCatalog::parse(text);
   if (!catalog) return std::nullopt;
   return PublicCatalogService::Snapshot{std::make_shared<const PublicCatalog>(*std::move(catalog)),
-                                        to_hex(sha256(text)), source};
+                                        sha256_hex(text), source};
 }
 
 // Nothing as well when the file can't even be looked at: the catalogue must not keep anybody

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -144,8 +143,8 @@ ProviderCatalog provider_catalog(const PublicCatalog& catalog, std::string_view 
   }
   std::ranges::stable_sort(all.providers, {}, &ProviderCatalogProvider::display_order);
   // Changes with whatever is shown, and with every new catalogue.
-  all.revision = to_hex(sha256("marivex-provider-catalog-v1\n" +
-                               write_json(to_json(all.providers)) + "\n" + std::string(revision)));
+  all.revision = sha256_hex("marivex-provider-catalog-v1\n" + write_json(to_json(all.providers)) +
+                            "\n" + std::string(revision));
   all.source = source;
   return all;
 }

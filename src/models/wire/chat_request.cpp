@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "models/wire/chat_dialect.h"
 #include "models/wire/chat_images.h"
@@ -33,10 +32,10 @@ class ShortIds {
     std::ranges::copy_if(id, std::back_inserter(letters), [](char c) {
       return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
     });
-    if (letters.size() < kSize) letters += to_hex(sha256(id));
+    if (letters.size() < kSize) letters += sha256_hex(id);
     std::string candidate = letters.substr(0, kSize);
     while (!taken_.insert(candidate).second) {
-      candidate = to_hex(sha256(candidate + "x")).substr(0, kSize);
+      candidate = sha256_hex(candidate + "x", kSize);
     }
     return candidate;
   }

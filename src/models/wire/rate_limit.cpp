@@ -5,7 +5,6 @@
 #include <map>
 
 #include "base/async/guarded.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/net/url.h"
@@ -82,7 +81,7 @@ std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
   for (const auto& [name, value] : headers) {
     if (leads_elsewhere(name)) add(name, value);
   }
-  return to_hex(sha256(description));
+  return sha256_hex(description);
 }
 
 void pause_route(const std::string& route, Seconds pause) {

@@ -5,11 +5,11 @@
 #include <map>
 #include <set>
 
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
-#include "memory/records/words.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/delegation_ledger.h"
@@ -47,10 +47,10 @@ std::string normalize_conflict_dir(std::string_view path) {
 }
 
 std::string thread_of_scope(const std::string& conflict) {
-  return "thr_conflict_" + short_hash(conflict, 12);
+  return "thr_conflict_" + sha256_hex(conflict, 12);
 }
 std::string thread_of_directory(const std::string& directory) {
-  return "thr_dir_conflict_" + short_hash(directory, 12);
+  return "thr_dir_conflict_" + sha256_hex(directory, 12);
 }
 
 // Delegations that work in one directory.

@@ -1,8 +1,15 @@
 #include "models/public_catalog/builtin_catalog.h"
 
+#include <array>
+#include <span>
+
+#include "base/json/json.h"
+
 namespace brask {
 
-const std::string_view kBuiltinCatalog = R"json({
+namespace {
+
+constexpr std::string_view kDescribed = R"json({
 "openai": {"id": "openai", "name": "OpenAI", "env": ["OPENAI_API_KEY"],
   "doc": "https://platform.openai.com/docs/models",
   "models": {
@@ -75,80 +82,6 @@ const std::string_view kBuiltinCatalog = R"json({
       "reasoning_options": [{"type": "toggle"}, {"type": "budget_tokens", "max": 24576}],
       "modalities": {"input": ["text", "image", "audio", "video", "pdf"], "output": ["text"]},
       "limit": {"context": 1048576, "output": 65536}}}},
-"zhipuai": {"id": "zhipuai", "name": "Zhipu AI", "env": ["ZHIPU_API_KEY"],
-  "api": "https://open.bigmodel.cn/api/paas/v4", "doc": "https://docs.bigmodel.cn",
-  "models": {
-    "glm-5.2": {"id": "glm-5.2", "reasoning": true, "tool_call": true},
-    "glm-5.1": {"id": "glm-5.1", "reasoning": true, "tool_call": true},
-    "glm-5": {"id": "glm-5", "reasoning": true, "tool_call": true}}},
-"alibaba": {"id": "alibaba", "name": "Alibaba", "env": ["DASHSCOPE_API_KEY"],
-  "api": "https://dashscope-intl.aliyuncs.com/compatible-mode/v1",
-  "doc": "https://www.alibabacloud.com/help/en/model-studio/models",
-  "models": {
-    "qwen3.7-plus": {"id": "qwen3.7-plus", "reasoning": true, "tool_call": true},
-    "qwen3.7-max": {"id": "qwen3.7-max", "reasoning": true, "tool_call": true},
-    "qwen3.6-flash": {"id": "qwen3.6-flash", "reasoning": true, "tool_call": true}}},
-"deepseek": {"id": "deepseek", "name": "DeepSeek", "env": ["DEEPSEEK_API_KEY"],
-  "api": "https://api.deepseek.com", "doc": "https://api-docs.deepseek.com",
-  "models": {
-    "deepseek-v4-flash": {"id": "deepseek-v4-flash", "reasoning": true, "tool_call": true},
-    "deepseek-v4-pro": {"id": "deepseek-v4-pro", "reasoning": true, "tool_call": true}}},
-"minimax": {"id": "minimax", "name": "MiniMax", "env": ["MINIMAX_API_KEY"],
-  "api": "https://api.minimax.io/anthropic/v1", "doc": "https://platform.minimax.io/docs",
-  "models": {
-    "MiniMax-M3": {"id": "MiniMax-M3", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7": {"id": "MiniMax-M2.7", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7-highspeed": {"id": "MiniMax-M2.7-highspeed", "reasoning": true,
-      "tool_call": true}}},
-"minimax-cn": {"id": "minimax-cn", "name": "MiniMax (China)", "env": ["MINIMAX_API_KEY"],
-  "api": "https://api.minimaxi.com/anthropic/v1", "doc": "https://platform.minimax.io/docs",
-  "models": {
-    "MiniMax-M3": {"id": "MiniMax-M3", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7": {"id": "MiniMax-M2.7", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7-highspeed": {"id": "MiniMax-M2.7-highspeed", "reasoning": true,
-      "tool_call": true}}},
-"minimax-coding-plan": {"id": "minimax-coding-plan", "name": "MiniMax Coding Plan",
-  "env": ["MINIMAX_API_KEY"], "api": "https://api.minimax.io/anthropic/v1",
-  "doc": "https://platform.minimax.io/docs",
-  "models": {
-    "MiniMax-M3": {"id": "MiniMax-M3", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7": {"id": "MiniMax-M2.7", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7-highspeed": {"id": "MiniMax-M2.7-highspeed", "reasoning": true,
-      "tool_call": true}}},
-"minimax-cn-coding-plan": {"id": "minimax-cn-coding-plan", "name": "MiniMax Coding Plan (China)",
-  "env": ["MINIMAX_API_KEY"], "api": "https://api.minimaxi.com/anthropic/v1",
-  "doc": "https://platform.minimax.io/docs",
-  "models": {
-    "MiniMax-M3": {"id": "MiniMax-M3", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7": {"id": "MiniMax-M2.7", "reasoning": true, "tool_call": true},
-    "MiniMax-M2.7-highspeed": {"id": "MiniMax-M2.7-highspeed", "reasoning": true,
-      "tool_call": true}}},
-"moonshotai": {"id": "moonshotai", "name": "Moonshot AI", "env": ["MOONSHOT_API_KEY"],
-  "api": "https://api.moonshot.ai/v1", "doc": "https://platform.moonshot.ai/docs",
-  "models": {
-    "kimi-k3": {"id": "kimi-k3", "reasoning": true, "tool_call": true},
-    "kimi-k2.7-code": {"id": "kimi-k2.7-code", "reasoning": true, "tool_call": true},
-    "kimi-k2.6": {"id": "kimi-k2.6", "reasoning": true, "tool_call": true}}},
-"moonshotai-cn": {"id": "moonshotai-cn", "name": "Moonshot AI (China)", "env": ["MOONSHOT_API_KEY"],
-  "api": "https://api.moonshot.cn/v1", "doc": "https://platform.moonshot.ai/docs",
-  "models": {
-    "kimi-k3": {"id": "kimi-k3", "reasoning": true, "tool_call": true},
-    "kimi-k2.7-code": {"id": "kimi-k2.7-code", "reasoning": true, "tool_call": true},
-    "kimi-k2.6": {"id": "kimi-k2.6", "reasoning": true, "tool_call": true}}},
-"kimi-for-coding": {"id": "kimi-for-coding", "name": "Kimi For Coding", "env": ["KIMI_API_KEY"],
-  "api": "https://api.kimi.com/coding/v1", "doc": "https://platform.moonshot.ai/docs",
-  "models": {
-    "kimi-k3": {"id": "kimi-k3", "reasoning": true, "tool_call": true},
-    "kimi-k2.7-code": {"id": "kimi-k2.7-code", "reasoning": true, "tool_call": true},
-    "kimi-k2.6": {"id": "kimi-k2.6", "reasoning": true, "tool_call": true}}},
-"siliconflow": {"id": "siliconflow", "name": "SiliconFlow", "env": ["SILICONFLOW_API_KEY"],
-  "api": "https://api.siliconflow.com/v1", "doc": "https://docs.siliconflow.com",
-  "models": {
-    "zai-org/GLM-5.2": {"id": "zai-org/GLM-5.2", "reasoning": true, "tool_call": true},
-    "deepseek-ai/DeepSeek-V4-Pro": {"id": "deepseek-ai/DeepSeek-V4-Pro", "reasoning": true,
-      "tool_call": true},
-    "deepseek-ai/DeepSeek-V4-Flash": {"id": "deepseek-ai/DeepSeek-V4-Flash", "reasoning": true,
-      "tool_call": true}}},
 "nvidia": {"id": "nvidia", "name": "NVIDIA", "env": ["NVIDIA_API_KEY"],
   "api": "https://integrate.api.nvidia.com/v1", "doc": "https://docs.api.nvidia.com/nim",
   "models": {
@@ -178,12 +111,70 @@ const std::string_view kBuiltinCatalog = R"json({
       "limit": {"context": 1048576, "output": 65536}},
     "deepseek/deepseek-chat-v3.1": {"id": "deepseek/deepseek-chat-v3.1", "name": "DeepSeek V3.1",
       "reasoning": true, "tool_call": true, "modalities": {"input": ["text"], "output": ["text"]},
-      "limit": {"context": 163840, "output": 163840}}}},
-"opencode-go": {"id": "opencode-go", "name": "OpenCode Go", "env": ["OPENCODE_API_KEY"],
-  "api": "https://opencode.ai/zen/go/v1", "doc": "https://opencode.ai/docs",
-  "models": {
-    "glm-5": {"id": "glm-5", "reasoning": true, "tool_call": true},
-    "kimi-k2.5": {"id": "kimi-k2.5", "reasoning": true, "tool_call": true},
-    "minimax-m2.5": {"id": "minimax-m2.5", "reasoning": true, "tool_call": true}}}})json";
+      "limit": {"context": 163840, "output": 163840}}}}})json";
+
+// Of the models of these providers we say only that they exist and think.
+struct Provider {
+  const char* id;
+  const char* name;
+  const char* key;  // the variable that holds it
+  const char* api;
+  const char* doc;
+  std::span<const char* const> models;
+};
+constexpr std::array kGlm = {"glm-5.2", "glm-5.1", "glm-5"};
+constexpr std::array kQwen = {"qwen3.7-plus", "qwen3.7-max", "qwen3.6-flash"};
+constexpr std::array kDeepSeek = {"deepseek-v4-flash", "deepseek-v4-pro"};
+constexpr std::array kMiniMax = {"MiniMax-M3", "MiniMax-M2.7", "MiniMax-M2.7-highspeed"};
+constexpr std::array kKimi = {"kimi-k3", "kimi-k2.7-code", "kimi-k2.6"};
+constexpr std::array kSiliconFlow = {"zai-org/GLM-5.2", "deepseek-ai/DeepSeek-V4-Pro",
+                                     "deepseek-ai/DeepSeek-V4-Flash"};
+constexpr std::array kOpenCodeGo = {"glm-5", "kimi-k2.5", "minimax-m2.5"};
+constexpr Provider kOthers[] = {
+    {"zhipuai", "Zhipu AI", "ZHIPU_API_KEY", "https://open.bigmodel.cn/api/paas/v4",
+     "https://docs.bigmodel.cn", kGlm},
+    {"alibaba", "Alibaba", "DASHSCOPE_API_KEY",
+     "https://dashscope-intl.aliyuncs.com/compatible-mode/v1",
+     "https://www.alibabacloud.com/help/en/model-studio/models", kQwen},
+    {"deepseek", "DeepSeek", "DEEPSEEK_API_KEY", "https://api.deepseek.com",
+     "https://api-docs.deepseek.com", kDeepSeek},
+    {"minimax", "MiniMax", "MINIMAX_API_KEY", "https://api.minimax.io/anthropic/v1",
+     "https://platform.minimax.io/docs", kMiniMax},
+    {"minimax-cn", "MiniMax (China)", "MINIMAX_API_KEY", "https://api.minimaxi.com/anthropic/v1",
+     "https://platform.minimax.io/docs", kMiniMax},
+    {"minimax-coding-plan", "MiniMax Coding Plan", "MINIMAX_API_KEY",
+     "https://api.minimax.io/anthropic/v1", "https://platform.minimax.io/docs", kMiniMax},
+    {"minimax-cn-coding-plan", "MiniMax Coding Plan (China)", "MINIMAX_API_KEY",
+     "https://api.minimaxi.com/anthropic/v1", "https://platform.minimax.io/docs", kMiniMax},
+    {"moonshotai", "Moonshot AI", "MOONSHOT_API_KEY", "https://api.moonshot.ai/v1",
+     "https://platform.moonshot.ai/docs", kKimi},
+    {"moonshotai-cn", "Moonshot AI (China)", "MOONSHOT_API_KEY", "https://api.moonshot.cn/v1",
+     "https://platform.moonshot.ai/docs", kKimi},
+    {"kimi-for-coding", "Kimi For Coding", "KIMI_API_KEY", "https://api.kimi.com/coding/v1",
+     "https://platform.moonshot.ai/docs", kKimi},
+    {"siliconflow", "SiliconFlow", "SILICONFLOW_API_KEY", "https://api.siliconflow.com/v1",
+     "https://docs.siliconflow.com", kSiliconFlow},
+    {"opencode-go", "OpenCode Go", "OPENCODE_API_KEY", "https://opencode.ai/zen/go/v1",
+     "https://opencode.ai/docs", kOpenCodeGo},
+};
+
+}  // namespace
+
+const std::string& builtin_catalog() {
+  static const std::string text = [] {
+    Json catalog = parse_json(kDescribed);
+    for (const Provider& provider : kOthers) {
+      JsonObject models;
+      for (const char* id : provider.models) {
+        models.set(id, {{"id", id}, {"reasoning", true}, {"tool_call", true}});
+      }
+      catalog[provider.id] = {
+          {"id", provider.id},   {"name", provider.name}, {"env", JsonArray{provider.key}},
+          {"api", provider.api}, {"doc", provider.doc},   {"models", std::move(models)}};
+    }
+    return write_json(catalog);
+  }();
+  return text;
+}
 
 }  // namespace brask

@@ -130,7 +130,7 @@ PublicCatalogService::Snapshot PublicCatalogService::load() const {
   } catch (const Failure& failure) {
     log_debug("models", [&] { return std::string(failure.what()); });
   }
-  if (!now) now = before ? before : snapshot_of(kBuiltinCatalog, CatalogSource::bundle);
+  if (!now) now = before ? before : snapshot_of(builtin_catalog(), CatalogSource::bundle);
   *known_.lock() = {now, stamp};
   return *now;
 }

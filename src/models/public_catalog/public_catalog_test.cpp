@@ -124,13 +124,13 @@ TEST(ProviderCatalog, PutsTheRecommendedModelsFirst) {
   EXPECT_EQ(models_of(catalog, "openrouter"), "");
   EXPECT_EQ(models_of(catalog, "anthropic"),
             "claude-opus-5! claude-fable-5! claude-sonnet-5! claude-haiku-4-5! ");
-  EXPECT_EQ(models_of(parsed(kBuiltinCatalog), "gemini"),
+  EXPECT_EQ(models_of(parsed(builtin_catalog()), "gemini"),
             "gemini-3.1-pro-preview! gemini-3.6-flash! gemini-3.5-flash-lite! gemini-2.5-flash "
             "gemini-2.5-pro ");
   // Who has no network yet can choose as well.
   for (const BuiltinProvider& provider : builtin_providers()) {
     if (provider.policy == ModelPolicy::curated) continue;
-    EXPECT_NE(models_of(parsed(kBuiltinCatalog), provider.id), "") << provider.id;
+    EXPECT_NE(models_of(parsed(builtin_catalog()), provider.id), "") << provider.id;
   }
 }
 

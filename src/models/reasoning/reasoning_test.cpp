@@ -84,7 +84,7 @@ TEST(ReasoningProjection, OffersWhatIsKnownOfTheModel) {
 }
 
 TEST(ReasoningProjection, HasSomethingForEveryModelThatIsBuiltIn) {
-  const auto catalog = PublicCatalog::parse(kBuiltinCatalog).value();
+  const auto catalog = PublicCatalog::parse(builtin_catalog()).value();
   const std::tuple<const char*, const char*, const char*> services[] = {
       {"openai", "responses", "https://api.openai.com/v1/responses"},
       {"anthropic", "anthropic", "https://api.anthropic.com"},

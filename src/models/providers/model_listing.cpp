@@ -218,7 +218,8 @@ std::vector<ListedModel> read_listing(const Json& answer, ListingForm form) {
   return read_usual(answer);
 }
 
-std::vector<ListedModel> list_models(const ProviderAccess& access, Duration limit) {
+std::vector<ListedModel> list_models(const ProviderAccess& access,
+                                     const PublicCatalogService& known, Duration limit) {
   const auto address = access.web_address();
   if (!address) {
     const bool is_url = split_url(root_of(access.base_url)).has_value();
@@ -235,7 +236,9 @@ std::vector<ListedModel> list_models(const ProviderAccess& access, Duration limi
                            .connect_timeout = std::chrono::seconds(10),
                            .check_certificates = !access.skip_ssl_verify,
                            .proxy = proxy_settings(access.proxy)});
-  if (const auto plan = opencode_plan(access.base_url)) return list_opencode_models(*plan, client);
+  if (const auto plan = opencode_plan(access.base_url)) {
+    return list_opencode_models(*plan, known, client);
+  }
   const HttpHeaders headers = headers_of(access);
   std::optional<Fetched> answer;
   try {

@@ -9,6 +9,7 @@
 
 #include "base/json/record.h"
 #include "models/providers/provider_access.h"
+#include "models/public_catalog/catalog_service.h"
 
 namespace brask {
 
@@ -36,8 +37,10 @@ struct ListedModel {
   }
 };
 
-// Asks the service. Throws Failure, without any credential in its text.
+// Asks the service, or the public catalogue where that knows better. Throws Failure, without any
+// credential in its text.
 std::vector<ListedModel> list_models(const ProviderAccess& access,
+                                     const PublicCatalogService& known,
                                      Duration limit = std::chrono::seconds(25));
 
 // Where a service lists them, from the address of whatever it does.

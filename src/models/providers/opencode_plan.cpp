@@ -89,12 +89,16 @@ const Format* format_of(const Model& model, const Access& usual) {
   return found == std::end(kFormats) ? nullptr : found;
 }
 
-struct Known {
-  Json catalog;
+constexpr auto kKept = std::chrono::hours(1);
+
+// What the catalogue says of the plans.
+struct Plans {
+  JsonObject catalog;
   std::optional<Deadline> read;
 };
 
-Json fetch_catalog(const HttpClient& client) {
+Json newest_catalog(const PublicCatalogService& known, const HttpClient& client) {
+  if (const auto document = known.document(kKept)) return parse_json(*document);
   const CatalogOrigin origin = CatalogOrigin::from_environment();
   if (!origin.file.empty()) return read_json_file(origin.file).value_or(Json());
   std::optional<Fetched> answer;
@@ -115,16 +119,19 @@ Json fetch_catalog(const HttpClient& client) {
 }
 
 // Several who ask at once share one request.
-Json current_catalog(const HttpClient& client) {
+Json current_catalog(const PublicCatalogService& known, const HttpClient& client) {
   static auto& reading = *new FairMutex();
-  static auto& known = *new Known();  // for whoever holds the mutex
+  static auto& plans = *new Plans();  // for whoever holds the mutex
   const auto turn = reading.lock();
-  if (known.read && Clock::now() < *known.read + std::chrono::hours(1)) return known.catalog;
-  Json catalog = fetch_catalog(client);
-  for (const OpenCodePlan plan : {OpenCodePlan::zen, OpenCodePlan::go})
+  if (plans.read && Clock::now() < *plans.read + kKept) return plans.catalog;
+  const Json catalog = newest_catalog(known, client);
+  Plans found{.read = Clock::now()};
+  for (const OpenCodePlan plan : {OpenCodePlan::zen, OpenCodePlan::go}) {
     read_provider(catalog, plan);
-  known = {catalog, Clock::now()};
-  return catalog;
+    found.catalog.set(of(plan).key, catalog[of(plan).key]);
+  }
+  plans = std::move(found);
+  return plans.catalog;
 }
 
 }  // namespace
@@ -163,8 +170,9 @@ std::vector<ListedModel> read_opencode_models(const Json& catalog, OpenCodePlan 
   return models;
 }
 
-std::vector<ListedModel> list_opencode_models(OpenCodePlan plan, const HttpClient& client) {
-  return read_opencode_models(current_catalog(client), plan);
+std::vector<ListedModel> list_opencode_models(OpenCodePlan plan, const PublicCatalogService& known,
+                                              const HttpClient& client) {
+  return read_opencode_models(current_catalog(known, client), plan);
 }
 
 }  // namespace brask

@@ -18,7 +18,9 @@ std::optional<OpenCodePlan> opencode_plan(std::string_view base_url);
 // one.
 std::vector<ListedModel> read_opencode_models(const Json& catalog, OpenCodePlan plan);
 
-// The same from the newest catalogue, which is asked for once an hour at most. Throws Failure.
-std::vector<ListedModel> list_opencode_models(OpenCodePlan plan, const HttpClient& client);
+// The same from a catalogue that is an hour old at most: the one that is known, or else the newest.
+// Throws Failure.
+std::vector<ListedModel> list_opencode_models(OpenCodePlan plan, const PublicCatalogService& known,
+                                              const HttpClient& client);
 
 }  // namespace brask

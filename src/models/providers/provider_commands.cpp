@@ -157,15 +157,16 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
   router.add("project_ai_model_reasoning_catalog",
              [&](Call& call) { return reasoning_of(call, known); });
 
-  router.add("list_ai_models_by_config",
-             [&](Call& call) { return to_json(list_models(access_in(call, settings, models))); });
+  router.add("list_ai_models_by_config", [&](Call& call) {
+    return to_json(list_models(access_in(call, settings, models), known));
+  });
   for (const char* name : {"test_ai_connection", "test_ai_config_connection"}) {
     router.add(name, [&](Call& call) {
-      return to_json(try_connection(access_in(call, settings, models), models.counter()));
+      return to_json(try_connection(access_in(call, settings, models), known, models.counter()));
     });
   }
   router.add("probe_model_reasoning_capabilities", [&](Call& call) {
-    return to_json(probe_reasoning(call.params(), *settings.document(), *known.current().catalog));
+    return to_json(probe_reasoning(call.params(), *settings.document(), known));
   });
   router.add("test_image_generation_service", [&](Call& call) {
     return to_json(test_image_service(call.params(), *settings.document()));

@@ -124,6 +124,15 @@ TEST(OpenCodePlan, TellsHowEachOfItsModelsIsReached) {
               HasSubstr("parse OpenCode base provider opencode-go"));
 }
 
+TEST_F(ProviderCommands, ListTheModelsOfAPlanFromTheCatalogueThatIsThere) {
+  write_json_text(files / "cache" / "catalog.json",
+                  R"({"opencode": {"npm": "@ai-sdk/openai", "models": {"a": {}}},
+                      "opencode-go": {"models": {"b": {}}}})");
+  EXPECT_EQ(answer("list_ai_models_by_config", {{"base_url", "https://opencode.ai/zen/v1"}}),
+            R"([{"api_format":"responses","base_url":"https://opencode.ai/zen/v1","id":"a",)"
+            R"("request_url":"https://opencode.ai/zen/v1/responses"}])");
+}
+
 TEST_F(ProviderCommands, ListTheModelsOfAService) {
   Service service([](const std::string& request) -> Service::Answer {
     if (request.starts_with("GET /v1/models ")) return {200, R"({"data": [{"id": "m"}]})"};

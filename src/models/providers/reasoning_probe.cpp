@@ -307,7 +307,7 @@ std::optional<std::vector<std::string>> efforts_in_error(std::string_view body) 
 }
 
 ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& settings,
-                                          const PublicCatalog& catalog) {
+                                          const PublicCatalogService& known) {
   const auto model_id = filled_deciding_text(request, {"modelId", "model_id"});
   if (!model_id) throw Failure("Missing 'model_id' parameter");
   if (auto written = written_down(*model_id, request)) return *std::move(written);
@@ -329,13 +329,14 @@ ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& setti
   }
   if (!base_url) {
     const std::string format = format_of(request).value_or(format_of(saved).value_or("openai"));
-    const auto known = project_reasoning(
-        described_model(saved.object() ? saved : request, format, model, ""), catalog);
+    const auto described =
+        project_reasoning(described_model(saved.object() ? saved : request, format, model, ""),
+                          *known.current().catalog);
     ModelReasoningProbeResult result = {.model_id = *model_id, .detected_via = "fallback"};
-    for (const auto& preset : known.presets) {
+    for (const auto& preset : described.presets) {
       result.supported_reasoning_efforts.push_back(preset.id);
     }
-    if (known.presets.empty()) {
+    if (described.presets.empty()) {
       result.error_hint = "No endpoint or reasoning metadata available";
     } else {
       result.default_thinking_enabled = true;
@@ -354,7 +355,7 @@ ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& setti
   if (!is_loopback_url(*base_url)) access.proxy = proxy;
 
   try {
-    for (const ListedModel& listed : list_models(access, std::chrono::seconds(3))) {
+    for (const ListedModel& listed : list_models(access, known, std::chrono::seconds(3))) {
       if (listed.id != model || listed.supported_reasoning_efforts.empty()) continue;
       return {.model_id = *model_id,
               .supported_reasoning_efforts =

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/json/record.h"
-#include "models/public_catalog/public_catalog.h"
+#include "models/public_catalog/catalog_service.h"
 
 namespace brask {
 
@@ -37,7 +37,7 @@ struct ModelReasoningProbeResult {
 // down about it counts, then what its service lists; else up to ten short requests tell. Throws
 // Failure when the request itself is wrong.
 ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& settings,
-                                          const PublicCatalog& catalog);
+                                          const PublicCatalogService& known);
 
 // The efforts that an error of a service names as the ones it takes. Nothing when it names none.
 std::optional<std::vector<std::string>> efforts_in_error(std::string_view body);

@@ -80,7 +80,8 @@ std::string ask(const ProviderAccess& access, const CountReply& count) {
 
 }  // namespace
 
-ConnectionTestResult try_connection(const ProviderAccess& access, const CountReply& count) {
+ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCatalogService& known,
+                                    const CountReply& count) {
   const Deadline start = Clock::now();
   const auto elapsed = [&] {
     return static_cast<std::uint64_t>(
@@ -103,7 +104,7 @@ ConnectionTestResult try_connection(const ProviderAccess& access, const CountRep
   try {
     const std::string model = to_lower(trim(access.model_name.value_or("")));
     if (model.empty() || model == "default") {
-      const std::string count = std::to_string(list_models(access).size());
+      const std::string count = std::to_string(list_models(access, known).size());
       return {.success = true,
               .response_time_ms = elapsed(),
               .model_response = "Connected (" + count + " models available)"};

@@ -7,6 +7,7 @@
 
 #include "base/json/record.h"
 #include "models/providers/provider_access.h"
+#include "models/public_catalog/catalog_service.h"
 
 namespace brask {
 
@@ -30,6 +31,7 @@ struct ConnectionTestResult {
 
 // Asks the model for a few words, or the service for its models when none is chosen. Whatever
 // goes wrong is in the result. `count` hears what that has used up.
-ConnectionTestResult try_connection(const ProviderAccess& access, const CountReply& count);
+ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCatalogService& known,
+                                    const CountReply& count);
 
 }  // namespace brask

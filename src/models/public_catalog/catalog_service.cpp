@@ -165,11 +165,15 @@ bool PublicCatalogService::take_new(const EventBus& events) {
   return now.revision != before.revision;
 }
 
-bool PublicCatalogService::is_fresh() const {
+std::optional<std::string> PublicCatalogService::document(Duration oldest) const {
+  return is_younger_than(oldest) ? read_json_text(cache_file_) : std::nullopt;
+}
+
+bool PublicCatalogService::is_younger_than(Duration age) const {
   const auto stamp = stamp_of(cache_file_);
   if (!stamp || current().source != CatalogSource::cache) return false;
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  return now - std::chrono::nanoseconds(stamp->modified) < kFreshFor;
+  return now - std::chrono::nanoseconds(stamp->modified) < age;
 }
 
 // Puts the newest document into the cache file. Throws Failure.
@@ -188,7 +192,7 @@ ModelsDevRefreshStatus PublicCatalogService::fetch(bool even_if_fresh) {
                     " failed schema validation");
     }
   } else {
-    if (!even_if_fresh && is_fresh()) return unchanged;
+    if (!even_if_fresh && is_younger_than(kFreshFor)) return unchanged;
     if (last_attempt_ && Clock::now() - *last_attempt_ < kBetweenDownloads) return throttled;
     last_attempt_ = Clock::now();
     document = download_with_retries(origin_.url);

@@ -84,6 +84,10 @@ class PublicCatalogService {
   Snapshot current() const;
   ModelsDevCatalogStatus status() const;
 
+  // The document itself, with all that a PublicCatalog leaves out. Nothing when it was downloaded
+  // longer ago than that.
+  std::optional<std::string> document(Duration oldest) const;
+
   // Downloads the newest catalogue, unless somebody tried that a moment ago. Throws Failure
   // when it can't be had; the one in use stays.
   ModelsDevRefreshResult refresh(const EventBus& events);
@@ -102,7 +106,7 @@ class PublicCatalogService {
 
   Snapshot load() const;
   bool take_new(const EventBus& events);
-  bool is_fresh() const;
+  bool is_younger_than(Duration age) const;
   ModelsDevRefreshStatus fetch(bool even_if_fresh);
 
   const std::filesystem::path cache_file_;

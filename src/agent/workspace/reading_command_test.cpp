@@ -154,6 +154,25 @@ TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
   }
 }
 
+TEST_F(ReadingCommandTest, FindsTheFilesThatTheUserKeepsBack) {
+  const std::filesystem::path directory = home / "a[1]{b}*";
+  std::filesystem::create_directories(directory / "src");
+  for (const char* name : {".env", "src/a.key", "src/a.txt"}) std::ofstream(directory / name);
+  const auto kept = [](const std::filesystem::path& file) {
+    return file.filename() == ".env" || file.extension() == ".key";
+  };
+  for (const auto& [line, file] : std::vector<std::pair<const char*, const char*>>{
+           {"cat .env", ".env"},
+           {"cat .e*", ".env"},
+           {"cd src && head -n 5 a.{txt,key}", "src/a.key"},
+           {"grep -r x src", "src/a.key"},
+           {"ls -a", ""},
+           {"cat src/*.txt", ""}}) {
+    const auto found = kept_file_read_by(line, directory, kept);
+    EXPECT_EQ(found ? std::filesystem::relative(*found, directory) : "", file) << line;
+  }
+}
+
 // Each of these settings has git run a program, though the command only reads.
 TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
   const TestRepository sources, repository;

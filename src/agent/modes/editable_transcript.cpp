@@ -180,7 +180,11 @@ class EditableTranscript final : public KernelExtension {
     const std::string text = write_json_pretty({{"items", items}});
     auto version = WrittenTranscript::of(items, text + "\n");
     WrittenTranscripts all = written();
-    if (!all.versions.empty() && all.versions[0].digest == version.digest && is_there()) return;
+    // After a crash the file may still be the older one.
+    const bool is_known = !all.versions.empty() && all.versions[0].digest == version.digest;
+    if (is_known && is_there() && sha256_hex(read_file(file_).value_or("")) == version.digest) {
+      return;
+    }
     all.versions.insert(all.versions.begin(), std::move(version));
     if (all.versions.size() > 2) all.versions.resize(2);
     write_json_file(written_, all, {.mode = kOwnerOnly, .may_be_lost = true});

@@ -122,11 +122,19 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
   if (!here) return {};
 
   IngestOutcome outcome{.news = RoomNews{.item = TimelineItem::of(*here, payload)}};
-  if (!payload.is_understood() || envelope.epoch < meta.current_epoch) return outcome;
+  if (!payload.is_understood()) return outcome;
   Effects effects(room, meta, *sender, envelope.epoch);
+  const auto update = payload.as<MemberUpdatePayload>();
+  if (envelope.epoch < meta.current_epoch) {
+    // This device may have come later than that. What somebody has said before he had to go still
+    // counts, and only this event tells that he was a member.
+    outcome.may_free_others = update && update->action == MemberUpdateAction::removed &&
+                              !room.member(update->device_id) && effects.apply(*update);
+    return outcome;
+  }
   if (const auto it = payload.as<RoomMetaPayload>()) effects.apply(*it);
-  if (const auto it = payload.as<MemberUpdatePayload>()) {
-    outcome.news->has_removal = effects.apply(*it);
+  if (update) {
+    outcome.news->has_removal = effects.apply(*update);
     outcome.may_free_others = true;
   }
   if (const auto it = payload.as<ChatMessagePayload>()) {

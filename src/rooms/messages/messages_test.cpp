@@ -13,6 +13,7 @@
 namespace brask {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 using enum MemberUpdateAction;
 using enum MemberRole;
@@ -34,6 +35,18 @@ std::string describe(RoomDevice& device, const std::string& room) {
     for (const std::string& member : members) text += member;
     return text;
   });
+}
+
+std::vector<std::string> said_in(RoomDevice& device, const std::string& room) {
+  std::vector<std::string> said;
+  const auto all =
+      device.rooms.in(room, [](RoomJournal& it) { return list_timeline(it, {}, 100); });
+  for (const TimelineItem& item : all) {
+    if (const auto message = item.payload.as<ChatMessagePayload>()) {
+      said.push_back(message->body_markdown);
+    }
+  }
+  return said;
 }
 
 // A room that Ann has founded. All know of each other.
@@ -178,11 +191,19 @@ TEST_F(RoomMembers, StayAwayWhenTheyAreRemoved) {
 
 // Even by those who hear of it when the room has long gone on.
 TEST_F(RoomMembers, AreGoneForAllWhenTheyAreRemoved) {
-  RoomDevice carl;
+  RoomDevice carl, dora;
+  post_message(bob.rooms, room, {.body_markdown = "Farewell"}, true);
+  ann.hear(bob, room);
   remove_member(ann.rooms, room, bob.id());
   carl.join(ann, room, "Carl", false);
   eve.hear(ann, room);
   EXPECT_EQ(describe(eve, room), "Garden, Bob gone, Carl member, Eve member, Founder owner");
+
+  // What they have said stays, also for those who come later.
+  dora.join(ann, room, "Dora");
+  for (RoomDevice* device : {&eve, &dora}) {
+    EXPECT_THAT(said_in(*device, room), ElementsAre("Farewell"));
+  }
 }
 
 // Not with the id of another's event, and not with a time that stands behind everything else.
@@ -207,15 +228,10 @@ TEST_F(RoomMembers, CannotPushAsideWhatOthersSay) {
   }
   for (int times = 0; times < 2; ++times) ingest_envelope(ann.rooms, room, truth, true);
   post_message(ann.rooms, room, {.body_markdown = "I believe you"}, true);
+  const std::vector<std::string> said = said_in(ann, room);
+  EXPECT_EQ(std::ranges::count(said, "truth"), 1);
+  EXPECT_EQ(said.back(), "I believe you");
   ann.rooms.in(room, [&](RoomJournal& it) {
-    std::vector<std::string> said;
-    for (const TimelineItem& item : list_timeline(it, {}, 100)) {
-      if (const auto message = item.payload.as<ChatMessagePayload>()) {
-        said.push_back(message->body_markdown);
-      }
-    }
-    EXPECT_EQ(std::ranges::count(said, "truth"), 1);
-    EXPECT_EQ(said.back(), "I believe you");
     // Nor as long as nobody can read them.
     for (const auto& event : {forged[0], truth, truth}) defer_envelope(it, event, {});
     EXPECT_EQ(deferred_envelopes(it).size(), 2U);

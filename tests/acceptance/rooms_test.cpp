@@ -75,7 +75,7 @@ struct Person {
 
 TEST(Rooms, BringPeopleTogetherWithoutTheRelayReadingAWord) {
   const TestRelay relay("room_relay/room_relay.py");
-  Person ann, bob, eve;
+  Person ann, bob, eve, dora;
   const std::string room = ann.create(relay);
   ann.say(room, "Before anybody came");
   bob.join(ann.invite(room), "Bob");
@@ -91,21 +91,26 @@ TEST(Rooms, BringPeopleTogetherWithoutTheRelayReadingAWord) {
   bob.wait_for_members(room, 3);
   eve.wait_for_messages(room,
                         {"Before anybody came", "Water the roses", "I have watered the roses"});
+  eve.say(room, "I like roses");
+  ann.wait(room, [](const Json& it) { return Person::messages(it).size() == 4; });
   const std::string device = ann.device(room);
   relay("frames", {{"device", device}});
   ann.daemon->result("collab_remove_member",
                      {{"roomId", room}, {"targetDeviceId", eve.device(room)}});
   ann.say(room, "Eve is gone, the roses stay");
   bob.wait_for_messages(room, {"Before anybody came", "Water the roses", "I have watered the roses",
-                               "Eve is gone, the roses stay"});
+                               "I like roses", "Eve is gone, the roses stay"});
   bob.say(room, "Good");
-  ann.wait(room, [](const Json& it) { return Person::messages(it).size() == 5; });
-  EXPECT_EQ(Person::messages(eve.get(room)).size(), 3U);
+  ann.wait(room, [](const Json& it) { return Person::messages(it).size() == 6; });
+  EXPECT_EQ(Person::messages(eve.get(room)).size(), 4U);
   // Nobody gets to read an event before he has its key, or by the old way.
   const Json said = relay("frames", {{"device", device}})["kinds"];
   ASSERT_GE(said.array()->size(), 3U);
   EXPECT_EQ(said.array()->at(0), Json("direct_signal:key_envelope"));
   EXPECT_THAT(write_json(said), HasSubstr(R"("rotate_room_auth_tag","room_event")"));
+  // Who comes later reads all of it, also what Eve has said.
+  dora.join(ann.invite(room), "Dora");
+  dora.wait_for_messages(room, Person::messages(ann.get(room)));
   EXPECT_EQ(relay.passed("roses") + relay.passed("Garden"), 0U);
 }
 

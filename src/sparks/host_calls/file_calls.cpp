@@ -33,7 +33,9 @@ constexpr auto kOfTheStore = std::to_array<std::string_view>(
     {"spark.json", "meta.json", "manifest.json", "package.json", "compiled.html", "source",
      "versions", "drafts", "draft.json", "snapshots", "schedules.json", "customization.json",
      ".customization.json", ".builtin-manifest.json"});
-constexpr std::string_view kOnTheWay = ".brask-json-";  // how the names of unfinished files begin
+// How the names of others begin: of those that are being written, and of the database. SQLite has a
+// part of that in our memory, so whoever cuts the file off would end the daemon.
+constexpr std::string_view kInUse[] = {".brask-json-", "spark.db"};
 
 std::string text_param(const Json& params, std::string_view name) {
   const auto text = params[name].text();
@@ -162,7 +164,7 @@ class FileCalls {
     if (target != home && is_within(path, caller_.directory)) {
       const std::string first = *target.lexically_relative(home).begin();
       is_kept = std::ranges::find(kOfTheStore, first) != kOfTheStore.end() ||
-                first.starts_with(kOnTheWay);
+                std::ranges::any_of(kInUse, [&](auto start) { return first.starts_with(start); });
     }
     if (is_kept) throw Failure("Filesystem path not allowed");
   }

@@ -47,6 +47,17 @@ TEST_F(SparkSql, KeepsWhatASparkStores) {
             R"([{"type":"integer","value":2},{"type":"null"}]])");
 }
 
+TEST_F(SparkSql, WritesIntoNoFileThatAnotherDaemonHasDeleted) {
+  execute("CREATE TABLE t (a)");
+  for (const auto end : {"", "-wal", "-shm"}) {
+    std::filesystem::remove(directory / (std::string("spark.db") + end));
+  }
+  SparkDatabases others;
+  others.execute(directory.path(), "CREATE TABLE u (a)", {});
+  EXPECT_EQ(execute("INSERT INTO u VALUES (1)"), "1");
+  EXPECT_EQ(others.query(directory.path(), "SELECT a FROM u", {})["rows"].array()->size(), 1);
+}
+
 TEST_F(SparkSql, RefusesBeforeAnythingHappens) {
   execute("CREATE TABLE t (a)");
   EXPECT_THAT(execute("INSERT INTO t VALUES (1) RETURNING a"), HasSubstr("returned results"));

@@ -1,5 +1,7 @@
 #include "sparks/store/spark_databases.h"
 
+#include <sys/stat.h>
+
 #include "base/async/cancel.h"
 #include "base/files/rename.h"
 #include "base/text/ascii.h"
@@ -44,6 +46,11 @@ void create(const fs::path& directory, const std::optional<LegacyDatabase>& lega
     database.run_script("VACUUM; PRAGMA wal_checkpoint(TRUNCATE);");
   }
   rename_to_new(unfinished, directory / kFile);
+}
+
+ino_t file_of(const fs::path& directory) {
+  struct stat found;
+  return ::stat((directory / kFile).c_str(), &found) == 0 ? found.st_ino : 0;
 }
 
 void check_whole(Database& database, const fs::path& path) {
@@ -160,18 +167,20 @@ std::int64_t SparkDatabases::execute(const fs::path& spark, const std::string& s
 void SparkDatabases::close(const fs::path& spark) {
   std::shared_ptr<Database> closed;  // when nothing is locked
   const auto all = open_.lock();
-  if (auto* database = all->find(spark.string())) closed = std::move(*database);
+  if (auto* known = all->find(spark.string())) closed = std::move(known->database);
   all->erase(spark.string());
 }
 
 std::shared_ptr<Database> SparkDatabases::open(const fs::path& spark) {
   {
     const auto all = open_.lock();
-    if (const auto* known = all->find(spark.string())) {
+    const auto* known = all->find(spark.string());
+    if (known && known->file == file_of(spark)) {
       all->touch(spark.string());
-      return *known;
+      return known->database;
     }
   }
+  close(spark);  // another daemon may have deleted the Spark, and somebody made it anew
   const SparkEntry entry = inspect_spark_entry(spark, kFile);
   if (entry == SparkEntry::directory) {
     throw Failure("spark database path is not a directory: " + to_utf8((spark / kFile).string()));
@@ -182,7 +191,7 @@ std::shared_ptr<Database> SparkDatabases::open(const fs::path& spark) {
   if (entry == SparkEntry::file) check_whole(*database, spark / kFile);
   prepare(*database, legacy);
   database->confine(kMostStoredBytes);
-  open_.lock()->put(spark.string(), database);
+  open_.lock()->put(spark.string(), {database, file_of(spark)});
   return database;
 }
 

@@ -1,6 +1,8 @@
 // SparkDatabases: a database for each Spark that wants one, "spark.db" in its directory.
 #pragma once
 
+#include <sys/types.h>
+
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -30,9 +32,12 @@ class SparkDatabases {
  private:
   std::shared_ptr<Database> open(const std::filesystem::path& spark);
 
+  struct Open {
+    std::shared_ptr<Database> database;
+    ino_t file = 0;  // which can't be another's as long as it is open
+  };
   static constexpr std::size_t kMostOpen = 32;
-  Guarded<BoundedLruMap<std::string, std::shared_ptr<Database>>> open_{
-      BoundedLruMap<std::string, std::shared_ptr<Database>>(kMostOpen)};
+  Guarded<BoundedLruMap<std::string, Open>> open_{BoundedLruMap<std::string, Open>(kMostOpen)};
 };
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "sparks/bridges/spark_bus.h"
+#include "sparks/bridges/spark_tools.h"
 #include "sparks/bridges/surface_bridge.h"
 
 namespace brask {
@@ -159,6 +160,22 @@ TEST_F(Bridges, TellNothingToASparkThatMayNoLongerHearIt) {
     sleep_for(std::chrono::milliseconds(5));
   }
   EXPECT_EQ(told.join(), "spark://bus-event:b");
+}
+
+TEST_F(Bridges, AskAgainBeforeASparkRunsOtherCodeOrMayDoMore) {
+  const std::string id = "x";
+  BeforeTurnCtx turn{id, id, id, id};
+  spark_tools(store, surfaces, events)->before_turn(turn);
+  const auto tool =
+      std::ranges::find(*turn.tools, "FinalizeSpark", [](const auto& it) { return it->name(); });
+  ASSERT_NE(tool, turn.tools->end());
+  const auto asked_for = [&](const char* member, const Json& value) {
+    return (*tool)->permission_intents({{"spark_id", "a"}, {member, value}},
+                                       CorvaleConfig::fresh());
+  };
+  EXPECT_EQ(asked_for("html", "<p>"), asked_for("html", "<b>"));
+  EXPECT_NE(asked_for("worker_js", "one()"), asked_for("worker_js", "two()"));
+  EXPECT_NE(asked_for("permissions", {{"db", true}}), asked_for("permissions", {{"db", false}}));
 }
 
 TEST_F(Bridges, AskPagesThroughTheApplication) {

@@ -277,6 +277,10 @@ class SparkTool final : public KernelTool {
     if (const Json& rights = arguments["permissions"]; !rights.is_null()) {
       intents.push_back(CustomIntent{"spark_permissions", write_json(rights)});
     }
+    // A worker may do whatever the user may, commands included.
+    if (const auto code = arguments["worker_js"].text(); code && !is_blank(*code)) {
+      intents.push_back(CustomIntent{"spark_worker", std::string(*code)});
+    }
     return intents;
   }
 

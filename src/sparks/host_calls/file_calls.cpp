@@ -31,11 +31,11 @@ enum class Access { read, write };
 // code and rights.
 constexpr auto kOfTheStore = std::to_array<std::string_view>(
     {"spark.json", "meta.json", "manifest.json", "package.json", "compiled.html", "source",
-     "versions", "drafts", "draft.json", "snapshots", "schedules.json", "customization.json",
-     ".customization.json", ".builtin-manifest.json"});
-// How the names of others begin: of those that are being written, and of the database. SQLite has a
-// part of that in our memory, so whoever cuts the file off would end the daemon.
-constexpr std::string_view kInUse[] = {".brask-json-", "spark.db"};
+     "versions", "drafts", "draft.json", "snapshots", "customization.json", ".customization.json",
+     ".builtin-manifest.json"});
+// How the names of others begin: of those that are being written, of the jobs with their lock, and
+// of the database. SQLite has a part of that in our memory: whoever cuts it off ends the daemon.
+constexpr std::string_view kInUse[] = {".brask-json-", "schedules.json", "spark.db"};
 
 std::string text_param(const Json& params, std::string_view name) {
   const auto text = params[name].text();

@@ -64,7 +64,7 @@ TEST_F(HostCalls, NeverReachWhatASparkWasNotGiven) {
   caller.permissions.fs->write->push_back("/");
   const std::string refused = "Filesystem path not allowed";
   for (const auto name : {"spark.json", "MANIFEST.json", "source/worker.js", "versions", "drafts/x",
-                          ".brask-json-7-1-0.tmp", "spark.db-shm"}) {
+                          ".brask-json-7-1-0.tmp", "spark.db-shm", "schedules.json.lock"}) {
     EXPECT_EQ(call("fs.writeFile", {{"path", at(name)}}), refused) << name;
     EXPECT_EQ(call("fs.rm", {{"path", at(name)}, {"recursive", true}}), refused) << name;
     EXPECT_EQ(call("fs.rename", {{"oldPath", at("notes")}, {"newPath", at(name)}}), refused)

@@ -14,6 +14,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "settings/secret_places.h"
 #include "sparks/host_calls/host_call.h"
 
 namespace brask {
@@ -127,6 +128,8 @@ class FileCalls {
   }
 
  private:
+  [[noreturn]] static void refuse() { throw Failure("Filesystem path not allowed"); }
+
   // The deepest place that the Spark may use and that holds the path.
   fs::path scope_of(const std::string& path, Access access) const {
     try {
@@ -139,18 +142,22 @@ class FileCalls {
       if (!scope.starts_with('/') || !is_within(path, scope)) continue;
       if (deepest.empty() || is_within(scope, deepest)) deepest = scope;
     }
-    if (deepest.empty()) throw Failure("Filesystem path not allowed");
+    if (deepest.empty()) refuse();
     return deepest;
   }
 
   confined::Entry entry(const std::string& path) const {
     const fs::path scope = scope_of(path, Access::read);
     refuse_if_of_others(path);
+    if (SecretPlaces().hold(path)) refuse();
     return confined::Entry::authorized(scope, path);
   }
   confined::Entry changed_entry(const std::string& path) const {
     const fs::path scope = scope_of(path, Access::write);
     refuse_if_kept(path);
+    // Moved elsewhere, they could be read.
+    const SecretPlaces secrets;
+    if (secrets.hold(path) || secrets.lie_below(path)) refuse();
     return confined::Entry::authorized(scope, path);
   }
 
@@ -166,13 +173,13 @@ class FileCalls {
       is_kept = std::ranges::find(kOfTheStore, first) != kOfTheStore.end() ||
                 std::ranges::any_of(kInUse, [&](auto start) { return first.starts_with(start); });
     }
-    if (is_kept) throw Failure("Filesystem path not allowed");
+    if (is_kept) refuse();
   }
   void refuse_if_of_others(const std::string& path) const {
     const fs::path target = to_lower(path);
     if (is_within(target, to_lower(caller_.sparks_root.string())) &&
         !is_within(path, caller_.directory)) {
-      throw Failure("Filesystem path not allowed");
+      refuse();
     }
   }
 

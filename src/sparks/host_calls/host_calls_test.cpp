@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -6,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/text/fill_in.h"
 #include "sparks/host_calls/host_call.h"
 #include "sparks/host_calls/shell_words.h"
 
@@ -78,6 +80,8 @@ TEST_F(HostCalls, NeverReachWhatASparkWasNotGiven) {
   const std::string others = root / "other" / "storage.json";
   EXPECT_EQ(call("fs.readFile", {{"path", others}}), refused);
   EXPECT_EQ(call("fs.writeFile", {{"path", others}}), refused);
+  EXPECT_EQ(call("fs.readFile", {{"path", fill_in("/proc/{}/environ", ::getpid())}}), refused)
+      << "our keys are there";
   EXPECT_THAT(call("fs.readFile", {{"path", at("etc/passwd")}}), HasSubstr("Filesystem operation"));
   EXPECT_EQ(call("fs.readFile", {{"path", at("../other/storage.json")}}),
             "Invalid filesystem path");

@@ -13,6 +13,7 @@
 #include "chat/queues/scripted_conversation.h"
 #include "work/jobs/job_calls.h"
 #include "work/jobs/job_commands.h"
+#include "work/jobs/job_tools.h"
 
 namespace brask {
 namespace {
@@ -161,6 +162,21 @@ TEST_F(BackgroundJobsTest, TellsWhoeverWaitsForTheWorkOfSessions) {
   homeless.session_id = "gone";
   jobs.cancel(jobs.start(homeless).id);
   wait_for(heard.until("settled. not told. "));
+}
+
+TEST_F(BackgroundJobsTest, TellsASessionWhoeverElseHasRead) {
+  const auto ended = end_of(jobs.start(job("true")).id);
+  ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
+  const auto read_as = [&](const std::string& reader) {
+    Json arguments{{"jobId", ended.id}, {"sessionId", session}};
+    const JobToolEntry& tool = job_tool_entries()[1];
+    tool.complete(arguments, reader);
+    EXPECT_EQ(tool.run(jobs, {files.path()}, arguments)["status"], "completed");
+  };
+  read_as("another");
+  EXPECT_THAT(notes(), testing::SizeIs(1));
+  read_as(session);
+  EXPECT_THAT(notes(), IsEmpty());
 }
 
 TEST_F(BackgroundJobsTest, KnowsTheJobsOfOtherProcesses) {

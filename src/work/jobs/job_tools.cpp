@@ -172,10 +172,9 @@ Json JobToolEntry::input_schema() const {
 }
 
 void JobToolEntry::complete(Json& arguments, const std::string& session) const {
-  if (!knows_session || !arguments.object() ||
-      trimmed_text(first_member(arguments, {"sessionId", "session_id"}))) {
-    return;
-  }
+  if (!knows_session || !arguments.object()) return;
+  // A job may be for another session. But what one has read, another hasn't heard.
+  if (!only_reads && trimmed_text(first_member(arguments, {"sessionId", "session_id"}))) return;
   arguments.object()->erase("session_id");
   arguments["sessionId"] = session;
 }

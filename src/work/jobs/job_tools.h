@@ -16,11 +16,11 @@ struct JobToolEntry {
   Json properties;  // of its arguments
   JsonArray required;
   bool only_reads;
-  bool knows_session;  // it is the agent's own, if he names none
+  bool knows_session;  // it is the agent's own, unless he starts a job for another
   Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
 
   Json input_schema() const;
-  // Puts in the agent's session where he has named none.
+  // Puts in the agent's session.
   void complete(Json& arguments, const std::string& session) const;
 };
 std::span<const JobToolEntry> job_tool_entries();

@@ -58,6 +58,8 @@ Json read(const BackgroundJobs& jobs, const Call& call) {
     return detail ? to_json(*detail) : Json();
   } catch (const MalformedJsonFile& error) {
     throw Failure(fill_in("Invalid job JSON for '{}': {}", *id, std::string(error.what())));
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("Failed to read job '{}': {}", *id, std::string(failure.what())));
   }
 }
 

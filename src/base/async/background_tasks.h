@@ -32,7 +32,10 @@ class BackgroundTasks {
   }
 
   // Ends them all. Not to be called by one of them.
-  void close() { const std::vector<Task<>> ended = std::exchange(*tasks_.lock(), {}); }
+  void close() {
+    const std::vector<Task<>> ended = std::exchange(*tasks_.lock(), {});
+    for (const Task<>& task : ended) task.cancel();  // so that they end side by side
+  }
 
  private:
   Guarded<std::vector<Task<>>> tasks_;

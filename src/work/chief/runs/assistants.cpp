@@ -42,9 +42,16 @@ std::string resolve_assistant(const WorkspaceStore& workspaces, const std::strin
 std::optional<std::string> resolve_project_path(const WorkspaceStore& workspaces,
                                                 const std::optional<std::string>& path,
                                                 const std::optional<std::string>& workspace_id) {
-  if (const auto given = filled(path)) return given;
   const auto id = filled(workspace_id);
   const auto workspace = id ? workspaces.find_workspace_any(*id) : std::nullopt;
+  // Its root only looks like a directory of ours.
+  if (workspace && workspace->has_remote_identity()) {
+    throw ChiefFailure(ChiefFault::invalid,
+                       fill_in("Project '{}' is on another machine, where the Chief's assistants "
+                               "can't work",
+                               workspace->name));
+  }
+  if (const auto given = filled(path)) return given;
   return workspace && !is_blank(workspace->root_path) ? std::optional(workspace->root_path)
                                                       : std::nullopt;
 }

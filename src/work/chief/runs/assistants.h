@@ -14,7 +14,7 @@ namespace brask {
 // Chief himself may be meant, an unknown one stays as it is.
 std::string resolve_assistant(const WorkspaceStore& workspaces, const std::string& wanted,
                               bool or_chief);
-// The path, or that of the workspace.
+// The path, or that of the workspace. Throws Failure for a workspace on another machine.
 std::optional<std::string> resolve_project_path(const WorkspaceStore& workspaces,
                                                 const std::optional<std::string>& path,
                                                 const std::optional<std::string>& workspace_id);

@@ -68,7 +68,20 @@ TEST(Assistants, AreKnownByTheirNamesAndOnce) {
   EXPECT_EQ(failure_of([&] { resolve_assistant(test.workspaces, "CHIEF", false); }),
             "Unknown target assistant 'CHIEF': no matching assistant workspace found");
 
+  {
+    CatalogUpdate update = test.workspaces.begin_catalog_update();
+    auto far = test.ann;
+    far.id = "far";
+    far.workspace_kind = "remote";
+    update.catalog.workspaces[far.id] = far;
+    update.commit();
+  }
+  EXPECT_EQ(resolve_project_path(test.workspaces, {}, test.ann.id), test.ann.root_path);
+  EXPECT_THAT(failure_of([&] { resolve_project_path(test.workspaces, "/here", "far"); }),
+              HasSubstr("is on another machine"));
+
   WorkspaceCatalog catalog = *test.workspaces.catalog_snapshot();
+  catalog.workspaces.erase("far");
   auto twin = test.ann, chief = test.ann;
   twin.id = "twin";
   twin.status = "Inactive";

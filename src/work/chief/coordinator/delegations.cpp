@@ -70,7 +70,7 @@ DelegationRecord SuperAgentCoordinator::resume_delegation(const std::string& id)
 std::vector<DelegationRecord> SuperAgentCoordinator::settle_waiting(
     const std::string& session, const std::optional<std::string>& cancelled) {
   std::vector<DelegationRecord> settled;
-  for (DelegationRecord& it : store_.read(ledger::list_delegations)) {
+  for (DelegationRecord& it : store_.read(ledger::list_delegations, false)) {
     if (it.status != DelegationStatus::waiting || it.session_id != session) continue;
     if (!cancelled && hands_.active_wake_jobs && !hands_.active_wake_jobs(session).empty())
       continue;

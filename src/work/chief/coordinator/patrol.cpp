@@ -96,14 +96,14 @@ std::optional<std::string> scope_of(const ProactiveAlert& alert) {
 
 // All that is going on.
 struct Scene {
-  std::vector<MissionRecord> missions;  // that are open
-  std::vector<DelegationRecord> delegations;
-  std::vector<WorkerRunRecord> workers;  // that aren't over
+  std::vector<MissionRecord> missions;        // that are open
+  std::vector<DelegationRecord> delegations;  // that aren't over
+  std::vector<WorkerRunRecord> workers;       // the same
 
   explicit Scene(SuperAgentStore& store) {
     store.look([&](Database& database) {
       missions = ledger::list_missions(database, false);
-      delegations = ledger::list_delegations(database);
+      delegations = ledger::list_delegations(database, false);
       workers = ledger::list_workers(database, false);
       return 0;
     });
@@ -215,7 +215,7 @@ class Patrol {
     for (const WorkerRunRecord& run : scene.workers) tell_silence(run);
     for (const DelegationRecord& it : scene.delegations) tell_silence(it, scene.missions);
     tell_approvals();
-    tell_blocked();
+    for (const MissionRecord& it : scene.missions) tell_blocked(it);
     return std::move(outcome_);
   }
 
@@ -373,34 +373,28 @@ class Patrol {
     raise(found);
   }
 
-  void tell_blocked() {
-    const auto missions = store_.read(ledger::list_missions, true);
-    std::map<std::string, MissionStatus> states;
-    for (const MissionRecord& it : missions) states.emplace(it.id, it.status);
-    const auto is_lost = [&](const std::string& id) {
-      const auto known = states.find(id);
-      return known == states.end() || known->second == MissionStatus::failed ||
-             known->second == MissionStatus::cancelled;
-    };
-    for (const MissionRecord& it : missions) {
-      if (it.status != MissionStatus::planned) continue;
-      std::vector<std::string> lost = it.depends_on_mission_ids;
-      std::erase_if(lost, [&](const std::string& id) { return !is_lost(id); });
-      if (lost.empty()) continue;
-      auto found = alert(ProactiveAlertKind::stalled_worker, std::string(kBlocked) + it.id);
-      found.title = fill_in("Queued mission '{}' is blocked by stopped upstream", it.title);
-      found.summary = fill_in(
-          "Mission '{}' is still planned, but upstream dependency ({}) failed, was cancelled, or "
-          "no longer exists.",
-          it.title, joined(lost, ", "));
-      found.related_assistant_ids = {it.lead_assistant_id};
-      found.related_item_ids = one_or_none(it.item_id);
-      found.requires_user_approval = true;
-      found.draft_action = Json{{"action", "cancel_blocked_downstream"},
-                                {"missionId", it.id},
-                                {"upstreamMissionIds", texts(lost)}};
-      raise(found);
-    }
+  void tell_blocked(const MissionRecord& it) {
+    if (it.status != MissionStatus::planned) return;
+    std::vector<std::string> lost = it.depends_on_mission_ids;
+    std::erase_if(lost, [&](const std::string& id) {
+      const auto upstream = store_.read(ledger::find_mission, id);
+      return upstream && upstream->status != MissionStatus::failed &&
+             upstream->status != MissionStatus::cancelled;
+    });
+    if (lost.empty()) return;
+    auto found = alert(ProactiveAlertKind::stalled_worker, std::string(kBlocked) + it.id);
+    found.title = fill_in("Queued mission '{}' is blocked by stopped upstream", it.title);
+    found.summary = fill_in(
+        "Mission '{}' is still planned, but upstream dependency ({}) failed, was cancelled, or "
+        "no longer exists.",
+        it.title, joined(lost, ", "));
+    found.related_assistant_ids = {it.lead_assistant_id};
+    found.related_item_ids = one_or_none(it.item_id);
+    found.requires_user_approval = true;
+    found.draft_action = Json{{"action", "cancel_blocked_downstream"},
+                              {"missionId", it.id},
+                              {"upstreamMissionIds", texts(lost)}};
+    raise(found);
   }
 
   SuperAgentStore& store_;

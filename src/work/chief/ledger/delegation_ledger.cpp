@@ -80,8 +80,13 @@ std::optional<DelegationRecord> find_delegation(Database& database, const std::s
   return one_row(row, read_delegation);
 }
 
-std::vector<DelegationRecord> list_delegations(Database& database) {
-  Query rows(database, kSelect + "ORDER BY updated_at DESC");
+std::vector<DelegationRecord> list_delegations(Database& database, bool include_finished) {
+  // The words, so that the index on them serves.
+  Query rows(database, kSelect +
+                           (include_finished ? ""
+                                             : "WHERE status IN ('queued', 'starting', 'running', "
+                                               "'waiting', 'interrupted') ") +
+                           "ORDER BY updated_at DESC");
   return all_rows(rows, read_delegation);
 }
 

@@ -8,7 +8,7 @@ namespace brask::ledger {
 
 std::optional<DelegationRecord> find_delegation(Database& database, const std::string& id);
 // The latest change first.
-std::vector<DelegationRecord> list_delegations(Database& database);
+std::vector<DelegationRecord> list_delegations(Database& database, bool include_finished);
 
 struct ClaimedDelegation {
   DelegationRecord delegation;

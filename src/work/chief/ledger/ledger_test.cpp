@@ -150,7 +150,7 @@ TEST(Ledger, OpensWhatAnOlderProgramHasWritten) {
   EXPECT_EQ(mission.kind, MissionKind::squad);
   EXPECT_EQ(test.worker("w").layer, 0U);
   // What a newer program has written hides nothing else.
-  EXPECT_THAT(test.store.read(ledger::list_delegations), SizeIs(1));
+  EXPECT_THAT(test.store.read(ledger::list_delegations, true), SizeIs(1));
   // What was there before the index is found, and can be changed.
   EXPECT_THAT(test.store.read(ledger::search_timeline, "on frid", false, 5), SizeIs(1));
   const ledger::Distilled next{{.id = "new",

@@ -81,6 +81,11 @@ bool settle_active_worker(Database& database, const WorkerRunRecord& run,
   return true;
 }
 
+bool is_runtime_live(Database& database, const std::string& id) {
+  return database.number("SELECT 1 FROM worker_runs WHERE id = ? AND runtime_live = 1", id)
+      .has_value();
+}
+
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch) {
   database.run(
       "UPDATE worker_runs SET runtime_live = 0 WHERE id = ? AND execution_epoch = ? AND "

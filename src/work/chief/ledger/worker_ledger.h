@@ -32,7 +32,9 @@ void attach_worker_worktree(Database& database, const std::string& id,
 // has ended already.
 bool settle_active_worker(Database& database, const WorkerRunRecord& run,
                           const std::optional<ApprovalItem>& approval);
-// Nothing works on the run any more, whatever its status is.
+// Whether an agent may still be at work for the run, here or in another process, whatever its
+// status is.
+bool is_runtime_live(Database& database, const std::string& id);
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch);
 
 // Another run takes the place of an old one, also for those who wait for it.

@@ -174,7 +174,7 @@ std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
     const LiveWork live = find_live(run.id);
     views.push_back(view_of(run, live ? filled(*live->session_id.lock()) : std::nullopt));
   }
-  for (const DelegationRecord& it : store_.read(ledger::list_delegations)) {
+  for (const DelegationRecord& it : store_.read(ledger::list_delegations, finished)) {
     views.push_back(view_of(it));
   }
   return views;
@@ -265,7 +265,10 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
     try {
       end_live(id);
       if (const auto run = store_.read(ledger::find_worker, id)) {
-        if (run->status == WorkerRunStatus::stopped) discard(*run);
+        // Where another daemon's agent still works, that one removes the tree after him.
+        if (run->status == WorkerRunStatus::stopped && !store_.read(ledger::is_runtime_live, id)) {
+          discard(*run);
+        }
       } else if (const auto delegation = store_.read(ledger::find_delegation, id);
                  delegation && filled(delegation->session_id)) {
         jobs_.cancel_session_jobs(*delegation->session_id);

@@ -34,6 +34,7 @@ struct ChiefTest : ChatTest {
                                       {"title", title},
                                       {"workspacePath", project.path().string()},
                                       {"templateIds", JsonArray{"coder"}},
+                                      {"speedTier", "fast"},
                                       {"allowedPaths", paths}});
   }
   void let_worker_write(const std::string& task, const std::string& file, const std::string& text) {
@@ -80,6 +81,7 @@ TEST_F(ChiefTest, MergesWhatTheUserApproves) {
   let_worker_write("Change the notes", "notes", "theirs\n");
   start_worker("Change the notes");
   const JsonArray pending = approvals("merge_worktree", 1);
+  EXPECT_THAT(model.request().bytes, HasSubstr(R"("service_tier":"priority")"));
   EXPECT_EQ(read_file(project / "notes"), "mine\n");
   const Json resolved = resolve(pending, "approve");
   EXPECT_EQ(resolved["approvedCount"], 1) << write_json(resolved) << write_json(pending[0]);

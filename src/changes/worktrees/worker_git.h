@@ -8,6 +8,9 @@
 
 namespace brask {
 
+// Where working trees of workers lie, and nobody else's.
+inline constexpr const char* kWorkerFolder = ".brask-worktrees";
+
 // However git ends.
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
                const GitOptions& options = {});

@@ -9,6 +9,7 @@
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/worktrees/project_git.h"
@@ -66,19 +67,39 @@ WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
   return review;
 }
 
+std::vector<std::string> conflicting_files(const std::string& project) {
+  const Output output = try_git(project, {"diff", "--name-only", "--diff-filter=U", "-z"});
+  std::vector<std::string> files;
+  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
+  return files;
+}
+
+// Whether a tree and its branch were made for a worker, whatever he has checked out there since.
+bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
+  return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
+         filled(noted.branch).value_or("").starts_with("brask/");
+}
+
+// Many agents make a branch of their own. Where that goes on from the one they were given, this
+// takes all of it.
+void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
+  const std::string branch = filled(noted.branch).value_or("");
+  if (tree.branch == branch || !is_for_worker(noted, tree)) return;
+  const auto goes_on = [&] {
+    return try_git(tree.path, {"merge-base", "--is-ancestor", "refs/heads/" + branch, "HEAD"})
+        .status.success();
+  };
+  if (branch_exists(tree.root, branch) && !goes_on()) return;
+  git(tree.path, {"switch", "--quiet", "-C", branch}, true);
+  tree.branch = branch;
+}
+
 std::string checked_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
   const auto branch = filled(noted.branch);
   if (!branch || *branch != tree.branch) {
     throw Failure("The write worker has no valid branch matching its isolated worktree");
   }
   return *branch;
-}
-
-std::vector<std::string> conflicting_files(const std::string& project) {
-  const Output output = try_git(project, {"diff", "--name-only", "--diff-filter=U", "-z"});
-  std::vector<std::string> files;
-  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
-  return files;
 }
 
 // What a merge would conflict in, without touching anything. Nothing when there is no conflict, or
@@ -154,6 +175,9 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
     throw Failure("Worktree directory does not exist: " + worktree);
   }
   if (git(path, {"status", "--porcelain"}).empty()) return false;
+  if (const auto files = conflicting_files(path); !files.empty()) {
+    throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
+  }
   git(path, {"add", "-A"}, true);
   if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
   const Output output =
@@ -167,8 +191,9 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
 }
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
-  const WorkerWorktree tree = verify(noted);
+  WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);
+  take_home(noted, tree);
   checked_branch(noted, tree);
   return look_at(tree, *filled(noted.project));
 }
@@ -275,9 +300,9 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
     const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
     return remove({.id = {}, .path = *path, .branch = noted.branch.value_or(""), .root = root});
   }
-  const WorkerWorktree tree = verify(noted);
+  WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);
-  checked_branch(noted, tree);
+  tree.branch = is_for_worker(noted, tree) ? *filled(noted.branch) : checked_branch(noted, tree);
   remove_held(tree);
 }
 

@@ -24,8 +24,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* kFolder = ".brask-worktrees";
-
 // Small letters, digits and single dashes, at most `most` of them. Other characters count for
 // nothing.
 std::string slug(std::string_view text, std::size_t most) {
@@ -55,16 +53,16 @@ fs::path folder_in(const std::string& root) {
     throw Failure(std::string("Failed to create git info dir: ") + error.what());
   }
   try {
-    add_ignore_line(settings / "exclude", std::string(kFolder) + "/");
+    add_ignore_line(settings / "exclude", std::string(kWorkerFolder) + "/");
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to update git exclude file: ") + error.what());
   }
   try {
-    confined::Directory::open(root).mkdir_all(kFolder);
+    confined::Directory::open(root).mkdir_all(kWorkerFolder);
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to create worktrees directory: ") + error.what());
   }
-  return fs::path(root) / kFolder;
+  return fs::path(root) / kWorkerFolder;
 }
 
 // None in what is no text, or too long to be read by anybody.

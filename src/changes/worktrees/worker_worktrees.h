@@ -71,10 +71,12 @@ class WorkerWorktrees {
   // Failure otherwise. `base_commit` is left open.
   static WorkerWorktree verify(const NotedWorktree& noted);
 
-  // Commits all there is in a working tree. False when there is nothing. Throws Failure.
+  // Commits all there is in a working tree. False when there is nothing. Throws Failure, also for
+  // conflicts that nobody has resolved.
   bool commit_all(const std::string& worktree, const std::string& message);
 
-  // Throws Failure when a merge would leave out anything that isn't committed.
+  // Throws Failure when a merge would leave out anything that isn't committed. What an agent has
+  // done on a branch of his own comes to the one that is noted.
   WorktreeReview review(const NotedWorktree& noted);
   // Merges exactly what was reviewed into the user's checkout. That changes only when it is merged;
   // he may be at work there, but not on files that git knows.

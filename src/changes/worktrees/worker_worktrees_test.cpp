@@ -159,6 +159,38 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}), "main");
 }
 
+TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
+  MergedProject it;
+  const auto one = it.work_on("a", "1\n"), two = it.work_on("b", "2\n"),
+             three = it.work_on("c", "");
+  it.work.git({"-C", *one.path, "switch", "-qc", "feature"});
+  it.work.git({"-C", *two.path, "branch", "-qm", "renamed"});
+  for (const auto& noted : {one, two}) {
+    std::ofstream(*noted.path + "/more of " + noted.id.value()) << "more\n";
+    it.worktrees.commit_all(*noted.path, "More");
+    const auto seen = it.worktrees.review(noted);
+    EXPECT_EQ(it.worktrees.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+    EXPECT_TRUE(fs::exists(it.work / ("more of " + noted.id.value())));
+  }
+
+  // This one leaves out what was done before.
+  it.work.git({"-C", *three.path, "switch", "-qc", "other", "main"});
+  EXPECT_THAT(failure_of([&] { it.worktrees.review(three); }), HasSubstr("no valid branch"));
+  it.worktrees.discard(three);
+  EXPECT_FALSE(fs::exists(*three.path));
+}
+
+TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
+  MergedProject it;
+  const auto noted = it.work_on("a", "mine\n");
+  it.work.write("a", "user\n");
+  it.work.commit();
+  EXPECT_ANY_THROW(it.work.git({"-C", *noted.path, "merge", "-q", "main"}));
+  EXPECT_EQ(failure_of([&] { it.worktrees.commit_all(*noted.path, "Merge"); }),
+            "Conflicts aren't resolved in a");
+  EXPECT_THAT(failure_of([&] { it.worktrees.review(noted); }), HasSubstr("aren't committed"));
+}
+
 TEST(WorkerMerges, EndThoseOfTheDeadAndNoOthers) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");

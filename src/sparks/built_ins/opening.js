@@ -24,11 +24,12 @@ function speak(texts, again = () => {}) {
 // would write over what the user has.
 const reads = new Map();
 async function read(key) {
-  for (;;) {
+  for (let pause = 500; ; pause = Math.min(2 * pause, 30000)) {
     try {
       return await app.storage.get(key);
-    } catch {
-      await new Promise((resolve) => setTimeout(resolve, 500));
+    } catch (error) {
+      if (pause > 1000) sparkUI.toast(error.message, 'error');
+      await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }
 }
@@ -38,7 +39,7 @@ async function stored(key, otherwise) {
 }
 async function store(key, value) {
   await reads.get(key);
-  await quietly(app.storage.set(key, value));
+  await app.storage.set(key, value).catch((error) => sparkUI.toast(error.message, 'error'));
 }
 
 const offer = (tools, observe) => sparkAgentTools.register({appId: app.appId, tools, observe});

@@ -59,6 +59,13 @@ class Bridges : public testing::Test {
       if (event.name == name) return event.payload;
     }
   }
+  // One of those that agents have for Sparks.
+  std::shared_ptr<const KernelTool> tool_named(std::string_view name) {
+    const std::string id = "x";
+    BeforeTurnCtx turn{id, id, id, id};
+    spark_tools(store, surfaces, events)->before_turn(turn);
+    return *std::ranges::find(*turn.tools, name, [](const auto& it) { return it->name(); });
+  }
   // Makes a job due that was to come later.
   void make_due(const std::string& spark, const std::string& job) {
     SparkScheduleJob stored;
@@ -163,19 +170,25 @@ TEST_F(Bridges, TellNothingToASparkThatMayNoLongerHearIt) {
 }
 
 TEST_F(Bridges, AskAgainBeforeASparkRunsOtherCodeOrMayDoMore) {
-  const std::string id = "x";
-  BeforeTurnCtx turn{id, id, id, id};
-  spark_tools(store, surfaces, events)->before_turn(turn);
-  const auto tool =
-      std::ranges::find(*turn.tools, "FinalizeSpark", [](const auto& it) { return it->name(); });
-  ASSERT_NE(tool, turn.tools->end());
+  const auto tool = tool_named("FinalizeSpark");
   const auto asked_for = [&](const char* member, const Json& value) {
-    return (*tool)->permission_intents({{"spark_id", "a"}, {member, value}},
-                                       CorvaleConfig::fresh());
+    return tool->permission_intents({{"spark_id", "a"}, {member, value}}, CorvaleConfig::fresh());
   };
   EXPECT_EQ(asked_for("html", "<p>"), asked_for("html", "<b>"));
   EXPECT_NE(asked_for("worker_js", "one()"), asked_for("worker_js", "two()"));
   EXPECT_NE(asked_for("permissions", {{"db", true}}), asked_for("permissions", {{"db", false}}));
+}
+
+// However the model spells it, a rule of the user's meets the call that will be made.
+TEST_F(Bridges, AskForTheToolThatIsCalled) {
+  const auto tool = tool_named("InvokeSparkTool");
+  const auto asked_for = [&](const Json& arguments) {
+    return tool->permission_intents(arguments, CorvaleConfig::fresh());
+  };
+  const auto plain = asked_for({{"spark_id", "a"}, {"tool_name", "play"}});
+  EXPECT_EQ(asked_for({{"appId", "a"}, {"toolName", "play"}}), plain);
+  EXPECT_EQ(asked_for({{"spark_id", " a"}, {"tool_name", "play "}}), plain);
+  EXPECT_NE(asked_for({{"appId", "a"}, {"toolName", "stop"}}), plain);
 }
 
 TEST_F(Bridges, AskPagesThroughTheApplication) {

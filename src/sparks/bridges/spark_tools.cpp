@@ -165,8 +165,16 @@ ToolOutput list(const Sparks& on, const Json&, const ToolCtx&) {
   return shown(std::move(metadata));
 }
 
+// Whose tool is called, and which: also what the user is asked about.
+std::optional<std::string> called_spark(const Json& arguments) {
+  return trimmed_text(first_member(arguments, {"spark_id", "appId"}));
+}
+std::optional<std::string> called_tool(const Json& arguments) {
+  return trimmed_text(first_member(arguments, {"tool_name", "toolName"}));
+}
+
 ToolOutput list_tools(const Sparks& on, const Json& arguments, const ToolCtx&) {
-  const auto spark = trimmed_text(first_member(arguments, {"spark_id", "appId"}));
+  const auto spark = called_spark(arguments);
   try {
     return shown(on.surfaces.list_agent_tools(spark));
   } catch (const Failure&) {
@@ -176,9 +184,9 @@ ToolOutput list_tools(const Sparks& on, const Json& arguments, const ToolCtx&) {
 }
 
 ToolOutput use_tool(const Sparks& on, const Json& arguments, const ToolCtx& context) {
-  const auto spark = trimmed_text(first_member(arguments, {"spark_id", "appId"}));
+  const auto spark = called_spark(arguments);
   if (!spark) refuse("InvokeSparkTool requires `spark_id`");
-  const auto tool = trimmed_text(first_member(arguments, {"tool_name", "toolName"}));
+  const auto tool = called_tool(arguments);
   if (!tool) refuse("InvokeSparkTool requires `tool_name`");
   const Json* params = arguments.find("params");
   if (params && !params->object()) refuse("InvokeSparkTool `params` must be a JSON object");
@@ -268,10 +276,10 @@ class SparkTool final : public KernelTool {
                                                    const CorvaleConfig&) const override {
     if (!it_.intent) return {};
     const auto& [member, standard] = it_.subject;
-    std::string detail(arguments[member].text().value_or(standard));
-    if (it_.run == use_tool) {
-      detail.append(":").append(arguments["tool_name"].text().value_or("action"));
-    }
+    const bool calls = it_.run == use_tool;
+    std::string detail = (calls ? called_spark(arguments) : trimmed_text(arguments[member]))
+                             .value_or(std::string(standard));
+    if (calls) detail.append(":").append(called_tool(arguments).value_or("action"));
     std::vector<PermissionIntent> intents{CustomIntent{it_.intent, std::move(detail)}};
     // An earlier answer about the Spark was none about what it may do from now on.
     if (const Json& rights = arguments["permissions"]; !rights.is_null()) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <stdlib.h>
 
 #include "base/files/temporary_directory.h"
 #include "base/rpc/router.h"
@@ -18,7 +19,9 @@ class ExtensionsTest : public testing::Test {
       std::filesystem::create_directories(directory);
     }
     places_.home = home_;
+    ::setenv("BRASK_DATA_DIR", roots_.user_root.c_str(), 1);  // as in the daemon
   }
+  ~ExtensionsTest() override { ::unsetenv("BRASK_DATA_DIR"); }
 
   // Asks in the project. Gives the text of an error, if there is one.
   Json call(const std::string& command, Json params = JsonObject()) const {

@@ -11,12 +11,15 @@
 
 namespace brask {
 
-std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path) const {
+namespace {
+
+std::optional<std::string> read_text(const std::filesystem::path& path,
+                                     const SecretPlaces* not_in) {
   std::string fault;
   try {
-    auto text = read_file(path, kLargest);
+    auto text = read_file(path, ProjectFiles::kLargest);
     if (!text) return std::nullopt;
-    if (secrets_.hold(path)) {
+    if (not_in && not_in->hold(path)) {
       fault = "it holds keys or passwords";
     } else if (!is_utf8(*text)) {
       fault = "it is no text";
@@ -29,6 +32,16 @@ std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path)
   }
   log_warning("settings", fill_in("{} isn't read: {}", path.string(), fault));
   return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path) const {
+  return read_text(path, &secrets_);
+}
+
+std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path& path) {
+  return read_text(path, nullptr);
 }
 
 std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {

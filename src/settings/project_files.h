@@ -19,6 +19,8 @@ class ProjectFiles {
   // Nothing when there is no such file, and also, with a warning in the log, when it is no regular
   // one, is too large, is no text, or leads to keys and passwords.
   std::optional<std::string> read(const std::filesystem::path& path) const;
+  // The same for a file of the user's own, which may lie among his keys.
+  static std::optional<std::string> read_users(const std::filesystem::path& path);
 
   // The regular files in a directory, at the end of links as well, by their names. None when it
   // can't be read.

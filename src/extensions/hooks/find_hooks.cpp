@@ -100,7 +100,8 @@ std::vector<const Json*> handlers_of(const Json& group) {
 class Scan {
  public:
   void read(const DiscoveredHookFile& file) {
-    const auto read = files_.read(file.path);
+    const bool is_users = file.scope == std::string_view("user_global");
+    const auto read = is_users ? ProjectFiles::read_users(file.path) : files_.read(file.path);
     if (!read) return;  // nothing can be said of it
     const std::string& text = *read;
     const ExternalHookProviderIdentity provider = file.provider();

@@ -43,6 +43,16 @@ TEST_F(HooksTest, AreFoundInWhateverShapeTheyAre) {
   EXPECT_EQ(found.skipped.at(key)[0].count, 1);
 }
 
+TEST_F(HooksTest, AreThereOnceTheUserHasWrittenThem) {
+  for (const char* scope : {"user", "project"}) {
+    const Json written =
+        call("update_external_hook_definitions",
+             {{"scope", scope}, {"hooks", {{"Stop", JsonArray{{{"command", "say"}}}}}}});
+    EXPECT_EQ(written, call("get_external_hook_catalog"));
+  }
+  EXPECT_EQ(call("get_external_hook_catalog")["entries"].array()->size(), 2u);
+}
+
 TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {
   replace_file(claude_, R"({"hooks": {"Stop": [{"command": "one"}]}})");
   const Json source = {{"providerId", "claude_code_hooks"}, {"sourceId", "user_settings"}};

@@ -19,6 +19,7 @@
 #include "models/channels/channel_settings.h"
 #include "models/channels/channel_targets.h"
 #include "models/channels/settings_secrets.h"
+#include "models/engine_config.h"
 #include "models/providers/mask_secrets.h"
 
 namespace brask {
@@ -99,15 +100,15 @@ void save(const std::filesystem::path& file, const std::string& text, const std:
 std::string usual_url(ChannelProtocol protocol) {
   switch (protocol) {
     case ChannelProtocol::anthropic:
-      return "https://api.anthropic.com";
+      return std::string(usual_base(ProviderKind::anthropic));
     case ChannelProtocol::deepseek:
       return "https://api.deepseek.com/v1";
     case ChannelProtocol::gemini:
-      return "https://generativelanguage.googleapis.com/v1beta";
+      return std::string(usual_base(ProviderKind::gemini));
     case ChannelProtocol::openai:
       break;
   }
-  return "https://api.openai.com/v1";
+  return std::string(usual_base(ProviderKind::openai_responses));
 }
 
 std::string text_of(const Json& from, MemberNames names) {
@@ -324,10 +325,11 @@ class ChannelSync {
   ChannelChange change_of_models(const ModelChannel& channel) const {
     const JsonArray before = models_of_channel(models(), channel);
     const JsonArray after = models_of_channel(with_channel_in_models(models(), channel), channel);
+    const auto secrets = secrets_in({before, after, Json{{"apiKey", channel.api_key}}});
     const auto shown = [&](const JsonArray& models) {
       if (models.empty()) return std::string();
       const Json whole = {{"providerId", channel.id}, {"models", models}};
-      return mask_secrets(write_json_pretty(whole) + "\n", {channel.api_key});
+      return mask_secrets(write_json_pretty(whole) + "\n", secrets);
     };
     return {.target_id = "brask",
             .file_path = to_utf8(paths_.config_file.native()),

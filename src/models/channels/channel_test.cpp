@@ -178,7 +178,7 @@ TEST_F(ChannelCommands, ShowWhatTheyThenDo) {
   EXPECT_EQ((*models.array())[1]["id"], "c1:Coder");
 }
 
-TEST_F(ChannelCommands, ShowNoSecretsOfOtherPrograms) {
+TEST_F(ChannelCommands, ShowNoSecretsInSettings) {
   write_json_text(files / "home/.codex/config.toml", R"(
     approval = "never"
     [mcp_servers.a]
@@ -193,9 +193,11 @@ TEST_F(ChannelCommands, ShowNoSecretsOfOtherPrograms) {
   write_json_text(files / "home/.config/opencode/opencode.json",
                   R"({"keybinds": {"leader": "ctrl+x"}, "mcp": {"c": {"headers": {"A": "hidden\"6"},
                       "environment": {"SMTP_PASSWORD": "hidden-7"}}}})");
+  settings.set("ai.models",
+               parse_json(R"([{"id": "c1:m", "custom_headers": {"X-Team": "hidden-8"}}])"), events);
   const std::string shown =
       answer("preview", parse_json(R"({"channel": {"id": "c1"}, "selectedModelIds": ["m"],
-                                       "targets": ["codex", "opencode"]})"));
+                                       "targets": ["codex", "opencode", "brask"]})"));
   EXPECT_THAT(shown, Not(HasSubstr("hidden")));
   EXPECT_THAT(shown, Not(HasSubstr("and-more")));
   for (const char* harmless : {"--verbose", "serve", "fast", "true", "TEAM_TOKEN", "ctrl+x",

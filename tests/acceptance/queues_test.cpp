@@ -67,12 +67,11 @@ TEST_F(QueuesTest, PromptsRunOneByOneAlsoAfterACrash) {
   const Json dropped = enqueue("never");
   enqueue("five");
   EXPECT_EQ(daemon->result("brask_turn_queue_cancel", {{"messageId", dropped["id"]}}), true);
+  for (int i = 0; i < 2; ++i) model.reply(text({"Yes."}));
   die_and_start();
+  EXPECT_THAT(said(2), ElementsAre("user: four", "user: five"));
   EXPECT_THAT(statuses(), ElementsAre("one dispatched", "two dispatched", "three dispatched",
-                                      "four pending", "five pending"));
-  for (int i = 0; i < 3; ++i) model.reply(text({"Yes."}));
-  ask("Go on");
-  EXPECT_THAT(said(3), ElementsAre("user: Go on", "user: four", "user: five"));
+                                      "four dispatched", "five dispatched"));
 }
 
 TEST_F(QueuesTest, AFollowUpIsATurnThatTheApplicationCanShow) {

@@ -1,5 +1,7 @@
 #include "chat/queues/turn_queue.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 
 #include "base/json/texts_in.h"
@@ -80,7 +82,9 @@ void TurnQueue::recover() {
   for (const BraskTurnQueuePrompt& it : queue->prompts) {
     if (!is_starting(it)) continue;
     try {
-      outcomes[it.id] = find_(it.session_id)->has_taken(it.id) ? "dispatched" : "pending";
+      const auto conversation = find_(it.session_id);
+      const bool begins = conversation->has_taken(it.id) && !conversation->has_left(it.id);
+      outcomes[it.id] = begins ? "dispatched" : "pending";
     } catch (const Failure&) {  // nor can the session go on
       outcomes[it.id] = "failed";
     }
@@ -92,6 +96,58 @@ void TurnQueue::recover() {
     now.prune_terminal();
     return 0;
   });
+}
+
+std::string TurnQueue::insert(BraskTurnQueueFile& queue, BraskTurnQueuePrompt prompt) {
+  if (prompt.is_active()) prompt.kept_by = keeper();
+  return queue.insert(std::move(prompt));
+}
+
+const std::string& TurnQueue::keeper() {
+  const auto alive = alive_.lock();
+  const std::filesystem::path file = keepers_ / keeper_;
+  // Somebody may have seen the file before it was locked, and removed it.
+  while (!*alive || !(*alive)->is_at(file)) {
+    std::filesystem::create_directories(keepers_);
+    *alive = FileLock::try_acquire(file);
+  }
+  return keeper_;
+}
+
+TurnQueue::~TurnQueue() {
+  std::error_code ignored;
+  if (*alive_.lock()) std::filesystem::remove(keepers_ / keeper_, ignored);
+}
+
+// Removes the files of all others.
+std::set<std::string> TurnQueue::living_keepers() const {
+  std::set<std::string> living;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(keepers_, error)) {
+    Descriptor file(::open(entry.path().c_str(), O_RDWR | O_CLOEXEC));
+    if (file && FileLock::try_acquire(std::move(file), FileLockMode::exclusive)) {
+      std::filesystem::remove(entry.path(), error);
+    } else {
+      living.insert(entry.path().filename());
+    }
+  }
+  return living;
+}
+
+std::set<std::string> TurnQueue::take_over() {
+  std::set<std::string> sessions;
+  const auto waits = [](const auto& it) { return it.status == "pending" && it.kept_by; };
+  if (std::ranges::none_of(file_.get()->prompts, waits)) return sessions;
+  save([&](BraskTurnQueueFile& queue) {
+    const auto living = living_keepers();
+    for (BraskTurnQueuePrompt& it : queue.prompts) {
+      if (!waits(it) || living.contains(*it.kept_by)) continue;
+      it.kept_by = keeper();
+      if (!it.reason) sessions.insert(it.session_id);  // else its machine has to answer first
+    }
+    return 0;
+  });
+  return sessions;
 }
 
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
@@ -112,7 +168,7 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   }
   std::string id = prompt.id;
   try {
-    id = change(session, [&](BraskTurnQueueFile& queue) { return queue.insert(prompt); });
+    id = change(session, [&](BraskTurnQueueFile& queue) { return insert(queue, prompt); });
   } catch (const Failure& failure) {
     // Who heard of that would send it again.
     if (prompt.is_active()) throw;
@@ -131,7 +187,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::enqueue_if(BraskTurnQueuePrompt p
   try {
     id = change(prompt.session_id, [&](BraskTurnQueueFile& queue) {
       if (!claim()) throw Refused();
-      return queue.insert(prompt);
+      return insert(queue, prompt);
     });
   } catch (const Refused&) {
     return std::nullopt;

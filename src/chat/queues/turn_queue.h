@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -11,6 +12,8 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/crypto/random.h"
+#include "base/files/file_lock.h"
 #include "base/files/saved_document.h"
 #include "base/rpc/event_bus.h"
 #include "chat/live/conversation.h"
@@ -26,11 +29,16 @@ class TurnQueue {
   TurnQueue(const std::filesystem::path& file, FindConversation find, EventBus events)
       : file_(file, {kOwnerOnly}),
         starts_(file.native() + ".starts"),
+        keepers_(file.native() + ".keepers"),
         find_(std::move(find)),
         events_(std::move(events)) {}
+  ~TurnQueue();
 
   // What a process was starting when it died waits again, unless the session has got it.
   void recover();
+  // Keeps the prompts from now on that wait for a process that is gone. Gives their sessions, which
+  // have to be drained.
+  std::set<std::string> take_over();
 
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
   // of it. Throws Failure when it can't be started; then it doesn't wait either.
@@ -71,6 +79,9 @@ class TurnQueue {
   auto save(Change change);
   template <class Change>
   auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
+  std::string insert(BraskTurnQueueFile& queue, BraskTurnQueuePrompt prompt);
+  const std::string& keeper();
+  std::set<std::string> living_keepers() const;
   bool waits(std::string_view session_id) const;
   BraskTurnQueuePrompt start_waiting(BraskTurnQueuePrompt prompt, const std::string& id);
   FileLock mark_start() const;
@@ -90,6 +101,10 @@ class TurnQueue {
   FairMutex order_;  // of the events, which is that of the changes
   SavedDocument<BraskTurnQueueFile> file_;
   const std::filesystem::path starts_;  // locked by whoever is starting a prompt
+  // Has a file for each process that keeps prompts, locked as long as the process lives.
+  const std::filesystem::path keepers_;
+  const std::string keeper_ = new_hex_id();
+  Guarded<std::optional<FileLock>> alive_;
   const FindConversation find_;
   const EventBus events_;
 };

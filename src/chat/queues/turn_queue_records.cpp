@@ -59,6 +59,7 @@ SessionScope BraskTurnQueuePrompt::scope() const {
 
 BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
   BraskTurnQueuePrompt view = *this;
+  view.kept_by.reset();
   if (is_delivery()) {
     view.content = display_text();
     view.delivery_ids.reset();
@@ -70,6 +71,7 @@ void BraskTurnQueuePrompt::settle(std::string_view now) {
   status = now;
   if (is_active()) return;
   content = display_text();
+  kept_by.reset();
   if (status == "dispatched") image_contexts.clear();  // the turn has them
 }
 

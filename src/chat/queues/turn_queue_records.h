@@ -32,6 +32,7 @@ struct BraskTurnQueuePrompt {
   std::optional<std::string> remote_ssh_host;
   bool requires_remote_workspace = false;
   std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
+  std::optional<std::string> kept_by;   // the TurnQueue that will start it
 
   // In the order in which files have them.
   static void fields(auto& f, auto& it) {
@@ -42,6 +43,7 @@ struct BraskTurnQueuePrompt {
     f("deliveryIds", it.delivery_ids);
     f("id", it.id, required);
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
+    f("keptBy", it.kept_by);
     f("mode", it.mode, required);
     f("origin", it.origin);
     f("reason", it.reason);

@@ -89,6 +89,22 @@ TEST_F(TurnQueueTest, StartsWhatADeadProcessHasLeftAndNothingTwice) {
   EXPECT_THAT(chat->started, ElementsAre("two"));
 }
 
+TEST_F(TurnQueueTest, TakesOverOnlyWhatNobodyKeeps) {
+  const auto another = [&] {
+    return std::make_unique<TurnQueue>(files / "data" / "queue.json",
+                                       FindConversation([this](auto&, auto&) { return chat; }),
+                                       EventBus(64));
+  };
+  auto first = another(), second = another(), third = another();
+  first->enqueue({.id = "three", .session_id = "t", .content = "three", .mode = "queue"});
+  EXPECT_THAT(second->take_over(), IsEmpty());
+  first.reset();
+  EXPECT_THAT(second->take_over(), ElementsAre("t"));
+  EXPECT_THAT(third->take_over(), IsEmpty());
+  second.reset();
+  EXPECT_THAT(third->take_over(), ElementsAre("t"));
+}
+
 // At each start of the daemon it is read.
 TEST_F(TurnQueueTest, StartsAnewWhereSomethingElseLies) {
   const std::filesystem::path file = files / "data" / "queue.json";

@@ -229,7 +229,8 @@ void MetadataFiles::write(const fs::path& directory,
     // The file has a version of its own.
     file.session.others.erase("schema_version");
     file.session.others.erase("schemaVersion");
-    atomic_write_json(metadata_path(directory, session.session_id), to_json(file));
+    atomic_write_json(metadata_path(directory, session.session_id), to_json(file),
+                      {.mode = kOwnerOnly});
     changed.insert(session.session_id);
   }
   write_index(directory, list_changed(directory, before.get(), changed));
@@ -289,7 +290,8 @@ void MetadataFiles::write_index(const fs::path& directory, Sessions all) const {
   }
   index +=
       fill_in("{}],\n  \"updated_at\": {}\n}", sessions.empty() ? "" : "\n  ", unix_milliseconds());
-  atomic_write_serialized(directory / "index.json", std::move(index), {.may_be_lost = true});
+  atomic_write_serialized(directory / "index.json", std::move(index),
+                          {.mode = kOwnerOnly, .may_be_lost = true});
   keep(directory, std::move(all), Seal::of(directory));
 }
 

@@ -53,7 +53,8 @@ void replace_damaged(const fs::path& path, const SessionMetadata& session,
   fs::copy_file(path, aside, fs::copy_options::skip_existing, error);
   // Somebody else may have been quicker.
   if (error || read_file(path) != damaged) return;
-  atomic_write_json(path, to_json(StoredSessionMetadataFile{.session = session}));
+  atomic_write_json(path, to_json(StoredSessionMetadataFile{.session = session}),
+                    {.mode = kOwnerOnly});
   log_warning("sessions", path.string() + " was damaged and has been made anew; what it held is " +
                               aside.string());
 }

@@ -73,7 +73,7 @@ void SessionStore::write_permission_mode(const fs::path& path,
     config.object()->erase("permission_mode");
   }
   try {
-    atomic_write_json(path, state);
+    atomic_write_json(path, state, {.mode = kOwnerOnly});
   } catch (const Failure& failure) {
     throw Failure(std::string("Failed to commit session state: ") + failure.what());
   }

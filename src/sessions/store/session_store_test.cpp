@@ -86,6 +86,20 @@ TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
             "Session not found: '" + plan.session_id + "'");
 }
 
+// What people paste into a chat gets into its title as well.
+TEST_F(SessionStoreTest, ShowsNothingOfAChatToOtherUsers) {
+  const auto session = create(store, "my key is 123", scope);
+  store.save_permission_mode(session.session_id, scope, "read_only");
+  int count = 0;
+  for (const auto& entry : fs::recursive_directory_iterator(directory)) {
+    if (!entry.is_regular_file() || entry.file_size() == 0) continue;
+    ++count;
+    EXPECT_EQ(entry.status().permissions(), fs::perms::owner_read | fs::perms::owner_write)
+        << entry.path();
+  }
+  EXPECT_EQ(count, 3);
+}
+
 // The end of its last turn makes the application save that turn.
 TEST_F(SessionStoreTest, BringsNoDeletedSessionBackForALateSave) {
   const auto start = static_cast<std::uint64_t>(unix_milliseconds());

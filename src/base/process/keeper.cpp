@@ -28,7 +28,7 @@ done
 for id in $start; do
   sleep 0.1
   for file in /proc/[0-9]*/environ; do
-    tr '\\0' '\\n' <"$file" | grep -qx "BRASK_KEEPER_START=$id" || continue
+    tr '\0' '\n' <"$file" | grep -qx "BRASK_KEEPER_START=$id" || continue
     process=${file#/proc/}
     ids="$ids${process%/environ} "
   done

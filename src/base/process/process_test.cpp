@@ -11,6 +11,7 @@
 #include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
+#include "base/process/keeper.h"
 #include "base/process/run.h"
 
 namespace brask {
@@ -31,7 +32,7 @@ bool is_running(pid_t id) {
 
 template <class Condition>
 bool soon(Condition condition) {
-  for (const Deadline deadline = after(10s); Clock::now() < deadline; sleep_for(1ms)) {
+  for (const Deadline deadline = after(30s); Clock::now() < deadline; sleep_for(1ms)) {
     if (condition()) return true;
   }
   return false;
@@ -284,12 +285,26 @@ TEST(Child, DISABLED_StartsOneThatNeverOutlivesUs) {
   sleep_until(kNever);
 }
 
+TEST(Child, DISABLED_IsStartingOneThatNeverOutlivesUs) {
+  const std::vector<Kept> others(9);
+  const Kept unwatched;  // number 10
+  Command command = shell("echo $$; exec sleep 60");
+  command.environment = {{Kept::kVariable, unwatched.start()}};
+  command.pipe_output = true;
+  const Child child(command);
+  OtherProcess::report(std::to_string(read_id(child)));
+  sleep_until(kNever);
+}
+
 TEST(Child, IsKilledWithUsIfItMustNotOutliveUs) {
-  OtherProcess other("Child.DISABLED_StartsOneThatNeverOutlivesUs", "");
-  const pid_t id = std::stoi(other.next_report());
-  EXPECT_TRUE(is_running(id));
-  other.kill();
-  EXPECT_TRUE(soon([&] { return !is_running(id); }));
+  for (const char* test : {"Child.DISABLED_StartsOneThatNeverOutlivesUs",
+                           "Child.DISABLED_IsStartingOneThatNeverOutlivesUs"}) {
+    OtherProcess other(test, "");
+    const pid_t id = std::stoi(other.next_report());
+    EXPECT_TRUE(is_running(id));
+    other.kill();
+    EXPECT_TRUE(soon([&] { return !is_running(id); })) << test;
+  }
 }
 
 TEST(Child, TalksThroughItsPipes) {

@@ -140,7 +140,7 @@ class Downloading {
         throw DownloadError(Kind::interrupted, error.what());
       }
       if (!piece) return;
-      if (piece->size() > what_.largest - file_.size()) refuse_size();
+      if (file_.size() + piece->size() > what_.largest) refuse_size();
       file_.add(*piece);
       if (what_.progress) what_.progress(file_.size(), total);
     }

@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -85,7 +86,7 @@ ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url)
   if (kind != ProviderKind::openai_chat) return kind;
   url = trim(url);
   url = url.substr(0, url.find_first_of("?#"));
-  while (url.ends_with('/')) url.remove_suffix(1);
+  url = without_slashes_at_end(url);
   constexpr std::string_view kPath = "/responses";
   return to_lower(url).ends_with(kPath) ? ProviderKind::openai_responses : kind;
 }

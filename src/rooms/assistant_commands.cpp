@@ -3,6 +3,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
+#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 #include "rooms/assistants/role_templates.h"
 #include "rooms/commands.h"
@@ -38,8 +39,7 @@ struct ThreadRequest {
 
 // Without slashes at the end, which addresses are appended to.
 std::optional<std::string> base_url(const std::string& text) {
-  std::string_view url = trim(text);
-  while (url.ends_with('/')) url.remove_suffix(1);
+  const std::string_view url = without_slashes_at_end(trim(text));
   return url.empty() ? std::nullopt : std::optional(std::string(url));
 }
 

@@ -19,6 +19,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -38,9 +39,7 @@ std::string service_url() {
   for (const char* name : {"BRASK_ACCOUNT_API_URL", "MARIVEX_ACCOUNT_API_URL"}) {
     const char* value = std::getenv(name);
     if (!value || !is_utf8(value)) continue;
-    std::string_view url = trim(value);
-    while (url.ends_with('/')) url.remove_suffix(1);
-    return std::string(url);
+    return std::string(without_slashes_at_end(trim(value)));
   }
   return "";
 }

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/files/directory_tree.h"
+#include "base/text/without_slashes.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -18,8 +19,7 @@ std::string real_path(const std::filesystem::path& path) {
   std::error_code error;
   std::string real = std::filesystem::weakly_canonical(path, error);
   if (error) real = std::filesystem::absolute(path).lexically_normal();
-  while (real.size() > 1 && real.ends_with('/')) real.pop_back();
-  return real;
+  return std::string(directory_without_slashes(real));
 }
 
 bool is_at_or_below(std::string_view path, std::string_view place) {

@@ -10,6 +10,7 @@
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "workspaces/files/save_file.h"
 
 namespace brask {
@@ -208,8 +209,7 @@ rm -- "$p" < /dev/null)sh");
 }
 
 void RemoteFiles::remove_directory(const std::string& path, bool recursive) const {
-  std::string there = path;
-  while (there.ends_with('/')) there.pop_back();
+  const std::string there(without_slashes_at_end(path));
   if (!recursive) {
     return void(target_.read(about("remove directory", path), "rmdir -- " + shell_quote(there)));
   }

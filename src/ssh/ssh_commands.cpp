@@ -12,6 +12,7 @@
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "ssh/client_config.h"
 #include "ssh/remote_files.h"
 
@@ -98,7 +99,7 @@ std::vector<RemoteListeningPort> ports_in(std::string_view text) {
 }
 
 std::string_view last_name(std::string_view path) {
-  while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+  path = directory_without_slashes(path);
   return path == "/" ? path : path.substr(path.rfind('/') + 1);
 }
 

@@ -12,6 +12,7 @@
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -84,9 +85,7 @@ std::vector<const Source*> sources_of(const Json& arguments) {
 std::string page_of(const std::string& url) {
   std::string page = encode_url(trim(url)).value_or("");
   if (page.empty()) {
-    page = trim(url);
-    while (page.ends_with('/')) page.pop_back();
-    return to_lower(page);
+    return to_lower(without_slashes_at_end(trim(url)));
   }
   page.resize(std::min(page.find('#'), page.size()));
   if (page.ends_with('/')) page.pop_back();

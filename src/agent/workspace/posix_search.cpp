@@ -7,6 +7,7 @@
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 namespace brask::posix_search {
 
@@ -54,10 +55,6 @@ struct Pattern {
   std::string suffix;
   std::string files;  // the command that lists them
 };
-
-std::string_view without_slashes(std::string_view path) {
-  return path.substr(0, path.find_last_not_of('/') + 1);
-}
 
 // The part of a path below the root.
 std::string_view inside(std::string_view root, std::string_view path) {
@@ -109,7 +106,7 @@ std::pair<std::string, std::string> confined_glob(const std::string& root, const
       trim(root) != root) {
     throw glob_denied();
   }
-  const std::string top(without_slashes(root));
+  const std::string top(without_slashes_at_end(root));
 
   std::vector<std::string> names;
   for (std::string_view rest = inside(top, path); !rest.empty();) {
@@ -165,9 +162,9 @@ std::string result_path(std::string_view root, std::string_view directory,
   std::string path(printed);
   if (!printed.starts_with('/')) {
     if (printed.starts_with("./")) printed.remove_prefix(2);
-    path = std::string(without_slashes(directory)) + "/" + std::string(printed);
+    path = std::string(without_slashes_at_end(directory)) + "/" + std::string(printed);
   }
-  const std::string top = std::string(without_slashes(root)) + "/";
+  const std::string top = std::string(without_slashes_at_end(root)) + "/";
   return path.starts_with(top) ? path.substr(top.size()) : path;
 }
 

@@ -13,6 +13,7 @@
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "ssh/remote_files.h"
 #include "workspaces/files/save_file.h"
 
@@ -27,8 +28,8 @@ std::string posix_text(std::string_view path) {
 }
 
 std::string normalized_root(std::string_view root) {
-  std::string text = posix_text(root);
-  while (text.size() > 1 && text.ends_with('/')) text.pop_back();
+  const std::string posix = posix_text(root);
+  const std::string text(directory_without_slashes(posix));
   return text.empty() ? "/" : text;
 }
 

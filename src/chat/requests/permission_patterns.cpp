@@ -12,6 +12,7 @@
 #include "base/text/escaped.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
+#include "base/text/without_slashes.h"
 #include "search/files/glob.h"
 #include "settings/secret_places.h"
 
@@ -67,16 +68,11 @@ std::string pattern_of(std::string_view text) { return escaped(text, "*?[]{}\\")
 
 bool is_in_home(std::string_view pattern) { return pattern == "~" || pattern.starts_with("~/"); }
 
-std::string_view without_last_slashes(std::string_view text) {
-  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
-  return text;
-}
-
 // How a pattern begins: with the name of a directory or file, which may be reached by links.
 std::string_view named_part(std::string_view pattern) {
   const std::size_t sign = pattern.find_first_of("*?[{\\");
   if (sign != pattern.npos) pattern = pattern.substr(0, pattern.rfind('/', sign) + 1);
-  return without_last_slashes(pattern);
+  return directory_without_slashes(pattern);
 }
 
 std::string whole_named_part(std::string_view pattern, const WorkingDirectory& root) {
@@ -98,12 +94,12 @@ std::string path_pattern(std::string_view pattern, RealPaths& paths) {
   if (text.starts_with("..")) {
     text = (path(pattern_of(paths.root().text)) / text).lexically_normal();
   }
-  return std::string(without_last_slashes(text));
+  return std::string(directory_without_slashes(text));
 }
 
 // The same for those who come by another way.
 std::string pattern_without_links(std::string_view pattern, RealPaths& paths) {
-  pattern = without_last_slashes(pattern);
+  pattern = directory_without_slashes(pattern);
   const std::string_view name = named_part(pattern);
   if (name.empty()) return path_pattern(pattern, paths);
   return pattern_of(paths.of(whole_named_part(pattern, paths.root())).native())

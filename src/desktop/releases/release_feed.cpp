@@ -5,6 +5,7 @@
 #include "base/json/record_code.h"
 #include "base/net/http_status.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 template struct brask::RecordCode<brask::Release>;
 
@@ -40,8 +41,7 @@ std::optional<std::string> ReleaseAsset::sha256() const {
 std::vector<Release> load_releases(const HttpClient& client, const std::string& api,
                                    const std::string& repository, int count,
                                    const std::optional<std::string>& token) {
-  std::string base = api;
-  while (base.ends_with('/')) base.pop_back();
+  const std::string base(without_slashes_at_end(api));
   HttpRequest request{.url = base + "/repos/" + std::string(trim(repository)) +
                              "/releases?per_page=" + std::to_string(count),
                       .headers = {{"Accept", "application/vnd.github+json"}},
@@ -63,9 +63,7 @@ std::vector<Release> load_releases(const HttpClient& client, const std::string& 
 
 std::string address_from_environment(const char* name) {
   const char* const value = std::getenv(name);
-  std::string address(trim(value ? value : ""));
-  while (address.ends_with('/')) address.pop_back();
-  return address;
+  return std::string(without_slashes_at_end(trim(value ? value : "")));
 }
 
 }  // namespace brask

@@ -10,6 +10,7 @@
 #include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -62,7 +63,7 @@ std::string on_one_line(std::string_view text) {
 std::string short_path(std::string_view path) {
   std::string all(trim(path));
   std::ranges::replace(all, '\\', '/');
-  while (all.ends_with('/')) all.pop_back();
+  all.resize(without_slashes_at_end(all).size());
   std::vector<std::string_view> parts;
   for (std::string_view rest = all; !rest.empty();) {
     const std::size_t end = std::min(rest.find('/'), rest.size());

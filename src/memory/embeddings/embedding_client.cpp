@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 template struct brask::RecordCode<brask::CloudEmbeddingSettings>;
 
@@ -29,8 +30,7 @@ Failure invalid(const std::string& why) {
 // The address of a service, with the path if it lacks one.
 std::string request_url(std::string_view endpoint) {
   const std::size_t end = std::min(endpoint.find_first_of("?#"), endpoint.size());
-  std::string url(endpoint.substr(0, end));
-  while (url.ends_with('/')) url.pop_back();
+  std::string url(without_slashes_at_end(endpoint.substr(0, end)));
   if (!url.ends_with("/embeddings")) url += url.ends_with("/v1") ? "/embeddings" : "/v1/embeddings";
   return url + std::string(endpoint.substr(end));
 }

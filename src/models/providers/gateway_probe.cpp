@@ -5,6 +5,7 @@
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "models/providers/provider_access.h"
 
 namespace brask {
@@ -41,9 +42,7 @@ std::optional<std::string> gateway_root(std::string_view address) {
       root.find_first_of("@?#") != std::string::npos) {
     return std::nullopt;
   }
-  const auto drop_slashes = [&] {
-    while (root.ends_with('/')) root.pop_back();
-  };
+  const auto drop_slashes = [&] { root.resize(without_slashes_at_end(root).size()); };
   drop_slashes();
   if (root.ends_with("/v1")) root.resize(root.size() - 3);
   return encode_url(root + "/");

@@ -11,6 +11,7 @@
 #include "base/text/ascii.h"
 #include "base/text/image_header.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "models/providers/probe_proxy.h"
 #include "models/providers/provider_access.h"
 #include "settings/config/global_config.h"
@@ -69,8 +70,7 @@ std::string address_of(const ImageServiceConfig& service) {
   if (service.request_url && !is_blank(*service.request_url)) {
     return std::string(trim(*service.request_url));
   }
-  std::string url(trim(service.base_url));
-  while (url.ends_with('/')) url.pop_back();
+  const std::string url(without_slashes_at_end(trim(service.base_url)));
   const char* const path = service.dialect == ImageDialect::openai_images
                                ? "/images/generations"
                                : "/services/aigc/multimodal-generation/generation";

@@ -8,6 +8,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/without_slashes.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/opencode_plan.h"
 #include "models/public_catalog/vendor_endpoints.h"
@@ -167,7 +168,7 @@ bool cut(std::string& text, std::string_view ending) {
 std::string root_of(std::string_view base_url) {
   std::string root(trim(base_url));
   while (root.ends_with('#')) root.pop_back();
-  while (root.ends_with('/')) root.pop_back();
+  root.resize(without_slashes_at_end(root).size());
   return root;
 }
 
@@ -195,7 +196,7 @@ std::string listing_url(ProviderKind kind, std::string_view base_url) {
       } else {
         cut(root, "/models");
       }
-      while (root.ends_with('/')) root.pop_back();
+      root.resize(without_slashes_at_end(root).size());
       return root + "/v1beta/models";
     }
     default:

@@ -11,6 +11,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "models/public_catalog/catalog_service.h"
 
 namespace brask {
@@ -83,7 +84,7 @@ const Format* format_of(const Model& model, const Access& usual) {
   if (contains_any(npm, {"openai-compatible"})) return &kFormats[0];
   if (contains_any(npm, {"anthropic"})) return &kFormats[2];
   if (npm.ends_with("/openai")) return &kFormats[1];
-  while (api.ends_with('/')) api.pop_back();
+  api.resize(without_slashes_at_end(api).size());
   const auto found =
       std::ranges::find_if(kFormats, [&](const Format& it) { return api.ends_with(it.path); });
   return found == std::end(kFormats) ? nullptr : found;
@@ -137,7 +138,7 @@ Json current_catalog(const PublicCatalogService& known, const HttpClient& client
 }  // namespace
 
 std::optional<OpenCodePlan> opencode_plan(std::string_view base_url) {
-  while (base_url.ends_with('/')) base_url.remove_suffix(1);
+  base_url = without_slashes_at_end(base_url);
   for (const OpenCodePlan plan : {OpenCodePlan::zen, OpenCodePlan::go}) {
     if (base_url == of(plan).base_url) return plan;
   }

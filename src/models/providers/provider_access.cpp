@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "models/wire/redact.h"
 
 namespace brask {
@@ -89,7 +90,7 @@ std::vector<std::string> ProviderAccess::secrets() const {
 std::optional<std::string> ProviderAccess::web_address() const {
   std::string_view url = trim(base_url);
   while (url.ends_with('#')) url.remove_suffix(1);
-  while (url.ends_with('/')) url.remove_suffix(1);
+  url = without_slashes_at_end(url);
   const auto parts = split_url(url);
   if (!parts || (parts->scheme != "http" && parts->scheme != "https")) return std::nullopt;
   return std::string(url);

@@ -4,6 +4,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -293,9 +294,7 @@ const std::vector<BuiltinProvider>& builtin_providers() {
 
 std::string trusted_form(std::string_view url) {
   std::string form = to_lower(trim(url));
-  const auto drop_slashes = [&] {
-    while (form.ends_with('/')) form.pop_back();
-  };
+  const auto drop_slashes = [&] { form.resize(without_slashes_at_end(form).size()); };
   drop_slashes();
   for (const std::string_view path :
        std::array{"/chat/completions", "/responses", "/v1/messages", "/models"}) {

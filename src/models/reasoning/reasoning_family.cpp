@@ -10,6 +10,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "models/public_catalog/vendor_endpoints.h"
 
 namespace brask {
@@ -64,9 +65,9 @@ Family gemini_family(std::string_view model) {
 
 bool is_codex_service(std::string_view url) {
   if (vendor_at(url) != Vendor::chatgpt) return false;
-  std::string path = split_url(trim(url))->path;
-  while (path.ends_with('/')) path.pop_back();
-  return is_any(path, {"/backend-api/codex", "/backend-api/codex/responses"});
+  const std::string path(split_url(trim(url))->path);
+  return is_any(without_slashes_at_end(path),
+                {"/backend-api/codex", "/backend-api/codex/responses"});
 }
 
 struct Translation {

@@ -6,6 +6,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -21,8 +22,7 @@ std::string address_below(std::string_view base, std::string_view path) {
     return std::string(base);
   }
   const auto query = std::min(base.size(), base.find('?'));
-  std::string url(base.substr(0, query));
-  while (url.ends_with('/')) url.pop_back();
+  std::string url(without_slashes_at_end(base.substr(0, query)));
   // The version is part of some paths, and people write it into the base as well.
   constexpr std::string_view kVersion = "/v1";
   if (!to_lower(url).ends_with(path)) {

@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/gemini_reply.h"
 #include "models/wire/gemini_request.h"
@@ -116,7 +117,7 @@ class Gemini final : public WireService {
       return url;
     }
     if (url.ends_with('#')) return address_below(url, "");
-    while (url.ends_with('/')) url.pop_back();
+    url.resize(without_slashes_at_end(url).size());
     if (!url.ends_with("/v1beta") && !url.ends_with("/v1")) url += "/v1beta";
 
     constexpr std::string_view kFolder = "models/";

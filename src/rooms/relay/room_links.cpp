@@ -6,6 +6,7 @@
 #include "base/net/web_url.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "rooms/members/room_life.h"
 #include "rooms/protocol/room_ids.h"
 
@@ -33,7 +34,7 @@ std::string room_socket_url(const std::string& relay_url, std::string_view devic
   constexpr std::string_view kPath = "/v2/room";
   auto url = parse_web_url(trim(relay_url));
   if (!url) return relay_url;
-  while (url->path.ends_with('/')) url->path.pop_back();
+  url->path.resize(without_slashes_at_end(url->path).size());
   if (!url->path.ends_with(kPath)) url->path += kPath;
   url->query = (url->query && !url->query->empty() ? *url->query + "&" : "") +
                "id=" + percent_encoded(device_id);

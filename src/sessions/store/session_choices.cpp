@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "workspaces/catalog/workspace_record.h"
@@ -21,8 +22,7 @@ bool fits(std::initializer_list<const Text*> known, const Text& wanted) {
 }
 
 Text without_slash(Text path) {
-  if (path) *path = trim(*path);
-  while (path && path->size() > 1 && path->ends_with('/')) path->pop_back();
+  if (path) path = std::string(directory_without_slashes(trim(*path)));
   return path;
 }
 

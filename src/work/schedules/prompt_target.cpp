@@ -4,6 +4,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
+#include "base/text/without_slashes.h"
 
 template struct brask::RecordCode<brask::CronJobTarget>;
 
@@ -14,7 +15,7 @@ namespace {
 std::string plain_path(std::string_view path) {
   std::string plain(trim(path));
   std::ranges::replace(plain, '\\', '/');
-  while (plain.ends_with('/')) plain.pop_back();
+  plain.resize(without_slashes_at_end(plain).size());
   return plain;
 }
 

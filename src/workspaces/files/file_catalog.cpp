@@ -11,6 +11,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -167,7 +168,7 @@ std::optional<bool> wants_ssh(const Json& request, const Text& connection) {
 
 std::string join(std::string_view directory, const std::string& path) {
   if (path.starts_with('/')) return path;
-  return std::string(directory.substr(0, directory.find_last_not_of('/') + 1)) + "/" + path;
+  return std::string(without_slashes_at_end(directory)) + "/" + path;
 }
 
 bool leads_up(std::string_view path) {

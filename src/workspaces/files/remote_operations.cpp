@@ -8,6 +8,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/without_slashes.h"
 #include "workspaces/files/list_directory.h"
 #include "workspaces/files/save_file.h"
 
@@ -27,11 +28,10 @@ std::string path_of(const Json& request, MemberNames names = kPath) {
     throw Failure("Expected a POSIX path for SSH file operation");
   }
   if (is_absolute) return *path;
-  std::string root =
+  const std::string root =
       filled_deciding_text(request, {"workspacePath", "workspace_path"}).value_or("");
   if (!root.starts_with('/')) throw Failure("Relative SSH path requires an absolute remote root");
-  while (root.ends_with('/')) root.pop_back();
-  return root + "/" + *path;
+  return std::string(without_slashes_at_end(root)) + "/" + *path;
 }
 
 void make_parent(const RemoteHost& host, const std::string& path) {

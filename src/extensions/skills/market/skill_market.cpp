@@ -16,6 +16,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "extensions/skills/market/market_client.h"
 #include "extensions/skills/skill_names.h"
 
@@ -70,8 +71,7 @@ constexpr std::size_t kLargestAnswer = 4 << 20;
 constexpr std::size_t kSearchedPage = 512 << 10;
 
 std::string base_of(const SkillMarketSource& source) {
-  std::string url(trim(source.url));
-  while (url.ends_with('/')) url.pop_back();
+  std::string url(without_slashes_at_end(trim(source.url)));
   const SkillMarketSource usual;
   const bool is_usual =
       source.id == usual.id && source.provider == usual.provider && url + "/" == usual.url;
@@ -83,7 +83,7 @@ std::string base_of(const SkillMarketSource& source) {
         "Marketplace URL must be an HTTP(S) deployment root without credentials, query or "
         "fragment");
   }
-  return whole->substr(0, whole->find_last_not_of('/') + 1);
+  return std::string(without_slashes_at_end(*whole));
 }
 
 // Nothing for an id that could lead anywhere else.

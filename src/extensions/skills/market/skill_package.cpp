@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/files/archives/unpack.h"
 #include "base/text/ascii.h"
+#include "base/text/without_slashes.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_names.h"
 
@@ -18,7 +19,7 @@ namespace fs = std::filesystem;
 
 // Refuses a name that any system might take for something else than a plain path.
 void check_name(std::string name, bool is_directory) {
-  while (is_directory && name.ends_with('/')) name.pop_back();
+  if (is_directory) name.resize(without_slashes_at_end(name).size());
   const fs::path path = name;
   const bool is_plain = !name.empty() && !path.is_absolute() &&
                         name.find_first_of("\\:") == name.npos && name.find("//") == name.npos &&

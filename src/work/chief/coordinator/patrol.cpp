@@ -10,6 +10,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/without_slashes.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/delegation_ledger.h"
@@ -42,7 +43,7 @@ std::string time_after(std::int64_t seconds) {
 std::string normalize_conflict_dir(std::string_view path) {
   std::string directory(trim(path));
   std::ranges::replace(directory, '\\', '/');
-  directory.erase(directory.find_last_not_of('/') + 1);
+  directory.resize(without_slashes_at_end(directory).size());
   return directory;
 }
 

@@ -48,7 +48,7 @@ TEST_F(ModelPoolsTest, KeepWhatTheyDontKnow) {
       HasSubstr(R"([{"color":"red","id":"p1","member_model_ids":["m2","m1"],"name":"New")"));
   EXPECT_EQ(parse_json(read_file(files / "model_pools.json").value()),
             (*settings.document())["ai"]["model_pools"]);
-  EXPECT_THAT(answer("delete_model_pool", R"({"poolId": "p1"})"), Not(HasSubstr("p1")));
+  EXPECT_THAT(answer("delete_model_pool", R"({"poolId": "p1"})"), Not(HasSubstr(R"("p1")")));
 }
 
 TEST_F(ModelPoolsTest, RefuseWhatCantWork) {

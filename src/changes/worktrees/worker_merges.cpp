@@ -74,6 +74,11 @@ std::vector<std::string> conflicting_files(const std::string& project) {
   return files;
 }
 
+bool is_merged(const std::string& project, const std::string& branch, const std::string& target) {
+  return try_git(project, {"merge-base", "--is-ancestor", "refs/heads/" + branch, target})
+      .status.success();
+}
+
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
 bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
   return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
@@ -85,11 +90,7 @@ bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
 void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
   if (tree.branch == branch || !is_for_worker(noted, tree)) return;
-  const auto goes_on = [&] {
-    return try_git(tree.path, {"merge-base", "--is-ancestor", "refs/heads/" + branch, "HEAD"})
-        .status.success();
-  };
-  if (branch_exists(tree.root, branch) && !goes_on()) return;
+  if (branch_exists(tree.root, branch) && !is_merged(tree.path, branch, "HEAD")) return;
   git(tree.path, {"switch", "--quiet", "-C", branch}, true);
   tree.branch = branch;
 }
@@ -283,10 +284,10 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 }
 
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const std::string& target_ref) {
-  return filled(noted.project) && filled(noted.branch) &&
-         try_git(*filled(noted.project),
-                 {"merge-base", "--is-ancestor", "refs/heads/" + *filled(noted.branch), target_ref})
-             .status.success();
+  const auto project = filled(noted.project), branch = filled(noted.branch),
+             path = filled(noted.path);
+  return project && branch && is_merged(*project, *branch, target_ref) &&
+         !(path && fs::exists(fs::symlink_status(*path)) && has_changes(*path));
 }
 
 void WorkerWorktrees::settle_merge(const std::string& project) {
@@ -310,7 +311,7 @@ void WorkerWorktrees::release(const NotedWorktree& noted, const std::string& tar
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch) throw Failure(kUnverified);
   const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
-  if (branch_exists(root, *branch) && !has_merged(noted, target_ref)) {
+  if (branch_exists(root, *branch) && !is_merged(root, *branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
   if (noted.path && fs::exists(fs::symlink_status(*noted.path)) &&

@@ -81,7 +81,7 @@ class WorkerWorktrees {
   // Merges exactly what was reviewed into the user's checkout. That changes only when it is merged;
   // he may be at work there, but not on files that git knows.
   MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed);
-  // Whether all that its branch has is there already.
+  // Whether all there is in a working tree is there already.
   static bool has_merged(const NotedWorktree& noted, const std::string& target_ref);
   // Ends a merge of ours that a crash has left in a checkout. Those of the user stay.
   void settle_merge(const std::string& project);

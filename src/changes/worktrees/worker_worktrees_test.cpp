@@ -129,6 +129,10 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   const MergeOutcome merged = it.worktrees.merge(first, seen);
   EXPECT_EQ(merged.kind, Kind::merged) << merged.message;
   EXPECT_EQ(merged.commit, it.work.git({"rev-parse", "main"}));
+  EXPECT_TRUE(it.worktrees.has_merged(first, seen.target_ref));
+  std::ofstream(*first.path + "/later") << "";
+  EXPECT_FALSE(it.worktrees.has_merged(first, seen.target_ref));
+  fs::remove(*first.path + "/later");
   it.worktrees.release(first, seen.target_ref);
   it.worktrees.release(first, seen.target_ref);
   EXPECT_FALSE(fs::exists(*first.path));

@@ -1,5 +1,6 @@
 #include "changes/worktrees/worker_worktrees.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -155,8 +156,10 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
   try_git(worktree.root, {"worktree", "prune"}, {.changes = true});
   std::error_code ignored;
   fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
-  const Output head = try_git(worktree.root, {"symbolic-ref", "HEAD"});
-  if (trim(head.text) == "refs/heads/" + worktree.branch ||
+  // The user may be at work on the branch. When it went before, another worker may have its name.
+  const auto trees = read_worktree_list(try_git(worktree.root, kListWorktrees).text);
+  if (std::ranges::find(trees, std::optional(worktree.branch), &GitWorktreeInfo::branch) !=
+          trees.end() ||
       !branch_exists(worktree.root, worktree.branch)) {
     return;
   }

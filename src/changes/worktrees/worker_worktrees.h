@@ -62,7 +62,7 @@ class WorkerWorktrees {
  public:
   // Throws Failure.
   WorkerWorktree create(const WorkerWorktreeWish& wish);
-  // With all that isn't committed, and with the branch, unless the user has that checked out. What
+  // With all that isn't committed, and with the branch, unless that is checked out elsewhere. What
   // is gone already doesn't matter. Throws Failure when any of it stays, such as a working tree
   // that somebody has locked.
   void remove(const WorkerWorktree& worktree);

@@ -78,6 +78,12 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
   EXPECT_EQ(read_file(mine.path + "/new"), "x\ny\n");
   work.git({"worktree", "unlock", mine.path});
 
+  // One that is gone has left its name to others.
+  WorkerWorktree gone = mine;
+  gone.path = work / ".brask-worktrees/gone";
+  worktrees.remove(gone);
+  EXPECT_EQ(work.git({"-C", mine.path, "symbolic-ref", "--short", "HEAD"}), mine.branch);
+
   in_parallel(10, [&] {
     const auto next = [&] {
       const auto all = made.lock();

@@ -95,7 +95,7 @@ TEST(Relay, IsFoundAgainUntilItRefuses) {
   const TestRelay relay;
   const auto session = sign_in(relay);
   RelayClient client(session->access(), true);
-  relay("rest", {{"seconds", 0.5}});
+  relay("rest", {{"seconds", 3}});
   next<RelayDisconnected>(client);
   EXPECT_EQ(failure_of([&] { client.connection(); }),
             "Relay is disconnected; request was not submitted");

@@ -227,7 +227,7 @@ TEST_F(SshHostsTest, ALostConnectionLeavesNoHalfFile) {
   };
   wait_for_files(2);
   const std::string kill =
-      R"({"connectionId": "c1", "command": "kill -9 )" + carrier + "; sleep 9\"}";
+      R"({"connectionId": "c1", "command": "kill -9 )" + carrier + "; sleep 99\"}";
   EXPECT_EQ(ask("remote_execute", kill),
             R"(["","The connection to 'c1' was lost while the command ran\n",255])");
   wait_for_files(1);

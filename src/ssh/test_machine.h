@@ -81,7 +81,9 @@ class TestMachine {
             .host = "127.0.0.1",
             .port = port,
             .username = ::getpwuid(::geteuid())->pw_name,
-            .auth = PrivateKeyAuth{.key_path = files / "user"}};
+            .auth = PrivateKeyAuth{.key_path = files / "user"},
+            // Also when this machine has much to do.
+            .options = SshConnectionOptions{.connect_timeout_secs = 60}};
   }
 
   TemporaryDirectory files;

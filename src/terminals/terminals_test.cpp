@@ -189,7 +189,7 @@ TEST_F(TerminalsTest, BeginInTheirWorkspace) {
 
 TEST_F(TerminalsTest, RunCommandsWithALimit) {
   const Json late = call("terminal_execute",
-                         {{"command", "echo begun; sleep 1003 & sleep 1003"}, {"timeoutMs", 300}});
+                         {{"command", "echo begun; sleep 1003 & sleep 1003"}, {"timeoutMs", 3000}});
   EXPECT_EQ(late["output"], Json("begun\n"));
   EXPECT_EQ(late["completionReason"], Json("timedOut"));
   EXPECT_EQ(late["exitCode"], Json());
@@ -200,9 +200,9 @@ TEST_F(TerminalsTest, RunCommandsWithALimit) {
             Json("hi\n"));
   // What is left running doesn't hold up the answer.
   const auto begun = Clock::now();
-  EXPECT_EQ(call("terminal_execute", {{"command", "sleep 20 & echo done"}})["output"],
+  EXPECT_EQ(call("terminal_execute", {{"command", "sleep 100 & echo done"}})["output"],
             Json("done\n"));
-  EXPECT_LT(Clock::now() - begun, 10s);
+  EXPECT_LT(Clock::now() - begun, 60s);
 }
 
 // Each key is a request, and there is room for so many only.

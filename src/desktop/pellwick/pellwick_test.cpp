@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/failure_of.h"
+#include "base/files/file_lock.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/text/trim.h"
@@ -98,7 +99,7 @@ TEST_F(PellwickTest, APreferenceCountsWhenTheBundleHasIt) {
 }
 
 TEST_F(PellwickTest, ABundleThatHangsEndsWithAllItStarted) {
-  bundle("(sleep 1; echo >$home/alive) & wait");
+  bundle("exec 9>$home/held; flock 9; sleep 1000 & wait");
   const NodeRuntime node{.program = files_ / "tools/node"};
   const auto run = [&](std::chrono::milliseconds limit) {
     return failure_of([&] {
@@ -106,8 +107,7 @@ TEST_F(PellwickTest, ABundleThatHangsEndsWithAllItStarted) {
     });
   };
   EXPECT_EQ(run(std::chrono::milliseconds(300)), "Pellwick command timed out after 300 ms");
-  sleep_for(std::chrono::seconds(1));
-  EXPECT_FALSE(std::filesystem::exists(data_ / "alive"));
+  EXPECT_TRUE(within(std::chrono::minutes(1), [&] { (void)FileLock::acquire(data_ / "held"); }));
   bundle("yes");
   EXPECT_EQ(run(std::chrono::seconds(30)), "Pellwick command output limit exceeded");
 }

@@ -79,7 +79,9 @@ TEST(HostStreamSubscriber, FollowsASessionThroughRestartsAndFailures) {
     EXPECT_EQ(next(), "failed:away");
     EXPECT_EQ(failure_of([&] { subscriber.load_older(); }), "away");
     streams->state.lock()->is_away = false;
-    EXPECT_EQ(next(), "relay://session-ready:live");
+    std::string back = next();
+    while (back == "failed:away") back = next();  // it may have tried again before
+    EXPECT_EQ(back, "relay://session-ready:live");
 
     streams->state.lock()->epoch = 2;
     EXPECT_EQ(failure_of([&] { subscriber.load_older(); }),

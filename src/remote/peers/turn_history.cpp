@@ -65,13 +65,14 @@ StreamPage read_turn(const ReadStreamPage& read, const StreamReadRequest& reques
     std::ranges::move(page.events, std::back_inserter(records));
     require(records.size() <= first.record_count, "Turn history exceeded its record count");
     if (!part.next_offset) break;
-    require(*part.next_offset == records.size() &&
-                *part.next_offset<first.record_count&& * part.next_offset> part.offset,
+    const std::uint64_t next_offset = *part.next_offset;
+    require(next_offset == records.size() && next_offset > part.offset &&
+                next_offset < first.record_count,
             "Turn history continuation did not advance");
     StreamReadRequest more = request_for(request, page.epoch);
     more.turn_history = turn_request();
     more.turn_history->snapshot_id = first.snapshot_id;
-    more.turn_history->offset = *part.next_offset;
+    more.turn_history->offset = next_offset;
     StreamPage next = read(more);
     require(next.epoch == page.epoch && next.cursor == page.cursor, kRestarted);
     page = std::move(next);

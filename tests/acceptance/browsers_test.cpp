@@ -40,6 +40,7 @@ class BrowsersTest : public testing::Test {
 
   const TemporaryDirectory files_;
   Watched<std::string> cookies_;  // those that came with the last request for the page
+  Watched<bool> is_signed_in_;    // the browser has what the page has given it
   TestServer site_{[this](auto& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
       const auto cookie = request.find("\r\nCookie: ");
@@ -49,7 +50,9 @@ class BrowsersTest : public testing::Test {
                 ? "none"
                 : request.substr(cookie + 10, request.find('\r', cookie + 2) - cookie - 10));
       }
-      connection.answer("<title>Page</title>", "Set-Cookie: login=yes; Max-Age=99999\r\n");
+      if (request.starts_with("GET /picture ") && cookie != request.npos) is_signed_in_.set(true);
+      connection.answer("<title>Page</title><img src=/picture>",
+                        "Set-Cookie: login=yes; Max-Age=99999\r\n");
     }
   }};
   std::optional<RunningDaemon> daemon_;
@@ -60,6 +63,7 @@ TEST_F(BrowsersTest, ASignInIsThereForTheNextBrowser) {
   const Json window = launch({{"mode", "login"}, {"url", page}});
   EXPECT_EQ(window["cdpPort"], Json());
   EXPECT_EQ(wait_for(cookies_.until([](auto& it) { return !it.empty(); })), "none");
+  wait_for(is_signed_in_.until(true));
 
   const Json browser = launch({{"url", page}});
   EXPECT_FALSE(runs(window)) << "two browsers would fight for the profile";

@@ -86,6 +86,21 @@ TEST(Devices, AreConnectedAgainWhateverDies) {
             Json("Device RPC target '" + machine.id + "' is not connected to relay"));
 }
 
+TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
+  const TestRelay former, present;
+  Machine machine(former, 'a');
+  machine.sign_in();
+  former("revoke", {{"works", false}});
+  EXPECT_EQ(machine.daemon->result("account_login", {{"relayUrl", present.url()}}),
+            (Json{{"user_id", "7"}}));
+  while (former("state")["refused"] == 0) sleep_for(std::chrono::milliseconds(20));
+  former("revoke", {{"works", true}});
+  // Whether the other one ever comes back is of no account.
+  present("rest", {{"seconds", 1000}});
+  machine.start();
+  while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
 TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
   const TestRelay relay;
   Machine home(relay, 'a');

@@ -18,12 +18,13 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "heard"}                               waits for the next that it was told or asked:
                                                   {"from", "command", "compressed"}
     {"do": "passed", "text": "..."}               how often that went through: {"count"}
-    {"do": "state"}                               {"online", "revoked", "updates", "logins"}
+    {"do": "state"}                               {"online", "revoked", "refused", "updates", "logins"}
     {"do": "rest", "seconds": 1}                  ends all connections, and listens to nobody
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
               wait, until "give_key"; "key_wanted" waits for one who does
+    {"do": "revoke", "works": false}              whether tokens can be revoked now
 """
 import asyncio
 import base64
@@ -54,6 +55,8 @@ class Relay:
         self.answers = []
         self.heard = asyncio.Queue()
         self.revoked = []
+        self.revokes = True
+        self.refused = 0  # tokens that somebody wanted to have revoked in vain
         self.updates = []
         self.logins = []
         self.gives_key = asyncio.Event()
@@ -242,6 +245,9 @@ def routes(relay, script):
 
     async def logout(request):
         token = request.headers["Authorization"].removeprefix("Bearer ")
+        if not relay.revokes:
+            relay.refused += 1
+            return web.json_response({"error": "Not now"}, status=503)
         relay.revoked.append(token)
         relay.tokens.pop(token, None)
         return web.json_response({})
@@ -360,7 +366,10 @@ async def main():
             return {"count": sum(one.count(text) for one in relay.passed)}
         elif do == "state":
             return {"online": sorted(link.device for link in relay.links if link.machine),
-                    "revoked": relay.revoked, "updates": relay.updates, "logins": relay.logins}
+                    "revoked": relay.revoked, "refused": relay.refused,
+                    "updates": relay.updates, "logins": relay.logins}
+        elif do == "revoke":
+            relay.revokes = order["works"]
         elif do == "rest":
             relay.resting = asyncio.create_task(rest(order["seconds"]))
         elif do == "reject":

@@ -73,6 +73,17 @@ TEST(Devices, AreConnectedAgainWhateverDies) {
   relay("rest", {{"seconds", 0.5}});
   while (machine.daemon->event("account://device-presence")["devices"].array()->empty()) continue;
 
+  // The user changes his mind while it's away.
+  relay("rest", {{"seconds", 1}});
+  while (!machine.daemon->event("account://device-presence")["devices"].array()->empty()) continue;
+  for (const bool allowed : {false, true}) {
+    machine.daemon->result("remote_connect_set_allowed", {{"allowed", allowed}});
+  }
+  for (Json told;
+       !told.object() || told["controllerOnly"] == true || told["devices"].array()->empty();) {
+    told = machine.daemon->event("account://device-presence");
+  }
+
   // The relay has enough of it.
   relay("reject");
   EXPECT_EQ(machine.daemon->event("account://login-state"),

@@ -32,7 +32,7 @@ RelayBridge::RelayBridge(const PeerHost& host)
     : host_(host), files_(host.workspaces.roots().product_home_dir / "relay-v1.0.0") {}
 
 void RelayBridge::close() {
-  restoring_ = {};
+  replace_task(restoring_, {});
   replace_task(delivering_, {});
   const auto turn = connecting_.lock();
   disconnect_now();
@@ -63,23 +63,26 @@ std::shared_ptr<AccountSession> RelayBridge::restore_account() {
 void RelayBridge::restore() {
   // Some are for other relays. That of the session may be gone for good.
   deliver_revocations_soon();
-  restoring_ = spawn([this] {
-    const auto restored = restore_account();
-    for (milliseconds pause = kFirstPause; restored; pause = std::min(pause * 2, kLongestPause)) {
-      try {
-        const auto turn = connecting_.lock();
-        if (account() != restored || link()) break;
-        connect_now();
-        deliver_revocations_soon();
-        break;
-      } catch (const std::exception& failure) {
-        log_debug("relay", [&] {
-          return std::string("The restored relay session can't connect yet: ") + failure.what();
-        });
-      }
-      sleep_for(pause);
+  replace_task(restoring_, spawn([this] {
+                 if (const auto restored = restore_account()) connect_patiently(restored);
+               }));
+}
+
+// Until somebody has connected, or uses another account.
+void RelayBridge::connect_patiently(const std::shared_ptr<AccountSession>& session) {
+  for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kLongestPause)) {
+    try {
+      const auto turn = connecting_.lock();
+      if (account() != session || link()) return;
+      connect_now();
+      return deliver_revocations_soon();
+    } catch (const std::exception& failure) {
+      log_debug("relay", [&] {
+        return std::string("The relay session can't connect yet: ") + failure.what();
+      });
     }
-  });
+    sleep_for(pause);
+  }
 }
 
 void RelayBridge::deliver_revocations_soon() {
@@ -162,6 +165,7 @@ void RelayBridge::disconnect_now() {
 
 void RelayBridge::disconnect() {
   const auto turn = connecting_.lock();
+  replace_task(restoring_, {});
   disconnect_now();
   tell_nobody_is_there();
 }
@@ -170,7 +174,16 @@ void RelayBridge::set_remote_control_allowed(bool allowed) {
   const auto turn = connecting_.lock();
   host_.device.set_remote_control_allowed(allowed);
   // Nothing here may hold the old link: it has to end before the new one connects.
-  if (link()) connect_now();
+  if (!link()) return;
+  try {
+    connect_now();
+  } catch (const std::exception&) {
+    const CancelShield outliving_the_caller;
+    replace_task(restoring_, spawn([this, session = account()] {
+                   if (session) connect_patiently(session);
+                 }));
+    throw;
+  }
 }
 
 std::string RelayBridge::invite() {

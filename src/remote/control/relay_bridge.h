@@ -38,6 +38,8 @@ class RelayBridge {
   // The devices that are there.
   std::vector<DevicePresenceEntry> connect();
   void disconnect();
+  // A connection that other devices could use otherwise than they may now is made anew. When that
+  // fails it's tried again later.
   void set_remote_control_allowed(bool allowed);
   // What another device has to open, to control this one.
   std::string invite();
@@ -94,6 +96,7 @@ class RelayBridge {
   void reject(const std::shared_ptr<AccountSession>& account, const std::string& message);
   void reject_soon(std::shared_ptr<AccountSession> account, std::string message);
   std::shared_ptr<AccountSession> restore_account();
+  void connect_patiently(const std::shared_ptr<AccountSession>& account);
   void deliver_revocations_soon();
   void tell_nobody_is_there() const;
 
@@ -103,7 +106,7 @@ class RelayBridge {
   // with those.
   FairMutex connecting_;
   Guarded<State> state_;
-  Task<> restoring_;
+  Guarded<Task<>> restoring_;  // the account or its connection
   Guarded<Task<>> delivering_;
   Guarded<Task<>> rejecting_;
 };

@@ -68,21 +68,23 @@ TEST(Devices, AreConnectedAgainWhateverDies) {
 
   machine.start();
   EXPECT_EQ(machine.daemon->event("account://login-state")["logged_in"], Json(true));
-  while (relay("state")["online"] != JsonArray{machine.id})
-    sleep_for(std::chrono::milliseconds(20));
+  const auto wait_until_connected = [&](bool connected) {
+    while (machine.daemon->event("account://device-presence")["devices"].array()->empty() ==
+           connected) {
+    }
+  };
+  wait_until_connected(true);
   relay("rest", {{"seconds", 0.5}});
-  while (machine.daemon->event("account://device-presence")["devices"].array()->empty()) continue;
+  wait_until_connected(false);
+  wait_until_connected(true);
 
   // The user changes his mind while it's away.
   relay("rest", {{"seconds", 1}});
-  while (!machine.daemon->event("account://device-presence")["devices"].array()->empty()) continue;
+  wait_until_connected(false);
   for (const bool allowed : {false, true}) {
     machine.daemon->result("remote_connect_set_allowed", {{"allowed", allowed}});
   }
-  for (Json told;
-       !told.object() || told["controllerOnly"] == true || told["devices"].array()->empty();) {
-    told = machine.daemon->event("account://device-presence");
-  }
+  wait_until_connected(true);
 
   // The relay has enough of it.
   relay("reject");

@@ -1,10 +1,12 @@
 #include "sessions/store/turn_files.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <system_error>
 #include <tuple>
 
 #include "base/files/atomic_write_json.h"
+#include "base/files/directory_tree.h"
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
@@ -21,23 +23,27 @@ namespace {
 
 struct TurnFile {
   std::uint64_t index;
-  fs::path path;
+  std::string name;
 };
+
+std::optional<std::uint64_t> turn_file_index(std::string_view name) {
+  constexpr std::string_view kEnd = ".json";
+  if (!(name.starts_with("turn-") || name.starts_with("turn_")) || !name.ends_with(kEnd)) {
+    return std::nullopt;
+  }
+  name.remove_suffix(kEnd.size());
+  return parse_number<std::uint64_t>(name.substr(5));
+}
 
 // By index. A missing directory has none.
 std::vector<TurnFile> list_turn_files(const fs::path& directory) {
   std::vector<TurnFile> files;
-  std::error_code error;
-  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if (const auto index = parse_turn_file_index(entry->path())) {
-      files.push_back({*index, entry->path()});
-    }
-  }
-  if (error && error != std::errc::no_such_file_or_directory &&
-      error != std::errc::not_a_directory) {
+  const bool listed = list_directory(directory, [&](std::string_view name, bool) {
+    if (const auto index = turn_file_index(name)) files.push_back({*index, std::string(name)});
+  });
+  if (!listed && errno != ENOENT && errno != ENOTDIR) {
     throw Failure("Failed to read turns directory '" + directory.string() +
-                  "': " + error.message());
+                  "': " + std::generic_category().message(errno));
   }
   std::ranges::stable_sort(files, {}, &TurnFile::index);
   return files;
@@ -57,10 +63,7 @@ fs::path session_turn_path(const fs::path& sessions, const std::string& session_
 }
 
 std::optional<std::uint64_t> parse_turn_file_index(const fs::path& file) {
-  const std::string name = file.stem();
-  const bool named = name.starts_with("turn-") || name.starts_with("turn_");
-  if (!named || file.extension() != ".json") return std::nullopt;
-  return parse_number<std::uint64_t>(std::string_view(name).substr(5));
+  return turn_file_index(file.filename().native());
 }
 
 void write_session_turn(const fs::path& sessions, DialogTurnData& turn,
@@ -90,13 +93,13 @@ std::optional<StoredDialogTurnFile> read_turn_file(const fs::path& file) {
   return read_json_file<StoredDialogTurnFile>(file);
 }
 
-std::vector<fs::path> session_turn_files(const fs::path& sessions, const std::string& session_id,
-                                         std::uint64_t end) {
-  std::vector<fs::path> files;
+std::vector<std::string> session_turn_files(const fs::path& sessions, const std::string& session_id,
+                                            std::uint64_t end) {
+  std::vector<std::string> names;
   for (TurnFile& file : list_turn_files(session_turns_dir(sessions, session_id))) {
-    if (file.index < end || end == kEveryTurn) files.push_back(std::move(file.path));
+    if (file.index < end || end == kEveryTurn) names.push_back(std::move(file.name));
   }
-  return files;
+  return names;
 }
 
 std::optional<ViewTurn> read_view_turn(const fs::path& path) {
@@ -128,16 +131,19 @@ void arrange_turns(std::vector<ViewTurn>& turns, std::optional<std::uint64_t> bo
   if (boundary) {
     std::erase_if(turns, [&](const ViewTurn& it) { return it.turn.turn_index >= *boundary; });
   }
-  std::ranges::stable_sort(turns, {}, [](const ViewTurn& view) {
+  const auto place = [](const ViewTurn& view) {
     return std::tuple(view.turn.turn_index, view.turn.timestamp);
-  });
+  };
+  // Most are in order, and moving thousands of them takes its time.
+  if (!std::ranges::is_sorted(turns, {}, place)) std::ranges::stable_sort(turns, {}, place);
 }
 
 std::vector<ViewTurn> read_session_turn_files(const fs::path& sessions,
                                               const std::string& session_id, std::uint64_t end) {
   std::vector<ViewTurn> turns;
-  for (const fs::path& file : session_turn_files(sessions, session_id, end)) {
-    if (auto turn = read_view_turn(file)) turns.push_back(*std::move(turn));
+  const fs::path directory = session_turns_dir(sessions, session_id);
+  for (const std::string& name : session_turn_files(sessions, session_id, end)) {
+    if (auto turn = read_view_turn(directory / name)) turns.push_back(*std::move(turn));
   }
   arrange_turns(turns, staged_revert_boundary(sessions / session_id));
   return turns;
@@ -165,8 +171,9 @@ std::optional<ViewTurn> find_stored_turn(const fs::path& sessions, const std::st
   const fs::path usual = session_turn_path(sessions, session_id, turn_index);
   if (auto view = read_same(usual)) return view;
   for (const TurnFile& file : list_turn_files(usual.parent_path())) {
-    if (file.index != turn_index || file.path == usual) continue;
-    if (auto view = read_same(file.path)) return view;
+    const fs::path path = file.index == turn_index ? usual.parent_path() / file.name : usual;
+    if (path == usual) continue;
+    if (auto view = read_same(path)) return view;
   }
   return std::nullopt;
 }

@@ -43,11 +43,11 @@ struct ViewTurn {
   std::optional<std::string> persistence_writer;
 };
 
-// The files of the turns before that index, in the order of their indices. A missing directory
-// has none. Throws Failure when it can't be listed.
-std::vector<std::filesystem::path> session_turn_files(const std::filesystem::path& sessions,
-                                                      const std::string& session_id,
-                                                      std::uint64_t end = kEveryTurn);
+// The names of the files of the turns before that index, in the order of their indices. A missing
+// directory has none. Throws Failure when it can't be listed.
+std::vector<std::string> session_turn_files(const std::filesystem::path& sessions,
+                                            const std::string& session_id,
+                                            std::uint64_t end = kEveryTurn);
 
 // Nothing, and a warning, when the file can't be read.
 std::optional<ViewTurn> read_view_turn(const std::filesystem::path& file);

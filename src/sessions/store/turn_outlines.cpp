@@ -5,6 +5,7 @@
 
 #include "base/async/cancel.h"
 #include "base/async/parallel.h"
+#include "base/files/json_stamps.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "sessions/store/compaction_cards.h"
@@ -63,36 +64,41 @@ std::vector<ViewTurn> TurnOutlines::read(const fs::path& sessions, const std::st
     if (const auto* turns = known->find(session)) before = *turns;
   }
   struct File {
-    fs::path path;
+    std::string name;
     Known known;
   };
   std::vector<File> files;
   std::vector<File*> changed;
-  for (fs::path& path : session_turn_files(sessions, session_id)) {
-    const auto stamp = json_file_stamp(path);
+  const fs::path directory = session_turns_dir(sessions, session_id);
+  const JsonStamps stamps(directory);
+  for (std::string& name : session_turn_files(sessions, session_id)) {
+    const auto stamp = stamps.of(name);
     if (!stamp) continue;
-    File& file = files.emplace_back(std::move(path), Known{*stamp, nullptr});
+    File& file = files.emplace_back(std::move(name), Known{*stamp, nullptr});
     if (!before) continue;
-    const auto found = before->find(file.path);
+    const auto found = before->find(file.name);
     if (found != before->end() && found->second.stamp == *stamp) file.known = found->second;
   }
   for (File& file : files) {
     if (!file.known.turn) changed.push_back(&file);
   }
-  for_each_in_parallel(changed, [](File* file) {
-    auto turn = read_view_turn(file->path);
+  for_each_in_parallel(changed, [&](File* file) {
+    auto turn = read_view_turn(directory / file->name);
     if (!turn) return;
     make_outline(turn->turn);
     file->known.turn = std::make_shared<const ViewTurn>(*std::move(turn));
   });
 
   std::vector<ViewTurn> turns;
-  auto now = std::make_shared<Turns>();
-  for (File& file : files) {
+  turns.reserve(files.size());
+  for (const File& file : files) {
     if (file.known.turn) turns.push_back(*file.known.turn);
-    now->emplace(std::move(file.path), std::move(file.known));
   }
-  known_.lock()->put(session, std::move(now));
+  if (!before || !changed.empty() || before->size() != files.size()) {
+    auto now = std::make_shared<Turns>(files.size());
+    for (File& file : files) now->emplace(std::move(file.name), std::move(file.known));
+    known_.lock()->put(session, std::move(now));
+  }
   arrange_turns(turns, staged_revert_boundary(session));
   return turns;
 }

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <filesystem>
-#include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "base/async/guarded.h"
@@ -28,7 +28,7 @@ class TurnOutlines {
     JsonFileStamp stamp;
     std::shared_ptr<const ViewTurn> turn;  // null when it can't be read
   };
-  using Turns = std::map<std::filesystem::path, Known>;
+  using Turns = std::unordered_map<std::string, Known>;  // by the name of the file
 
   using Sessions = BoundedLruMap<std::filesystem::path, std::shared_ptr<const Turns>>;
   Guarded<Sessions> known_{Sessions(16)};

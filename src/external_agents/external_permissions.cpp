@@ -45,7 +45,12 @@ bool ExternalSessions::may_only_read(const std::string& session_id) const {
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
                                                  const acp::PermissionRequest& request) {
+  static const Watched<bool> kNever;
   const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  const Watched<bool>& cancelled = running ? running->cancelled() : kNever;
+  // Whoever has stopped the agent wants nothing more done, though it may not have heard of that.
+  if (cancelled.get()) return {acp::PermissionCancelled()};
   const AgentSession* agent = chat ? chat->agent.get() : nullptr;
   if (const auto question =
           agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt) {
@@ -58,7 +63,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command);
   };
   if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
-  return questions_.ask(session_id, request, parts_.events);
+  return questions_.ask(session_id, request, parts_.events, cancelled);
 }
 
 std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,

@@ -195,11 +195,13 @@ TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
   EXPECT_EQ(end(turn), "cancelled: ");
   options = {};
 
-  forget_diary();
-  turn = begin("b", "say begun\nsleep 60");
-  wait_until_asked("session/prompt");
-  sessions->cancel("chat", {});
-  EXPECT_EQ(end(turn), "cancelled: ");
+  for (const char* work : {"sleep 60", "late rm"}) {
+    forget_diary();
+    turn = begin(work, work);
+    wait_until_asked("session/prompt");
+    sessions->cancel("chat", {});
+    EXPECT_EQ(end(turn), "cancelled: ");
+  }
 
   auto heard = events.subscribe();
   turn = begin("c", "ask rm");
@@ -210,7 +212,7 @@ TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
   sessions->cancel("chat", {});
   EXPECT_EQ(end(turn), "cancelled: ");
   EXPECT_EQ(ask("say there"), "completed: there");
-  EXPECT_EQ(history().size(), 4u);
+  EXPECT_EQ(history().size(), 5u);
 }
 
 TEST_F(ExternalSessionsTest, LetsAntigravityAskTheUser) {
@@ -305,6 +307,12 @@ TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_EQ(end(lost), "cancelled: ");
   EXPECT_EQ(ask("say four"), "completed: four");
   EXPECT_THAT(history(), testing::Contains(HasSubstr("say three\nsleep 60 > cancelled")));
+}
+
+TEST_F(ExternalSessionsTest, StopsAnAgentThatNobodyUnderstands) {
+  EXPECT_THAT(ask("babble\nsleep 60"), HasSubstr("Operation outcome is unknown"));
+  EXPECT_EQ(kill(agent, 0), -1);
+  EXPECT_EQ(ask("history"), "completed: babble\nsleep 60");
 }
 
 TEST_F(ExternalSessionsTest, GoesOnAfterAnAgentHasDiedBeforeItWasAsked) {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <variant>
 
+#include "base/json/memory_of.h"
 #include "base/log/log.h"
 #include "base/rpc/line_reader.h"
 #include "base/text/fill_in.h"
@@ -16,14 +17,25 @@ namespace {
 // For an agent that is asked to end, and for the last words of one that has ended.
 constexpr auto kGrace = std::chrono::milliseconds(750);
 constexpr auto kLastWords = std::chrono::milliseconds(500);
-// An agent that says more than that to a session in which nobody listens is out of its mind.
-constexpr std::size_t kMostUpdates = 1'000'000;
 
 std::string seconds(Duration limit) {
   return std::to_string(std::chrono::duration_cast<std::chrono::seconds>(limit).count());
 }
 
 }  // namespace
+
+void SessionUpdates::send(Json params) {
+  if (unread_.fetch_add(memory_of(params)) > kMostUnread) {
+    throw Failure("The agent sends more than anybody can read");
+  }
+  updates_.send(std::move(params));
+}
+
+std::optional<std::optional<Json>> SessionUpdates::try_take() {
+  auto next = updates_.try_take();
+  if (next && *next) unread_ -= memory_of(**next);
+  return next;
+}
 
 AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)
     : client_id_(std::move(client_id)),
@@ -182,9 +194,7 @@ void AgentConnection::take_notice(const std::string& method, const JsonRpcPeer::
     const auto found = now->by_session.find(std::string(session.value_or("")));
     if (found != now->by_session.end()) updates = found->second;
   }
-  if (!updates) return;
-  if (updates->size() >= kMostUpdates) throw Failure("The agent sends more than anybody can read");
-  updates->send(*params);
+  if (updates) updates->send(*params);
 }
 
 Json AgentConnection::answer(const std::string& method, const JsonRpcPeer::Params& params) const {

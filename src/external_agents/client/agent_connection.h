@@ -2,6 +2,8 @@
 // program here, one on another machine, or our own agent in this process.
 #pragma once
 
+#include <atomic>
+#include <cstddef>
 #include <functional>
 #include <map>
 #include <memory>
@@ -38,8 +40,25 @@ struct AgentTransport {
 };
 
 // The parameters of each "session/update" for one session, in the order they came. Closed when the
-// connection is over.
-using SessionUpdates = Channel<Json>;
+// connection is over. As a source it gives the same as a Channel. For any thread.
+class SessionUpdates {
+ public:
+  // An agent that says more than that while nobody listens is out of its mind.
+  static constexpr std::size_t kMostUnread = std::size_t{256} << 20;  // bytes in memory
+
+  // Throws Failure when there is too much already.
+  void send(Json params);
+  void close() { updates_.close(); }
+
+  std::size_t size() const { return updates_.size(); }
+  std::optional<Json> take() { return wait_for(*this); }
+  std::optional<std::optional<Json>> try_take();
+  Wake wake() { return updates_.wake(); }
+
+ private:
+  Channel<Json> updates_;
+  std::atomic<std::size_t> unread_ = 0;  // bytes in memory
+};
 
 // For any thread.
 class AgentConnection {

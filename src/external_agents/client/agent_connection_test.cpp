@@ -95,6 +95,16 @@ TEST(AgentConnection, EndsAnAgentThatDoesNotWantTo) {
   EXPECT_EQ(kill(id, 0), -1);
 }
 
+TEST(SessionUpdates, HoldALimitedAmountThatNobodyReads) {
+  SessionUpdates updates;
+  const Json much = std::string(std::size_t{16} << 20, 'x');
+  for (int i = 0; i < 40; ++i) {  // there is always room for those that are read
+    updates.send(much);
+    updates.take();
+  }
+  EXPECT_THROW(for (int i = 0; i < 40; ++i) updates.send(much), Failure);
+}
+
 TEST(StderrTail, KeepsSecretsToItself) {
   const std::string secret = "[credential-bearing diagnostic redacted]";
   const std::pair<std::string, std::string> cases[] = {
@@ -153,7 +163,9 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
     return event->payload;
   };
   const auto ask = [&] {
-    return spawn([&] { return requests.ask("chat", asking(R"({"toolCallId":"1"})"), events); });
+    return spawn([&] {
+      return requests.ask("chat", asking(R"({"toolCallId":"1"})"), events, Watched<bool>());
+    });
   };
   const auto end = [&](bool approve) {
     EXPECT_EQ(next("agentic://acp-permission-resolved")["approve"].boolean(), approve);

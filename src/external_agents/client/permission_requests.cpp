@@ -38,7 +38,8 @@ Json shown(const std::vector<acp::PermissionOption>& options) {
 
 acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
                                                 const acp::PermissionRequest& request,
-                                                const EventBus& events) {
+                                                const EventBus& events,
+                                                const Watched<bool>& cancelled) {
   constexpr auto kPatience = std::chrono::minutes(10);
   const std::string id = "acp_permission_" + new_uuid();
   const auto question = std::make_shared<Question>();
@@ -70,7 +71,8 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
                                                      {"toolCall", to_json(request.tool_call)},
                                                      {"options", shown(request.options)}});
   const auto is_there = [](const auto& answer) { return answer.has_value(); };
-  auto won = wait_any(question->answer.until(is_there), at(after(kPatience)));
+  auto won =
+      wait_any(question->answer.until(is_there), cancelled.until(true), at(after(kPatience)));
   if (won.index() == 0) open.outcome = std::get<0>(won)->outcome;
   return {open.outcome};
 }

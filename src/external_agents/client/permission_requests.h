@@ -17,10 +17,10 @@ namespace brask {
 // For any thread.
 class PermissionRequests {
  public:
-  // Waits for the user, for ten minutes at the most; "cancelled" when he says nothing. The
-  // application hears of the question and, however it ends, of its end.
+  // Waits for the user, for ten minutes at the most; "cancelled" when he says nothing, or doesn't
+  // want the turn any more. The application hears of the question and, however it ends, of its end.
   acp::PermissionResponse ask(const std::string& session_id, const acp::PermissionRequest& request,
-                              const EventBus& events);
+                              const EventBus& events, const Watched<bool>& cancelled);
 
   // Throws AgentFailure when nobody waits for that answer.
   void answer(const std::string& permission_id, bool approve,

@@ -105,6 +105,12 @@ bool AgentSession::stop_if_idle(Clock::time_point since) {
   return true;
 }
 
+void AgentSession::catch_up() try {
+  if (const auto alone = talking_.try_lock()) take_updates();
+} catch (const AgentFailure& failure) {
+  log_warning("acp", fill_in("An update for session {} is lost: {}", id, failure.what()));
+}
+
 void AgentSession::notify_cancel() {
   const Line line = *line_.lock();
   if (line.connection && !line.remote_id.empty()) {

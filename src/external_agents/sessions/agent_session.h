@@ -17,6 +17,7 @@
 #include "external_agents/client/agent_connection.h"
 #include "external_agents/sessions/custom_fields.h"
 #include "external_agents/sessions/session_options.h"
+#include "external_agents/sessions/session_replay.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
@@ -64,9 +65,6 @@ struct AgentPlace {
   SessionScope scope;
   ExecutionPlace at;
 };
-
-// What the agent has told while it loaded a session: the conversation as it knows it.
-using ReplayedUpdates = std::vector<Json>;
 
 // Members that say so need the session's lock, which whoever speaks with the agent holds, a turn as
 // long as it runs. All others are for any task.
@@ -134,6 +132,9 @@ class AgentSession {
   // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it
   // or it has work in the background.
   bool stop_if_idle(Clock::time_point since);
+  // Takes in what the agent has told since the last time, unless somebody speaks with it: one that
+  // works in the background may tell a lot.
+  void catch_up();
   // The agent is asked to close its session, and ended.
   void release();
   bool is_running() const;
@@ -155,8 +156,9 @@ class AgentSession {
   // again begins anew.
   void stop_after_cancel();
 
-  // With the lock: what the agent told when it loaded the session, for those who mend the history.
-  ReplayedUpdates take_replay() { return std::exchange(replay_, {}); }
+  // With the lock: the conversation as the agent told it when it loaded the session, for those who
+  // mend the history. Empty when nothing is to be mended.
+  ReplayedUpdates take_replay() { return std::exchange(replay_.conversation, {}); }
 
  private:
   // Ways to a session of the agent.
@@ -211,7 +213,7 @@ class AgentSession {
   std::optional<AcpSessionContextUsage> usage_;
   JsonObject other_options_;
   bool selection_unconfirmed_ = false;
-  ReplayedUpdates replay_;
+  SessionReplay replay_;
 
   Guarded<AcpSessionLaunchOverrides> overrides_;
   Watched<std::optional<AcpSessionOptions>> options_;

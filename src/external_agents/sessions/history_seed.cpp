@@ -370,11 +370,11 @@ Text last_thoughts(const DialogTurnData& turn) {
   return text.empty() ? std::nullopt : Text("- Last analysis before interruption: " + text);
 }
 
-Text checkpoint(const DialogTurnData& turn, const std::vector<Tool>& tools, bool with_thoughts) {
+Text checkpoint(const DialogTurnData& turn, const std::vector<Tool>& tools) {
   Lines sections;
-  for (Text& section : std::array{plan(tools), changed_files(tools), findings_of_others(tools),
-                                  inspected_files(tools), recent_calls(tools),
-                                  with_thoughts ? last_thoughts(turn) : std::nullopt}) {
+  for (Text& section :
+       std::array{plan(tools), changed_files(tools), findings_of_others(tools),
+                  inspected_files(tools), recent_calls(tools), last_thoughts(turn)}) {
     if (section) sections.push_back(*std::move(section));
   }
   if (sections.empty()) return std::nullopt;
@@ -426,7 +426,7 @@ std::string told(const DialogTurnData& turn, bool newest) {
   }
   std::size_t limit = 1960;
   const bool silent = newest && !tools.empty() && answer.empty();
-  const Text state = interrupted || silent ? checkpoint(turn, tools, true) : std::nullopt;
+  const Text state = interrupted || silent ? checkpoint(turn, tools) : std::nullopt;
   if (state) {
     parts.push_back(*state);
     limit = 5500;

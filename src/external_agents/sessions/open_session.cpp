@@ -74,7 +74,6 @@ class AgentSession::Attempt {
 // The user may have changed to another account. The agent has left its conversation with the one
 // before, so it begins anew and is told what was said.
 void AgentSession::follow_account(const AgentPlace& place) {
-  if (!host_->account(launch(place))) return;
   learn_wishes(place);  // with a profile of its own it has a login there
   const AgentLaunch wanted = launch(place);
   const auto account = host_->account(wanted);
@@ -253,7 +252,7 @@ void AgentSession::open_remote(const AgentPlace& place) {
 
 acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
                                                 const AgentPlace& place) {
-  replay_.clear();
+  replay_ = {};
   acp::OpenRequest request{.cwd = place.at.root.text,
                            .mcp_servers = host_->mcp_servers(launch(place))};
   if (way == Way::create) {
@@ -265,18 +264,24 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
   updates_ = connection_->hear(*request.session_id);
   const char* method = way == Way::load ? "session/load" : "session/resume";
   const auto limit = way == Way::load ? kPatienceToLoad : kPatience;
+  const Deadline last = after(limit);
   auto answer = connection_->start(method, to_json(request));
-  auto won = wait_any(answer, at(after(limit)));
-  if (won.index() == 1) throw connection_->startup_timeout(limit, method);
-  // All that it told of the conversation came before its answer.
-  while (auto next = updates_->try_take()) {
-    if (!*next) break;
-    replay_.push_back(**std::move(next));
+  for (;;) {
+    // All that it tells of the conversation comes before its answer.
+    auto won = wait_any(at(last), *updates_, answer, at(after(kPatience)));
+    if (won.index() == 0) throw connection_->startup_timeout(limit, method);
+    if (won.index() == 3) throw connection_->startup_timeout(kPatience, method);
+    if (won.index() == 1) {
+      auto& params = std::get<1>(won);
+      if (!params) throw JsonRpcEnded(std::string(JsonRpcPeer::kClosed));
+      replay_.take(*std::move(params), stored.wants_repair);
+      continue;
+    }
+    connection_->work().forget();
+    auto opened = from_json<acp::OpenResponse>(std::get<2>(won));
+    opened.session_id = request.session_id;
+    return opened;
   }
-  connection_->work().forget();
-  auto opened = from_json<acp::OpenResponse>(std::get<0>(won));
-  opened.session_id = request.session_id;
-  return opened;
 }
 
 void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place,
@@ -284,10 +289,10 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   remote_id_ = *answer.session_id;
   directory_ = place.at.root.text;
   line_.lock()->remote_id = remote_id_;
-  for (const Json& params : replay_) {
+  for (const auto& [kind, params] : replay_.state) {
     if (const auto update = acp::read_session_update(params)) apply(update->update);
   }
-  if (!stored.wants_repair) replay_.clear();
+  replay_.state.clear();
   models_ = std::move(answer.models);
   if (!answer.config_options.empty()) config_options_ = std::move(answer.config_options);
   // Most agents tell their commands right behind the answer.

@@ -42,6 +42,9 @@ Json diff_in(const Json& result) {
   return found == items->end() ? Json() : *found;
 }
 
+// What a file was like is kept until its edit ends. An agent has few of them at once.
+constexpr std::size_t kMostBegun = 32;
+
 }  // namespace
 
 void EditRecorder::see(ToolEventData& step) {
@@ -51,7 +54,7 @@ void EditRecorder::see(ToolEventData& step) {
     const auto path =
         first_text(started->params, {"file_path", "filePath", "target_file", "targetFile",
                                      "TargetFile", "path", "Path", "filename"});
-    if (!path || begun_.contains(tool.tool_id)) return;
+    if (!path || begun_.contains(tool.tool_id) || begun_.size() >= kMostBegun) return;
     const fs::path file = (root_ / *path).lexically_normal();
     begun_.emplace(tool.tool_id, Begun{file, state_of(file)});
   } else if (auto* done = std::get_if<tool_events::Completed>(&step)) {
@@ -61,6 +64,8 @@ void EditRecorder::see(ToolEventData& step) {
     } catch (const Failure& failure) {
       log_warning("acp", std::string("Failed to record an agent's edit: ") + failure.what());
     }
+  } else if (step.as<tool_events::Failed>()) {
+    begun_.erase(tool.tool_id);
   }
 }
 

@@ -26,8 +26,8 @@ DialogTurnData stored_turn(const std::string& words, std::uint64_t index) {
 }
 
 // "A>answer": a message of the user, and the reply. Without ">" the message goes on with the next.
-std::vector<Json> replay(const std::vector<std::string>& told) {
-  std::vector<Json> updates;
+ReplayedUpdates replay(const std::vector<std::string>& told) {
+  ReplayedUpdates updates;
   const auto add = [&](const char* kind, std::string_view text) {
     updates.push_back(
         {{"sessionId", "remote"},

@@ -107,7 +107,7 @@ void PromptTurn::take_compaction() {
 }
 
 // The agent may still be at it, or have done it: its session is the only one that knows.
-void PromptTurn::lose(const char* why) {
+void PromptTurn::lose(const std::string& why) {
   running.settle();
   try {
     session.require_restore(place.scope);
@@ -140,7 +140,11 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
         break;
       case 2:
         if (auto& params = std::get<2>(won)) {
-          take_update(*params);
+          try {
+            take_update(*params);
+          } catch (const AgentFailure& failure) {
+            lose(failure.message);  // it would go on, and nobody would see what it does
+          }
           silent = kNever;
           break;
         }

@@ -48,7 +48,7 @@ struct PromptTurn {
   void take_update(const Json& params);
   void refuse_missing_model();
   void hear_rest();
-  [[noreturn]] void lose(const char* why);
+  [[noreturn]] void lose(const std::string& why);
 };
 
 }  // namespace brask

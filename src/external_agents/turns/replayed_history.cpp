@@ -47,7 +47,7 @@ bool merge_tools(std::vector<ToolItemData>& items, const std::vector<ToolItemDat
 }  // namespace
 
 ReplayedHistory::ReplayedHistory(const std::string& session_id, const std::string& client_id,
-                                 bool is_antigravity, const std::vector<Json>& updates)
+                                 bool is_antigravity, const ReplayedUpdates& updates)
     : session_id_(session_id), client_id_(client_id), is_antigravity_(is_antigravity) {
   for (const Json& params : updates) {
     const auto update = acp::read_session_update(params);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "external_agents/client/acp_records.h"
+#include "external_agents/sessions/session_replay.h"
 #include "external_agents/turns/tool_cards.h"
 #include "sessions/records/dialog_turn.h"
 
@@ -15,9 +16,9 @@ namespace brask {
 
 class ReplayedHistory {
  public:
-  // `updates` are the parameters of all "session/update" that came before the answer.
+  // Throws JsonError when there is an update that can't be read.
   ReplayedHistory(const std::string& session_id, const std::string& client_id, bool is_antigravity,
-                  const std::vector<Json>& updates);
+                  const ReplayedUpdates& updates);
 
   struct Turn {
     DialogTurnData turn;

@@ -67,8 +67,8 @@ class RunningTurn {
       sent = now->sent;
       if (!sent) now->setup.cancel();
     }
+    cancelled_.set(true);  // first, since the agent may still ask for something
     if (sent) tell_agent();
-    cancelled_.set(true);
   }
   const Watched<bool>& cancelled() const { return cancelled_; }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/crypto/random.h"
+#include "base/json/memory_of.h"
 #include "base/text/first_bytes.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -21,6 +22,29 @@ namespace {
 constexpr std::size_t kMostText = std::size_t{16} << 20;
 constexpr std::string_view kTextLeftOut =
     "\n\n[The agent has said too much in this turn. The rest is left out.]";
+
+// What an agent gives its tools, and gets from them, is told in full until it takes that much
+// memory. Then of each text only the beginning is, and from twice as much on nothing.
+constexpr std::size_t kMostOfTools = std::size_t{128} << 20;
+
+constexpr std::size_t kBeginning = 1000;
+
+void keep_beginnings(Json& value) {
+  if (const auto text = value.text()) {
+    if (text->size() > kBeginning) value = std::string(first_bytes(*text, kBeginning)) + "…";
+  } else if (JsonArray* items = value.array()) {
+    for (Json& item : *items) keep_beginnings(item);
+  } else if (JsonObject* members = value.object()) {
+    for (auto& [name, member] : *members) keep_beginnings(member);
+  }
+}
+
+// The same for a value that may have any number of texts.
+void shorten(Json& value) {
+  constexpr std::size_t kMost = 64 * 1024;
+  keep_beginnings(value);
+  if (memory_of(value) > kMost) value = nullptr;
+}
 
 // What the application is told of a failure besides its text; nothing where the text says it all.
 std::optional<AiErrorDetail> detail_of(const std::exception& error, const std::string& client_id) {
@@ -116,19 +140,45 @@ void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
        payload({{"roundId", round_}, {"text", text}}));
 }
 
+// Leaves of a step what there is room for.
+void TurnStream::fit(ToolEventData& step) {
+  constexpr std::size_t kLeast = 1024;  // for its place in the lists
+  const bool is_full = tools_size_ > kMostOfTools;
+  tools_size_ += kLeast + step.tool().tool_id.size() + step.tool().tool_name.size();
+  if (auto* failed = std::get_if<tool_events::Failed>(&step)) {
+    if (is_full) failed->error = first_bytes(failed->error, kBeginning);
+    tools_size_ += failed->error.size();
+    return;
+  }
+  auto* started = std::get_if<tool_events::Started>(&step);
+  auto* completed = std::get_if<tool_events::Completed>(&step);
+  if (!started && !completed) return;
+  Json& said = started ? started->params : completed->result;
+  if (is_full) shorten(said);
+  tools_size_ += memory_of(said);
+}
+
+void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps) {
+  for (ToolEventData& step : steps) add_step(std::move(step));
+  if (tools_size_ > 2 * kMostOfTools) {
+    calls_.by_id.erase(call);
+  } else if (tools_size_ > kMostOfTools) {
+    if (auto& input = calls_.by_id[call].raw_input) shorten(*input);
+  }
+}
+
 void TurnStream::add_step(ToolEventData step) {
+  if (see_tool_) see_tool_(step);
+  if (tools_size_ > 2 * kMostOfTools) return;
+  fit(step);
   if (round_.empty()) begin_round();
   had_tools_ = true;
-  if (see_tool_) see_tool_(step);
   Json told = payload({{"roundId", round_}, {"toolEvent", to_json(step)}});
   tell(events::ToolEvent{.round_id = round_, .tool_event = std::move(step)}, "agentic://tool-event",
        std::move(told));
 }
 
 void TurnStream::take(const acp::Update& update) {
-  const auto add_steps = [&](std::vector<ToolEventData> steps) {
-    for (ToolEventData& step : steps) add_step(std::move(step));
-  };
   const auto of_session = [&](JsonObject members) {
     members.set("sessionId", turn_.session_id);
     members.set("clientId", client_id_);
@@ -139,9 +189,9 @@ void TurnStream::take(const acp::Update& update) {
   } else if (const auto* thought = update.as<acp::ThoughtChunk>()) {
     add_text(thought->content, true);
   } else if (const auto* call = update.as<acp::ToolCall>()) {
-    add_steps(tool_steps(*call, calls_));
+    add_steps(call->id, tool_steps(*call, calls_));
   } else if (const auto* change = update.as<acp::ToolCallUpdate>()) {
-    add_steps(tool_steps(*change, calls_));
+    add_steps(change->id, tool_steps(*change, calls_));
   } else if (const auto* plan = update.as<acp::Plan>()) {
     events_.emit("agentic://acp-plan-updated",
                  of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));

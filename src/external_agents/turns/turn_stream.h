@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/rpc/event_bus.h"
 #include "external_agents/client/acp_records.h"
@@ -52,7 +53,9 @@ class TurnStream {
   void begin_round();
   void end_round();
   void add_text(const acp::ContentBlock& content, bool thinking);
+  void add_steps(const std::string& call, std::vector<ToolEventData> steps);
   void add_step(ToolEventData step);
+  void fit(ToolEventData& step);
   Json payload(JsonObject members) const;
   void end(const AgenticEvent& event, std::string_view name, JsonObject members);
 
@@ -63,9 +66,10 @@ class TurnStream {
   const SeeTool see_tool_;
   ToolCalls calls_;
   std::uint64_t rounds_ = 0;
-  std::size_t text_size_ = 0;  // of all rounds
-  std::string round_;          // that is open
-  bool had_tools_ = false;     // in this round
+  std::size_t text_size_ = 0;   // of all rounds
+  std::size_t tools_size_ = 0;  // all that was told of them, in memory
+  std::string round_;           // that is open
+  bool had_tools_ = false;      // in this round
   std::string final_text_;
   bool text_is_cut_ = false;
   std::string end_name_;

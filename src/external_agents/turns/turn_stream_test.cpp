@@ -5,6 +5,8 @@
 #include <memory>
 #include <string>
 
+#include "base/json/memory_of.h"
+
 namespace brask {
 namespace {
 
@@ -24,6 +26,36 @@ TEST(TurnStream, KeepsALimitedAmountOfText) {
   const std::string stored = write_json(to_json(stream.turn()));
   EXPECT_LT(stored.size(), 17U << 20);
   EXPECT_NE(stored.find("The rest is left out."), std::string::npos);
+}
+
+TEST(TurnStream, KeepsALimitedAmountOfWhatToolsSay) {
+  std::size_t seen = 0;
+  TurnStream stream({.turn_id = "turn", .session_id = "chat"}, "agent",
+                    std::make_shared<SessionEventJournal>(), EventBus(32),
+                    [&](ToolEventData& step) {
+                      if (const auto* done = step.as<tool_events::Completed>()) {
+                        seen += memory_of(done->result);
+                      }
+                    });
+  const std::string much(std::size_t{8} << 20, 'a');
+  for (int i = 0; i < 30; ++i) {
+    const std::string id = "call" + std::to_string(i);
+    stream.take(acp::ToolCall{.id = id, .title = "Bash", .raw_input = Json{{"cmd", "ls"}}});
+    stream.take(acp::ToolCallUpdate{
+        .id = id, .status = acp::ToolStatus::completed, .raw_output = Json{{"output", much}}});
+  }
+  stream.complete();
+  EXPECT_GT(seen, 30 * much.size());  // whoever records edits needs all of it
+  std::size_t kept = 0;
+  std::size_t ended = 0;
+  for (const ModelRoundData& round : stream.turn().model_rounds) {
+    for (const ToolItemData& item : round.tool_items) {
+      ended += item.status == "completed" && item.tool_call.input["cmd"] == "ls";
+      kept += memory_of(item.tool_result->result);
+    }
+  }
+  EXPECT_EQ(ended, 30u);
+  EXPECT_LT(kept, 18 * much.size());
 }
 
 }  // namespace

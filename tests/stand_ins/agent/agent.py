@@ -10,13 +10,14 @@ COUNT have no models. Each line of a prompt is a step:
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
   run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff
   write! FILE TEXT    the same without telling        ask TEXT        a permission, and says which
-  form SCHEMA         says what the user fills in
+  form SCHEMA         says what the user fills in      late TEXT       asks once it is cancelled
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
   history             says what the prompts were      context         says the first 300 characters
   fail TEXT           answers with an error           die             ends at once
   usage USED SIZE     the context's size              stop REASON     ends the turn with that reason
   told TEXT           says whether a prompt before had that text
   flood COUNT         as many pieces of text          steer SECONDS   says what it is told meanwhile
+  babble              tells of a tool in a way that nobody understands
   tool NAME JSON      calls a tool of the first server that it was told of, and says the answer
 Other lines are passed over.
 """
@@ -136,6 +137,9 @@ class Session:
             self.text(rest, "agent_thought_chunk")
         elif word == "ask":
             self.say(self.ask(call, rest))
+        elif word == "late":
+            self.cancelled.wait()
+            self.say(self.ask(call, rest))
         elif word == "form":
             reply = request("elicitation/create", {"sessionId": self.id, "mode": "form",
                                                    "requestedSchema": json.loads(rest)})
@@ -180,6 +184,8 @@ class Session:
         elif word == "usage":
             used, size = rest.split()
             self.update("usage_update", used=int(used), size=int(size))
+        elif word == "babble":
+            self.update("tool_call", toolCallId=7)
         elif word == "flood":
             for number in range(int(rest)):
                 self.text(f"{number} ")

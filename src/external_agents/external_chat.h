@@ -14,13 +14,25 @@
 
 namespace brask {
 
+// A turn that is stored, and may begin.
+struct ExternalSessions::Admitted {
+  DialogTurnData turn;
+  bool has_place = true;  // else it gets one when it's known what the agent has to add before it
+  bool is_first = false;
+};
+
+struct ExternalSessions::Ended {
+  DialogTurnData turn;
+  bool has_place = true;
+};
+
 struct ExternalSessions::Chat {
   explicit Chat(std::shared_ptr<AgentSession> agent) : agent(std::move(agent)) {}
 
   const std::shared_ptr<AgentSession> agent;
   Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
   // For whoever holds the session's gate.
-  std::optional<DialogTurnData> unsaved;  // a turn that has ended, and couldn't be stored
+  std::optional<Ended> unsaved;  // the last turn, when it couldn't be stored
   Task<> task;
 };
 

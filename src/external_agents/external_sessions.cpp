@@ -1,6 +1,7 @@
 #include "external_agents/external_sessions.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 #include "base/crypto/random.h"
@@ -26,10 +27,6 @@ namespace {
 
 constexpr const char* kLog = "acp";
 
-AgentFailure busy() {
-  return {AgentFault::service, "ACP session is still executing its previous turn"};
-}
-
 // Side by side, so that it takes no longer for many.
 void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::string_view reason) {
   TaskGroup<> stopping;
@@ -39,18 +36,7 @@ void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::str
   while (!stopping.empty()) wait_for(stopping.next()).join();
 }
 
-AgentFailure no_record(const std::string& session_id) {
-  return {AgentFault::not_found, "ACP session record not found: " + session_id};
-}
-
 }  // namespace
-
-// A turn that is stored, and may begin.
-struct ExternalSessions::Admitted {
-  DialogTurnData turn;
-  bool has_place = true;  // else it gets one when it's known what the agent has to add before it
-  bool is_first = false;
-};
 
 ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts)) {
   host_ = std::make_shared<const AgentHost>(
@@ -109,7 +95,15 @@ void ExternalSessions::end() {
   std::vector<std::shared_ptr<AgentSession>> agents;
   for (const auto& [id, chat] : chats) agents.push_back(chat->agent);
   stop_all(agents, "shutdown");
-  for (const auto& [id, chat] : chats) chat->task = {};
+  for (const auto& [id, chat] : chats) {
+    chat->task = {};
+    if (!chat->unsaved) continue;
+    try {
+      save({}, *chat->unsaved);
+    } catch (const Failure& failure) {
+      log_error(kLog, fill_in("The last turn of {} is lost: {}", id, failure.what()));
+    }
+  }
 }
 
 std::shared_ptr<ExternalSessions::Chat> ExternalSessions::find(
@@ -212,14 +206,16 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   const auto alone = gates_.lock(session_id);
   const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
   const auto running = chat->turn.get();
-  if (running && running->id != prompt.turn_id) throw busy();
-  if (chat->unsaved) save(*chat, scope, *std::exchange(chat->unsaved, {}));
+  if (running && running->id != prompt.turn_id) throw is_busy();
+  if (chat->unsaved) {
+    save(scope, *chat->unsaved);
+    chat->unsaved.reset();
+  }
   const AgentPlace place = place_of(session_id, scope);
-  settle_pending(session_id, scope);
+  if (!running) settle_pending(session_id, scope);
+  if (parts_.restore_permissions) parts_.restore_permissions(session_id, scope);
   auto admitted = admit(*chat, place, prompt);
   if (!admitted) return false;
-
-  if (parts_.restore_permissions) parts_.restore_permissions(session_id, scope);
 
   // From here on the turn runs, whoever is cancelled meanwhile.
   const CancelShield shield;
@@ -240,94 +236,16 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   record_and_attach(*parts_.journals.get_or_create(session_id), started->name, started->payload);
   if (!admitted->has_place) started->payload["turnIndex"] = nullptr;
   parts_.events.emit(started->name, std::move(started->payload));
-  chat->task = spawn(
-      [this, chat, place, prompt = std::move(prompt), admitted = *std::move(admitted)]() mutable {
-        run(chat, place, std::move(prompt), std::move(admitted));
-      });
-  return true;
-}
-
-// Stores the turn that is to begin. Nothing when it has begun before.
-std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
-                                                                  const AgentPlace& place,
-                                                                  const AgentPrompt& prompt) {
-  SessionStore& store = parts_.store;
-  const std::string& session = chat.agent->id;
-  const auto where = store.place_of_turn(session, place.scope, prompt.turn_id);
-  const auto metadata = store.find_metadata(session, place.scope);
-  if (!metadata) throw no_record(session);
-  const AgentFields fields(*metadata);
-  const auto from = metadata->custom(kRuntimeFromTurn).natural();
-  if (where.stored) {
-    const auto turns = store.load_whole_turns(session, place.scope);
-    const auto stored = std::ranges::find(turns, prompt.turn_id, &DialogTurnData::turn_id);
-    if (stored != turns.end() && stored->user_message.content != prompt.shown) {
-      throw AgentFailure(AgentFault::validation,
-                         "ACP turn id was already used with different input");
-    }
-    // One that our own engine left unfinished, before the session had this agent.
-    const bool is_older = !from || *from > where.index;
-    if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
-      return std::nullopt;
-    }
-  } else if (metadata->last_turn && metadata->last_turn->status == TurnStatus::inprogress) {
-    throw busy();  // in another process, or it would be settled by now
-  }
-
-  std::optional<Json> told = prompt.metadata;
-  if (prompt.text != prompt.shown) {
-    if (!told || !told->object()) told = JsonObject();
-    (*told)["acpPromptText"] = prompt.text;
-  }
-  Admitted admitted{.turn = start_turn(session, prompt.turn_id, where.index, chat.agent->client_id,
-                                       prompt.shown, std::move(told)),
-                    .has_place = !fields.has_history_gap() || !fields.binding().session_id,
-                    .is_first = !fields.has_history()};
-  const auto& shown = admitted.turn.user_message.metadata;
-  const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;
-  const bool only_images = where.index == 0 && is_blank(prompt.shown) && images && !images->empty();
-  if (!from || !admitted.has_place || only_images) {
-    store.change_session(session, place.scope, [&](SessionMetadata& now) {
-      if (only_images && now.has_default_title()) now.session_name = kImageTitle;
-      change_custom(now, [&](JsonObject& custom) {
-        if (!custom.find(kRuntimeFromTurn)) custom.set(kRuntimeFromTurn, where.index);
-        if (admitted.has_place) return;
-        custom.set(kPendingTurn, to_json(admitted.turn));
-        custom.set(kHistoryGap, true);
-      });
-      return true;
-    });
-  }
-  if (admitted.has_place) store.save_external_turn(admitted.turn, place.scope);
-  return admitted;
-}
-
-// A dead process has left a turn that had no place yet: its agent has never got it.
-void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope) {
-  const auto metadata = parts_.store.find_metadata(session_id, scope);
-  const Json pending = metadata ? metadata->custom(kPendingTurn) : Json();
-  if (!pending.object()) return;
   try {
-    auto turn = from_json<DialogTurnData>(pending);
-    settle_interrupted_turn(turn, std::nullopt);
-    turn.finish_reason = kNotSent;
-    place_pending(scope, turn);
-  } catch (const JsonError& error) {
-    log_warning(kLog, fill_in("Pending turn of {} is lost: {}", session_id, error.what()));
-    parts_.store.change_session(session_id, scope, [](SessionMetadata& now) {
-      change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
-      return true;
+    chat->task = spawn([this, chat, place, prompt, admitted = *std::move(admitted)]() mutable {
+      run(chat, place, std::move(prompt), std::move(admitted));
     });
+  } catch (const std::system_error&) {  // there is no thread left
+    chat->turn.set(nullptr);
+    parts_.permissions.end_turn(session_id, prompt.turn_id);
+    throw;
   }
-}
-
-void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& turn) {
-  turn.turn_index = parts_.store.place_of_turn(turn.session_id, scope, turn.turn_id).index;
-  parts_.store.save_external_turn(turn, scope);
-  parts_.store.change_session(turn.session_id, scope, [](SessionMetadata& now) {
-    change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
-    return true;
-  });
+  return true;
 }
 
 void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& place,
@@ -348,7 +266,10 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   };
   bool has_place = admitted.has_place;
   bool carries_seed = false;
-  Clock::time_point saved = Clock::now();
+  // A crash costs no more than the last moments. A turn that has become long is stored less often.
+  constexpr auto kOften = std::chrono::seconds(3);
+  constexpr int kMostOfTime = 20;  // the part of it that storing may take
+  Deadline next_save = after(kOften);
   PromptTurn turn{
       .session = agent,
       .place = place,
@@ -380,11 +301,10 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
           },
       .progress =
           [&] {
-            // A crash costs no more than the last moments.
-            constexpr auto kOften = std::chrono::seconds(3);
-            if (Clock::now() - saved < kOften) return;
-            saved = Clock::now();
+            const auto now = Clock::now();
+            if (now < next_save) return;
             save_progress(stream.turn(), place.scope);
+            next_save = after(std::max<Duration>(kOften, kMostOfTime * (Clock::now() - now)));
           }};
 
   TurnResult result;
@@ -418,16 +338,15 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   std::optional<std::string> save_error;
   {
     const auto alone = gates_.lock(agent.id);
-    DialogTurnData& ended = stream.turn();
-    if (!running->was_sent()) ended.finish_reason = kNotSent;
+    Ended ended{std::move(stream.turn()), has_place};
+    if (!running->was_sent()) ended.turn.finish_reason = kNotSent;
     try {
-      if (!has_place) place_pending(place.scope, ended);
-      save(*chat, place.scope, ended);
+      save(place.scope, ended);
     } catch (const std::exception& failure) {
       log_error(kLog, fill_in("Failed to save ACP turn history: session_id={} error={}", agent.id,
                               failure.what()));
       save_error = failure.what();
-      chat->unsaved = ended;
+      chat->unsaved = std::move(ended);
     }
     chat->turn.set(nullptr);
     parts_.permissions.end_turn(agent.id, running->id);
@@ -436,31 +355,6 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   agent.touch();
   report.tell(std::move(result));
   parts_.idle.send(agent.id);
-}
-
-// What the agent remembers, and isn't stored here, comes before the turn that is about to begin.
-void ExternalSessions::mend_history(AgentSession& agent, const SessionScope& scope) {
-  const ReplayedUpdates replay = agent.take_replay();
-  if (replay.empty()) return;
-  const auto alone = gates_.lock(agent.id);
-  repair_history(parts_.store, scope, agent.id,
-                 ReplayedHistory(agent.id, agent.client_id, agent.is_antigravity(), replay));
-}
-
-void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {
-  parts_.store.save_external_turn(turn, scope);
-} catch (const Failure& failure) {
-  log_warning(kLog, fill_in("Turn of {} not stored: {}", turn.session_id, failure.what()));
-}
-
-void ExternalSessions::save(Chat& chat, const SessionScope& scope, DialogTurnData turn) {
-  const bool gap = turn.finish_reason == kOutcomeUnknown;
-  parts_.store.save_external_turn(std::move(turn), scope);
-  if (!gap) return;
-  parts_.store.change_session(chat.agent->id, scope, [](SessionMetadata& now) {
-    change_custom(now, [](JsonObject& custom) { custom.set(kHistoryGap, true); });
-    return true;
-  });
 }
 
 std::vector<std::string> ExternalSessions::context(const Chat& chat, const AgentPlace& place,
@@ -495,15 +389,6 @@ void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
     record->failed = failed;
     parts_.usage.record_soon(*std::move(record), parts_.events);
   }
-}
-
-bool ExternalSessions::has_taken(const std::string& session_id, const std::string& turn_id) {
-  const auto chat = find(session_id);
-  const auto running = chat ? chat->turn.get() : nullptr;
-  if (running && running->id == turn_id) return true;
-  if (parts_.store.place_of_turn(session_id, {}, turn_id).stored) return true;
-  const auto metadata = parts_.store.find_metadata(session_id);
-  return metadata && metadata->custom(kPendingTurn)["turnId"].text() == turn_id;
 }
 
 std::optional<std::string> ExternalSessions::active_turn(const std::string& session_id) const {
@@ -623,6 +508,7 @@ void ExternalSessions::stop_idle_agents() {
   std::ranges::sort(running, std::greater(), [](const auto& agent) { return agent->last_used(); });
   const auto long_ago = Clock::now() - kLongest;
   for (std::size_t at = 0; at < running.size(); ++at) {
+    running[at]->catch_up();
     const auto used = running[at]->last_used();
     if (at >= kMost || used <= long_ago) running[at]->stop_if_idle(used);
   }

@@ -154,7 +154,11 @@ class ExternalSessions {
  private:
   struct Chat;
   struct Admitted;
+  struct Ended;
 
+  static AgentFailure is_busy() {
+    return {AgentFault::service, "ACP session is still executing its previous turn"};
+  }
   std::shared_ptr<Chat> find(const std::string& session_id) const;
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
@@ -162,7 +166,7 @@ class ExternalSessions {
            Admitted admitted);
   void mend_history(AgentSession& agent, const SessionScope& scope);
   void save_progress(const DialogTurnData& turn, const SessionScope& scope);
-  void save(Chat& chat, const SessionScope& scope, DialogTurnData turn);
+  void save(const SessionScope& scope, Ended& ended);
   void place_pending(const SessionScope& scope, DialogTurnData& turn);
   void settle_pending(const std::string& session_id, const SessionScope& scope);
   std::vector<std::string> context(const Chat& chat, const AgentPlace& place,

@@ -1,0 +1,148 @@
+// How the ExternalSessions store what is said, and bring it in line with what agents remember.
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "external_agents/external_chat.h"
+#include "external_agents/external_sessions.h"
+#include "external_agents/sessions/custom_fields.h"
+#include "external_agents/sessions/transcript.h"
+#include "external_agents/turns/history_repair.h"
+#include "sessions/store/turn_repair.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kLog = "acp";
+
+}  // namespace
+
+// Stores the turn that is to begin. Nothing when it has begun before.
+std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
+                                                                  const AgentPlace& place,
+                                                                  const AgentPrompt& prompt) {
+  SessionStore& store = parts_.store;
+  const std::string& session = chat.agent->id;
+  const auto where = store.place_of_turn(session, place.scope, prompt.turn_id);
+  const auto metadata = store.find_metadata(session, place.scope);
+  if (!metadata) {
+    throw AgentFailure(AgentFault::not_found, "ACP session record not found: " + session);
+  }
+  const AgentFields fields(*metadata);
+  const auto from = metadata->custom(kRuntimeFromTurn).natural();
+  if (where.stored) {
+    const auto turns = store.load_whole_turns(session, place.scope);
+    const auto stored = std::ranges::find(turns, prompt.turn_id, &DialogTurnData::turn_id);
+    if (stored != turns.end() && stored->user_message.content != prompt.shown) {
+      throw AgentFailure(AgentFault::validation,
+                         "ACP turn id was already used with different input");
+    }
+    // One that our own engine left unfinished, before the session had this agent.
+    const bool is_older = !from || *from > where.index;
+    if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
+      return std::nullopt;
+    }
+  } else if (metadata->last_turn && metadata->last_turn->status == TurnStatus::inprogress) {
+    throw is_busy();  // in another process, or it would be settled by now
+  }
+
+  std::optional<Json> told = prompt.metadata;
+  if (prompt.text != prompt.shown) {
+    if (!told || !told->object()) told = JsonObject();
+    (*told)["acpPromptText"] = prompt.text;
+  }
+  Admitted admitted{.turn = start_turn(session, prompt.turn_id, where.index, chat.agent->client_id,
+                                       prompt.shown, std::move(told)),
+                    .has_place = !fields.has_history_gap() || !fields.binding().session_id,
+                    .is_first = !fields.has_history()};
+  const auto& shown = admitted.turn.user_message.metadata;
+  const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;
+  const bool only_images = where.index == 0 && is_blank(prompt.shown) && images && !images->empty();
+  if (!from || !admitted.has_place || only_images) {
+    store.change_session(session, place.scope, [&](SessionMetadata& now) {
+      if (only_images && now.has_default_title()) now.session_name = kImageTitle;
+      change_custom(now, [&](JsonObject& custom) {
+        if (!custom.find(kRuntimeFromTurn)) custom.set(kRuntimeFromTurn, where.index);
+        if (admitted.has_place) return;
+        custom.set(kPendingTurn, to_json(admitted.turn));
+        custom.set(kHistoryGap, true);
+      });
+      return true;
+    });
+  }
+  if (admitted.has_place) store.save_external_turn(admitted.turn, place.scope);
+  return admitted;
+}
+
+// A dead process has left a turn that had no place yet: its agent has never got it.
+void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope) {
+  const auto metadata = parts_.store.find_metadata(session_id, scope);
+  const Json pending = metadata ? metadata->custom(kPendingTurn) : Json();
+  if (!pending.object()) return;
+  try {
+    auto turn = from_json<DialogTurnData>(pending);
+    settle_interrupted_turn(turn, std::nullopt);
+    turn.finish_reason = kNotSent;
+    place_pending(scope, turn);
+  } catch (const JsonError& error) {
+    log_warning(kLog, fill_in("Pending turn of {} is lost: {}", session_id, error.what()));
+    parts_.store.change_session(session_id, scope, [](SessionMetadata& now) {
+      change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
+      return true;
+    });
+  }
+}
+
+void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& turn) {
+  turn.turn_index = parts_.store.place_of_turn(turn.session_id, scope, turn.turn_id).index;
+  parts_.store.save_external_turn(turn, scope);
+  parts_.store.change_session(turn.session_id, scope, [](SessionMetadata& now) {
+    change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
+    return true;
+  });
+}
+
+// What the agent remembers, and isn't stored here, comes before the turn that is about to begin.
+void ExternalSessions::mend_history(AgentSession& agent, const SessionScope& scope) try {
+  const ReplayedUpdates replay = agent.take_replay();
+  if (replay.empty()) return;
+  const auto alone = gates_.lock(agent.id);
+  repair_history(parts_.store, scope, agent.id,
+                 ReplayedHistory(agent.id, agent.client_id, agent.is_antigravity(), replay));
+} catch (const JsonError& error) {
+  log_warning(kLog, fill_in("The agent of {} tells its history in a way that nobody can read: {}",
+                            agent.id, error.what()));
+}
+
+void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {
+  parts_.store.save_external_turn(turn, scope);
+} catch (const Failure& failure) {
+  log_warning(kLog, fill_in("Turn of {} not stored: {}", turn.session_id, failure.what()));
+}
+
+// Stores a turn that has ended.
+void ExternalSessions::save(const SessionScope& scope, Ended& ended) {
+  if (!ended.has_place) place_pending(scope, ended.turn);
+  ended.has_place = true;
+  parts_.store.save_external_turn(ended.turn, scope);
+  if (ended.turn.finish_reason != kOutcomeUnknown) return;
+  parts_.store.change_session(ended.turn.session_id, scope, [](SessionMetadata& now) {
+    change_custom(now, [](JsonObject& custom) { custom.set(kHistoryGap, true); });
+    return true;
+  });
+}
+
+bool ExternalSessions::has_taken(const std::string& session_id, const std::string& turn_id) {
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (running && running->id == turn_id) return true;
+  if (parts_.store.place_of_turn(session_id, {}, turn_id).stored) return true;
+  const auto metadata = parts_.store.find_metadata(session_id);
+  return metadata && metadata->custom(kPendingTurn)["turnId"].text() == turn_id;
+}
+
+}  // namespace brask
